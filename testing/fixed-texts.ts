@@ -22,7 +22,7 @@ const shown =
 
 /** They are the same in every language. */
 const properNames =
-  /\b(Morvint Studio|Velkrin Studio|GitHub|Reddit|Stack Overflow|Supabase|Neon|Vercel|Google( Drive)?|Node\.js|npm|pnpm|Docker|Playwright|MCP|SQL|JSON|Markdown|URL|API|OAuth|PDF|HTML|CSS|ID)\b/g;
+  /\b(Morvint Studio|Velkrin Studio|GitHub|Reddit|Stack Overflow|Supabase|Neon|Vercel|OpenRouter|Ollama|LM Studio|Google( Drive)?|Node\.js|npm|pnpm|Docker|Playwright|MCP|SQL|JSON|Markdown|URL|API|OAuth|PDF|HTML|CSS|ID)\b/g;
 
 const hasWords = (text: string) => /\p{L}{2}/u.test(text.replaceAll(properNames, ""));
 
@@ -44,7 +44,7 @@ const passes = new Set([
 
 /** Calls whose texts no user reads, or which look texts up. */
 const quietCalls =
-  /^(t|phrase|verbatim|cn|console\.\w+|.*\.(querySelector|closest|capture|startsWith|endsWith|includes|split|join|getItem|setItem|matches)|new (Set|RegExp|Intl\.\w+)|.*atom|useTranslator)$/i;
+  /^(t|phrase|verbatim|cn|console\.\w+|.*\.(querySelector|closest|capture|startsWith|endsWith|includes|split|join|getItem|setItem|matches)|new (Set|RegExp|Intl\.\w+)|.*atom|useTranslator|useCopy|logFailure)$/i;
 
 const isNode = (value: unknown): value is Node =>
   typeof value === "object" && value !== null && "type" in value;
@@ -80,6 +80,8 @@ export function fixedTexts(path: string): FixedText[] {
       .filter(({ value }) => /^ *Not translated: /.test(value))
       .flatMap(({ start }) => [lineOf(start), lineOf(start) + 1]),
   );
+  /** The comment covers all of what begins under it: a line, an entry, a function. */
+  const isExcused = (nodes: Node[]) => nodes.some(({ start }) => excused.has(lineOf(start)));
   const nameOf = (node: Node | undefined) => (node ? source.slice(node.start, node.end) : "");
 
   function isRead(node: Node, ancestors: Node[], text: string): boolean {
@@ -126,7 +128,8 @@ export function fixedTexts(path: string): FixedText[] {
   return Array.from(walk(program as unknown as Node)).flatMap(([node, ancestors]) => {
     const text = textOf(node)?.replaceAll(/\s+/g, " ").trim();
     const line = lineOf(node.start + (node.type === "JSXText" ? leadingSpace(node) : 0));
-    if (text === undefined || excused.has(line) || !isRead(node, ancestors, text)) return [];
+    if (text === undefined || !isRead(node, ancestors, text)) return [];
+    if (excused.has(line) || isExcused(ancestors.slice(1))) return [];
     return { text, node, ancestors, line };
   });
 }

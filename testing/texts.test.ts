@@ -16,21 +16,11 @@ const waiting = [
 
   "ui/files/",
 
-  "ui/integrations/",
-
   "ui/kit/",
-
-  "ui/library/",
 
   "ui/machines/",
 
-  "ui/navigation/",
-
   "ui/preview/",
-
-  "ui/settings/",
-
-  "ui/shared/",
 
   "ui/shell/",
 

@@ -1,17 +1,20 @@
 import { FileText, Palette } from "lucide-react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Card } from "#ui/kit/card.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { type LibraryItem, textsOf } from "./library-items.ts";
 import { PromptCardActions } from "./prompts/prompt-card-actions.tsx";
 import { SlashCommand } from "./slash-command.tsx";
 import { ThemeCardActions } from "./themes/theme-card-actions.tsx";
 
 const libraryItemKinds = {
-  theme: { label: "Theme", Icon: Palette, hue: "purple" },
-  prompt: { label: "Prompt", Icon: FileText, hue: "teal" },
+  theme: { label: phrase("home:library.theme"), Icon: Palette, hue: "purple" },
+  prompt: { label: phrase("home:library.prompt"), Icon: FileText, hue: "teal" },
 } as const;
 
 export function LibraryItemCard({ item }: { item: LibraryItem }) {
+  const { t } = useTranslator("home");
   const { label, Icon, hue } = libraryItemKinds[item.type];
   const { title, description, body } = textsOf(item);
   return (
@@ -21,13 +24,13 @@ export function LibraryItemCard({ item }: { item: LibraryItem }) {
         <h2 className="min-w-0 flex-1 truncate font-semibold">{title}</h2>
         <Badge hue={hue}>
           <Icon />
-          {label}
+          {t(label)}
         </Badge>
       </div>
       {description && <p className="text-small wrap-anywhere text-2">{description}</p>}
       {item.type === "prompt" && item.data.slug && (
         <p className="text-small text-2">
-          Use <SlashCommand name={item.data.slug} /> in chat
+          {richText(t("library.useInChat"), { command: <SlashCommand name={item.data.slug} /> })}
         </p>
       )}
       <pre

@@ -7,17 +7,13 @@ interface LibrarySearchBoxProps {
   placeholder?: string;
 }
 
-export function LibrarySearchBox({
-  value,
-  onChange,
-  placeholder = "Search themes and prompts...",
-}: LibrarySearchBoxProps) {
+export function LibrarySearchBox({ value, onChange, placeholder }: LibrarySearchBoxProps) {
   const { t } = useTranslator("home");
   return (
     <SearchField
       aria-label={t("library.searchLibrary")}
       className="max-w-md"
-      placeholder={placeholder}
+      placeholder={placeholder ?? t("library.searchThemesAndPrompts")}
       value={value}
       onValueChange={onChange}
     />

@@ -3,11 +3,13 @@ import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export function CopyErrorButton({ errorMessage }: { errorMessage: string }) {
+  const { t } = useTranslator("home");
   const { copied, copy } = useCopy("Failed to copy error message:");
   return (
-    <Tooltip text={copied ? "Copied!" : "Copy error message"}>
+    <Tooltip text={copied ? t("common:copied") : t("shared.copyErrorMessage")}>
       <Button
         variant="ghost"
         size="sm"
@@ -19,7 +21,7 @@ export function CopyErrorButton({ errorMessage }: { errorMessage: string }) {
         }}
       >
         {copied ? <Check /> : <Copy />}
-        {copied ? "Copied" : "Copy"}
+        {copied ? t("shared.copied") : t("shared.copy")}
       </Button>
     </Tooltip>
   );

@@ -1,3 +1,4 @@
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useCanGoBack, useNavigate, useRouter } from "@tanstack/react-router";
 import { ArrowLeft } from "lucide-react";
 import { Button, type ButtonProps } from "#ui/kit/button.tsx";
@@ -12,12 +13,13 @@ interface GoBackButtonProps extends Omit<ButtonProps, "onClick"> {
 }
 
 export function GoBackButton({
-  label = "Go Back",
+  label,
   onClick,
   fallbackTo = "/",
   className,
   ...props
 }: GoBackButtonProps) {
+  const { t } = useTranslator();
   const router = useRouter();
   const navigate = useNavigate();
   const canGoBack = useCanGoBack();
@@ -31,7 +33,7 @@ export function GoBackButton({
       {...props}
     >
       <ArrowLeft className="transition-transform group-hover:-translate-x-0_5" />
-      {label}
+      {label ?? t("common:goBack")}
     </Button>
   );
 }

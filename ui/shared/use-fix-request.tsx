@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AgentSwitchDialog } from "./agent-switch-dialog.tsx";
 
 interface FixRequest {
@@ -17,6 +18,7 @@ interface FixRequest {
  * change anything, so `dialog` first offers Agent mode.
  */
 export function useFixRequest() {
+  const { t } = useTranslator("home");
   const chatId = useAtomValue(selectedChatIdAtom);
   const { effectiveMode } = useChatModeSelection(chatId);
   const { streamMessage, isStreaming } = useChatStream();
@@ -34,7 +36,7 @@ export function useFixRequest() {
   const dialog = (
     <AgentSwitchDialog
       isOpen={waiting !== null}
-      explanation="This chat is in Ask mode, which changes no files."
+      explanation={t("shared.chatInAskMode")}
       onCancel={() => setWaiting(null)}
       onConfirm={() => {
         if (waiting) send(waiting, "local-agent");

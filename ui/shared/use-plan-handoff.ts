@@ -42,6 +42,7 @@ export function useAcceptPlan() {
   const acceptPlan = useCallback(
     async ({ chatId, appId }: { chatId: number; appId: number }): Promise<void> => {
       const plan = store.get(planStateAtom).plansByChatId.get(chatId);
+      // Not translated: a fault of the program.
       if (!plan) throw new Error("Failed to accept plan: missing immutable plan data");
       await manager.accept({
         sourceChatId: chatId,

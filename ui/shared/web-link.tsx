@@ -5,7 +5,8 @@ import { openExternalUrl } from "./open-external-url.ts";
 interface WebLinkProps {
   url: string;
   className?: string;
-  children: ReactNode;
+  /** Absent for an element of `richText`, which puts its words in. */
+  children?: ReactNode;
 }
 
 /** Opens in the system's browser. No anchor, for which the window would show an address bubble. */

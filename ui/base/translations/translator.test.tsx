@@ -48,7 +48,7 @@ test("a view follows the language, with its plurals, numbers and dates", async (
 });
 
 test("marked words of a text become elements, and values that look like markup stay", async () => {
-  const link = (words: string) => <a href="#x">{words}</a>;
+  const link = <a href="#x" />;
   const screen = await render(<p>{richText("Open <link>it</link> in <b>a</b>", { link })}</p>);
   expect(screen.container.innerHTML).toBe(
     '<p>Open <a href="#x">it</a> in &lt;b&gt;a&lt;/b&gt;</p>',

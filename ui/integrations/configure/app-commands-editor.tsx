@@ -8,6 +8,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { FactList } from "./fact-list.tsx";
 import { InfoHint } from "./info-hint.tsx";
@@ -17,20 +18,22 @@ type Commands = Pick<AppDetails, "installCommand" | "startCommand" | "previewUrl
 const defaults = { installCommand: null, startCommand: null, previewUrl: null };
 
 export function AppCommandsEditor({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const { app, refreshApp } = useApp(appId);
   const [isEditing, setEditing] = useState(false);
   const { mutate: save, isPending } = useMutation({
     mutationFn: (commands: Commands) => ipcClient.app.updateAppCommands({ appId, ...commands }),
     async onSuccess() {
       await refreshApp();
-      showSuccess("App commands saved");
+      showSuccess(t("integrations.configure.appCommandsSaved"));
       setEditing(false);
     },
-    onError: ({ message }) => showError(`Failed to save app commands: ${message}`),
+    onError: ({ message }) =>
+      showError(t("integrations.configure.failedSaveAppCommands", { message })),
   });
 
   const renderBody = () => {
-    if (!app) return <p className="text-2">Loading app commands...</p>;
+    if (!app) return <p className="text-2">{t("integrations.configure.loadingAppCommands")}</p>;
     if (isEditing) {
       return (
         <CommandsForm
@@ -44,10 +47,10 @@ export function AppCommandsEditor({ appId }: { appId: number }) {
     if (!(app.installCommand && app.startCommand) && !app.previewUrl) {
       return (
         <>
-          <p className="text-2">Using default install and start commands</p>
+          <p className="text-2">{t("integrations.configure.usingDefaultInstallStart")}</p>
           <Button className="self-start" onClick={() => setEditing(true)}>
             <Plus />
-            Configure Custom Commands
+            {t("integrations.configure.configureCustomCommands")}
           </Button>
         </>
       );
@@ -62,9 +65,9 @@ export function AppCommandsEditor({ appId }: { appId: number }) {
           }}
         />
         <div className="flex gap-2">
-          <Button onClick={() => setEditing(true)}>Edit</Button>
+          <Button onClick={() => setEditing(true)}>{t("common:edit")}</Button>
           <Button disabled={isPending} onClick={() => save(defaults)}>
-            Clear
+            {t("integrations.configure.clear")}
           </Button>
         </div>
       </>
@@ -73,10 +76,8 @@ export function AppCommandsEditor({ appId }: { appId: number }) {
 
   return (
     <IntegrationCard
-      title="App Commands"
-      actions={
-        <InfoHint text="Configure custom install and start commands for your app, plus an optional preview URL for non-Node backends. Leave empty to use the default pnpm commands." />
-      }
+      title={t("integrations.configure.appCommands")}
+      actions={<InfoHint text={t("integrations.configure.configureCustomInstallStart")} />}
     >
       {renderBody()}
     </IntegrationCard>
@@ -91,6 +92,7 @@ interface CommandsFormProps {
 }
 
 function CommandsForm({ stored, isSaving, onSave, onCancel }: CommandsFormProps) {
+  const { t } = useTranslator("home");
   const [texts, setTexts] = useState(stored);
   const bind = (name: keyof Commands) => ({
     value: texts[name] ?? "",
@@ -103,11 +105,11 @@ function CommandsForm({ stored, isSaving, onSave, onCancel }: CommandsFormProps)
   };
   const commandsError =
     !commands.installCommand !== !commands.startCommand &&
-    "Both commands are required when customizing.";
+    t("integrations.configure.bothCommandsRequiredWhen");
   const urlError =
     commands.previewUrl !== null &&
     !/^https?:\/\//.test(commands.previewUrl) &&
-    "Preview URL must start with http:// or https://.";
+    t("integrations.configure.previewUrlMustStart");
 
   return (
     <form
@@ -117,18 +119,31 @@ function CommandsForm({ stored, isSaving, onSave, onCancel }: CommandsFormProps)
         onSave(commands);
       }}
     >
-      <Field label="Install Command">
-        <TextField mono autoFocus placeholder="pnpm install" {...bind("installCommand")} />
+      <Field label={t("integrations.configure.installCommand")}>
+        <TextField
+          mono
+          autoFocus
+          placeholder={t("integrations.configure.pnpmInstall")}
+          {...bind("installCommand")}
+        />
       </Field>
-      <Field label="Start Command" error={commandsError}>
-        <TextField mono placeholder="pnpm dev" {...bind("startCommand")} />
+      <Field label={t("integrations.configure.startCommand")} error={commandsError}>
+        <TextField
+          mono
+          placeholder={t("integrations.configure.pnpmDev")}
+          {...bind("startCommand")}
+        />
       </Field>
       <Field
-        label="Preview URL (optional)"
-        description="Use for non-Node backends (e.g. Django, Flask). Overrides the auto-detected dev-server URL."
+        label={t("integrations.configure.previewUrlOptional")}
+        description={t("integrations.configure.useNonNodeBackends")}
         error={urlError}
       >
-        <TextField mono placeholder="http://localhost:10202" {...bind("previewUrl")} />
+        <TextField
+          mono
+          placeholder={t("integrations.configure.httpLocalhost10202")}
+          {...bind("previewUrl")}
+        />
       </Field>
       <div className="flex gap-2">
         <Button
@@ -137,9 +152,9 @@ function CommandsForm({ stored, isSaving, onSave, onCancel }: CommandsFormProps)
           busy={isSaving}
           disabled={Boolean(commandsError || urlError)}
         >
-          {isSaving ? "Saving..." : "Save"}
+          {isSaving ? t("common:saving") : t("common:save")}
         </Button>
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button onClick={onCancel}>{t("common:cancel")}</Button>
       </div>
     </form>
   );

@@ -5,6 +5,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface EnvVarFormProps {
   initial?: EnvVar;
@@ -15,14 +16,15 @@ interface EnvVarFormProps {
 }
 
 export function EnvVarForm({ initial, takenKeys, isSaving, onSave, onCancel }: EnvVarFormProps) {
+  const { t } = useTranslator("home");
   const [key, setKey] = useState(initial?.key ?? "");
   const [value, setValue] = useState(initial?.value ?? "");
 
   const save = () => {
     const entry = { key: key.trim(), value: value.trim() };
-    if (!entry.key || !entry.value) showError("Both key and value are required");
+    if (!entry.key || !entry.value) showError(t("integrations.configure.bothKeyValueRequired"));
     else if (takenKeys.includes(entry.key))
-      showError("Environment variable with this key already exists");
+      showError(t("integrations.configure.environmentVariableWithKey"));
     else onSave(entry);
   };
 
@@ -34,17 +36,23 @@ export function EnvVarForm({ initial, takenKeys, isSaving, onSave, onCancel }: E
         save();
       }}
     >
-      <Field label="Key" className="min-w-0">
-        <TextField mono autoFocus placeholder="e.g., API_URL" value={key} onValueChange={setKey} />
+      <Field label={t("integrations.configure.key")} className="min-w-0">
+        <TextField
+          mono
+          autoFocus
+          placeholder={t("integrations.configure.eGApiUrl")}
+          value={key}
+          onValueChange={setKey}
+        />
       </Field>
-      <Field label="Value" className="min-w-0">
+      <Field label={t("integrations.configure.value")} className="min-w-0">
         {/* A text field would drop the line breaks of a private key. */}
         {initial?.value.includes("\n") ? (
           <TextArea mono value={value} onChange={(event) => setValue(event.target.value)} />
         ) : (
           <TextField
             mono
-            placeholder="https://api.example.com"
+            placeholder={t("integrations.configure.httpsApiExampleCom")}
             value={value}
             onValueChange={setValue}
           />
@@ -52,9 +60,9 @@ export function EnvVarForm({ initial, takenKeys, isSaving, onSave, onCancel }: E
       </Field>
       <div className="col-span-2 flex gap-2">
         <Button type="submit" variant="ink" busy={isSaving}>
-          {isSaving ? "Saving..." : "Save"}
+          {isSaving ? t("common:saving") : t("common:save")}
         </Button>
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button onClick={onCancel}>{t("common:cancel")}</Button>
       </div>
     </form>
   );

@@ -6,12 +6,14 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { EnvVarForm } from "./env-var-form.tsx";
 import { InfoHint } from "./info-hint.tsx";
 import { useEnvVars, useEnvVarValue } from "./use-env-vars.ts";
 
 export function LocalEnvVarsEditor({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const navigate = useNavigate();
   const { keys, error, change, isSaving } = useEnvVars(appId);
   const [isAdding, setAdding] = useState(false);
@@ -32,18 +34,23 @@ export function LocalEnvVarsEditor({ appId }: { appId: number }) {
     <IntegrationCard
       title={
         <>
-          Environment Variables <Badge>Local</Badge>
+          {t("integrations.configure.environmentVariables")}{" "}
+          <Badge>{t("integrations.configure.local")}</Badge>
         </>
       }
-      actions={
-        <InfoHint text="To modify environment variables for Supabase or production, access your hosting provider's console and update them there." />
-      }
+      actions={<InfoHint text={t("integrations.configure.modifyEnvironmentVariablesSupabase")} />}
     >
       {error && (
-        <Banner variant="danger">Error loading environment variables: {error.message}</Banner>
+        <Banner variant="danger">
+          {t("integrations.configure.errorLoadingEnvironmentVariables", { message: error.message })}
+        </Banner>
       )}
-      {!error && !keys && <p className="text-2">Loading environment variables...</p>}
-      {keys?.length === 0 && <p className="text-2">No environment variables configured</p>}
+      {!error && !keys && (
+        <p className="text-2">{t("integrations.configure.loadingEnvironmentVariables")}</p>
+      )}
+      {keys?.length === 0 && (
+        <p className="text-2">{t("integrations.configure.noEnvironmentVariablesConfigured")}</p>
+      )}
       <ul className="divide-y rounded-2 border empty:hidden">
         {keys?.map((key, index) => (
           // A file may hold a key twice.
@@ -68,13 +75,13 @@ export function LocalEnvVarsEditor({ appId }: { appId: number }) {
         <div className="flex flex-wrap justify-between gap-2">
           <Button disabled={!keys} onClick={() => setAdding(true)}>
             <Plus />
-            Add Environment Variable
+            {t("integrations.configure.addEnvironmentVariable")}
           </Button>
           <Button
             variant="ghost"
             onClick={() => void navigate({ to: "/app-details", search: { appId } })}
           >
-            More app settings
+            {t("integrations.configure.moreAppSettings")}
             <ArrowRight />
           </Button>
         </div>
@@ -92,6 +99,7 @@ interface EnvVarRowProps {
 }
 
 function EnvVarRow({ appId, name, isSaving, onEdit, onDelete }: EnvVarRowProps) {
+  const { t } = useTranslator("home");
   const [isShown, setShown] = useState(false);
   const value = useEnvVarValue({ appId, key: name }, isShown);
   return (
@@ -102,15 +110,20 @@ function EnvVarRow({ appId, name, isSaving, onEdit, onDelete }: EnvVarRowProps) 
       </div>
       <IconButton
         size="sm"
-        label={`${isShown ? "Hide" : "Show"} ${name}`}
+        label={`${isShown ? t("integrations.configure.hide") : t("integrations.configure.show")} ${name}`}
         onClick={() => setShown(!isShown)}
       >
         {isShown ? <EyeOff /> : <Eye />}
       </IconButton>
-      <IconButton size="sm" label={`Edit ${name}`} onClick={onEdit}>
+      <IconButton size="sm" label={t("integrations.configure.edit", { name })} onClick={onEdit}>
         <Pencil />
       </IconButton>
-      <IconButton size="sm" label={`Delete ${name}`} disabled={isSaving} onClick={onDelete}>
+      <IconButton
+        size="sm"
+        label={t("integrations.configure.delete", { name })}
+        disabled={isSaving}
+        onClick={onDelete}
+      >
         <Trash2 />
       </IconButton>
     </div>

@@ -3,9 +3,11 @@ import type { EnvVarChange } from "#bridge/contracts/misc.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** The variables of an app's `.env.local`. */
 export function useEnvVars(appId: number) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const queryKey = queryKeys.appEnvVars.byApp({ appId });
   const { data: keys, error } = useQuery({
@@ -15,10 +17,11 @@ export function useEnvVars(appId: number) {
   const { mutate: change, isPending: isSaving } = useMutation({
     mutationFn: (one: EnvVarChange) => ipcClient.misc.changeAppEnvVars({ appId, changes: [one] }),
     onSuccess() {
-      showSuccess("Environment variables saved");
+      showSuccess(t("integrations.configure.environmentVariablesSaved"));
       return queryClient.invalidateQueries({ queryKey });
     },
-    onError: ({ message }) => showError(`Failed to save environment variables: ${message}`),
+    onError: ({ message }) =>
+      showError(t("integrations.configure.failedSaveEnvironmentVariables", { message })),
   });
   return { keys, error, change, isSaving };
 }

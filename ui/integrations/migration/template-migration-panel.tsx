@@ -6,32 +6,38 @@ import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { helpServices } from "#ui/base/help-services.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { OutputBox } from "../output-box.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
 
 /** For apps of the Quayside templates, which carry a migration command of their own. */
 export function TemplateDatabaseMigrationPanel({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const generate = useMutation({
     mutationFn: () => ipcClient.misc.quaysideMigrateCreate({ appId }),
     onSuccess() {
-      showSuccess("Database migration file generated and committed successfully!");
+      showSuccess(t("integrations.migration.databaseMigrationFileGenerated"));
       void queryClient.invalidateQueries({ queryKey: queryKeys.versions.list({ appId }) });
     },
     onError: (error) => showError(error.message),
   });
-  const output = generate.error ? `Error: ${generate.error.message}` : generate.data?.output;
+  const output = generate.error
+    ? t("integrations.migration.error", { message: generate.error.message })
+    : generate.data?.output;
   const { documentation } = helpServices;
 
   return (
     <IntegrationCard
-      title="Quayside Database Migration"
-      description="Generate a new database migration file for your Quayside app."
+      title={t("integrations.migration.quaysideDatabaseMigration")}
+      description={t("integrations.migration.generateNewDatabaseMigration")}
     >
       <div className="flex flex-wrap items-center gap-2">
         <Button variant="ink" busy={generate.isPending} onClick={() => generate.mutate()}>
           {!generate.isPending && <FilePlus />}
-          {generate.isPending ? "Generating..." : "Generate database migration"}
+          {generate.isPending
+            ? t("integrations.migration.generating")
+            : t("integrations.migration.generateDatabaseMigration")}
         </Button>
         {documentation && (
           <Button
@@ -39,14 +45,16 @@ export function TemplateDatabaseMigrationPanel({ appId }: { appId: number }) {
               openExternalUrl(`${documentation}/templates/quayside#create-a-database-migration`)
             }
           >
-            Docs
+            {t("integrations.migration.docs")}
             <ArrowUpRight />
           </Button>
         )}
       </div>
       {output && (
         <div>
-          <h3 className="mb-1 text-small font-medium text-3">Command Output:</h3>
+          <h3 className="mb-1 text-small font-medium text-3">
+            {t("integrations.migration.commandOutput")}
+          </h3>
           <OutputBox>{output}</OutputBox>
         </div>
       )}

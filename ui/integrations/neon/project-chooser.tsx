@@ -7,6 +7,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useNeonConnection } from "#ui/base/data/use-neon-connection.ts";
+import type { Formats } from "#ui/base/translations/formats.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { FieldPlaceholder, ProviderFailure, RefreshButton } from "../database/loading.tsx";
 import type { SignIn } from "../database/use-sign-in.ts";
@@ -59,14 +60,14 @@ export function NeonProjectChooser({ appId, signIn }: { appId: number; signIn: S
   );
 }
 
-function describeProject({ regionId, createdAt }: NeonProjectSummary): string {
+function describeProject({ regionId, createdAt }: NeonProjectSummary, format: Formats): string {
   const created = new Date(createdAt);
   if (Number.isNaN(created.getTime())) return regionId;
-  return `${regionId} • ${created.toLocaleDateString(undefined, { dateStyle: "medium" })}`;
+  return `${regionId} • ${format.date(created, { dateStyle: "medium" })}`;
 }
 
 function ProjectSelect({ appId, projects }: { appId: number; projects: NeonProjectSummary[] }) {
-  const { t } = useTranslator("home");
+  const { t, format } = useTranslator("home");
   const { linkProject } = useNeonChanges(appId);
   if (projects.length === 0)
     return <p className="text-2">{t("integrations.neon.noProjectsFound")}</p>;
@@ -78,7 +79,7 @@ function ProjectSelect({ appId, projects }: { appId: number; projects: NeonProje
         options={projects.map((project) => ({
           value: project.id,
           label: project.name,
-          description: describeProject(project),
+          description: describeProject(project, format),
         }))}
         placeholder={t(
           `integrations.neon.${linkProject.isPending ? "connecting" : "selectAProject"}`,
@@ -106,7 +107,7 @@ function NewProjectForm({ appId, onCancel }: { appId: number; onCancel: () => vo
         <TextField
           size="lg"
           autoFocus
-          placeholder="my-app-db"
+          placeholder={t("integrations.neon.myAppDb")}
           value={name}
           onValueChange={(text) => {
             setName(text);

@@ -55,6 +55,7 @@ export function BranchEnvVarsPanel(branch: { appId: number; branchType: Database
 }
 
 function Variable({ name, value, isSecret }: { name: string; value: string; isSecret: boolean }) {
+  const { t } = useTranslator("home");
   const [isRevealed, setRevealed] = useState(false);
   const { copied, copy } = useCopy();
   return (
@@ -70,14 +71,18 @@ function Variable({ name, value, isSecret }: { name: string; value: string; isSe
             {isSecret && (
               <IconButton
                 size="sm"
-                label={`${isRevealed ? "Hide" : "Show"} ${name}`}
+                label={`${isRevealed ? t("integrations.publish.hide") : t("integrations.publish.show")} ${name}`}
                 aria-pressed={isRevealed}
                 onClick={() => setRevealed(!isRevealed)}
               >
                 {isRevealed ? <EyeOff /> : <Eye />}
               </IconButton>
             )}
-            <IconButton size="sm" label={`Copy ${name}`} onClick={() => copy(value)}>
+            <IconButton
+              size="sm"
+              label={t("integrations.publish.copy", { name })}
+              onClick={() => copy(value)}
+            >
               {copied ? <Check /> : <Copy />}
             </IconButton>
           </>

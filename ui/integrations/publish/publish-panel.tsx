@@ -7,6 +7,7 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { WebLink } from "#ui/shared/web-link.tsx";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { GitHubRepoPanel } from "../github/repo-panel.tsx";
 import { TemplateDatabaseMigrationPanel } from "../migration/template-migration-panel.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
@@ -16,21 +17,27 @@ import { DatabaseBranchSelector } from "./database-branch-selector.tsx";
 
 /** All that the selected app needs to go online: its database, its repository and its hosting. */
 export function PublishPanel() {
+  const { t } = useTranslator("home");
   const { app, loading } = useApp(useAtomValue(selectedAppIdAtom));
-  if (loading) return <EmptyState className="h-full" icon={<Spinner />} title="Loading..." />;
+  if (loading)
+    return <EmptyState className="h-full" icon={<Spinner />} title={t("common:loading")} />;
   if (!app) {
     return (
-      <EmptyState className="h-full" icon={<Globe />} title="No App Selected">
-        Select an app to view publishing options.
+      <EmptyState
+        className="h-full"
+        icon={<Globe />}
+        title={t("preview.publish_panel.noAppSelectedTitle")}
+      >
+        {t("preview.publish_panel.noAppSelectedDescription")}
       </EmptyState>
     );
   }
   return (
     <div key={app.id} className="h-full overflow-y-auto">
       <div className="mx-auto flex max-w-3xl flex-col gap-4 p-4">
-        <h1 className="text-display">Publish App</h1>
+        <h1 className="text-display">{t("preview.publish_panel.publishApp")}</h1>
         <DatabaseSection app={app} />
-        <IntegrationCard title="GitHub" description="Sync your code to GitHub for collaboration.">
+        <IntegrationCard title="GitHub" description={t("preview.publish_panel.githubDescription")}>
           <GitHubRepoPanel app={app} folderName={app.name} expanded />
         </IntegrationCard>
         <IntegrationCard
@@ -39,14 +46,13 @@ export function PublishPanel() {
               Vercel
             </WebLink>
           }
-          description="Publish your app by deploying it to Vercel."
+          description={t("preview.publish_panel.vercelDescription")}
         >
           {app.githubOrg && app.githubRepo ? (
             <VercelProjectSection app={app} />
           ) : (
-            <Banner variant="warn" title="GitHub Required for Vercel Deployment">
-              Deploying to Vercel requires connecting to GitHub first. Please set up your GitHub
-              repository above.
+            <Banner variant="warn" title={t("preview.publish_panel.githubRequiredForVercel")}>
+              {t("preview.publish_panel.githubRequiredDescription")}
             </Banner>
           )}
         </IntegrationCard>

@@ -92,7 +92,7 @@ function BranchSelect({ app, signIn }: LinkedProjectProps) {
         value={app.supabaseProjectId ?? null}
         options={(branches.data ?? []).map(({ projectRef, name, isDefault }) => ({
           value: projectRef,
-          label: isDefault ? `${name} (Default)` : name,
+          label: isDefault ? t("integrations.supabase.default", { name }) : name,
         }))}
         placeholder={t("integrations.supabase.selectBranch")}
         disabled={branches.isLoading || linkBranch.isPending}

@@ -89,7 +89,7 @@ function OrganizationList() {
                 disabled={disconnect.isPending}
                 onClick={() => disconnect.mutate(organization.organizationSlug)}
               >
-                Disconnect
+                {t("integrations.supabase.disconnect")}
               </Button>
             </Tooltip>
           </li>
@@ -120,7 +120,7 @@ function ProjectSelect({ app, projects }: { app: AppDetails; projects: SupabaseP
     linkProject.mutate({ projectId, organizationSlug });
   };
   return (
-    <Field label="Project">
+    <Field label={t("integrations.supabase.project2")}>
       <Select
         size="lg"
         value={app.supabaseProjectId ?? null}

@@ -7,6 +7,7 @@ import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const pollIntervalMs = 5000;
 const firstLookBackMs = 10 * 60_000;
@@ -19,6 +20,7 @@ const edgeLogFailureAtom = atom(() => new Map<string, string>());
 
 /** While mounted, brings the logs of the selected app's edge functions into its console. */
 export function useSupabaseEdgeLogs(): void {
+  const { t } = useTranslator("home");
   const { app } = useApp(useAtomValue(selectedAppIdAtom));
   const lastSeen = useAtomValue(edgeLogLastSeenAtom);
   const shownFailures = useAtomValue(edgeLogFailureAtom);
@@ -35,7 +37,9 @@ export function useSupabaseEdgeLogs(): void {
     previewConsole.append(appId, entries);
   };
   const showFailure = (error: unknown) => {
-    const message = `The logs of the app's edge functions can't be loaded. ${errorMessage(error)}`;
+    const message = t("integrations.supabase.logsAppsEdgeFunctions", {
+      error: errorMessage(error),
+    });
     if (shownFailures.get(projectId) === message) return;
     shownFailures.set(projectId, message);
     append([{ appId, type: "edge-function", level: "error", message, timestamp: Date.now() }]);

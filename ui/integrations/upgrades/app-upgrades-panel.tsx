@@ -10,10 +10,12 @@ import { WebLink } from "#ui/shared/web-link.tsx";
 import { appUpgradesQuery, componentTaggerUpgrade } from "#ui/base/data/app-upgrades.ts";
 import { helpServices } from "#ui/base/help-services.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 
 /** Lists the upgrades that the app still needs, and runs one on request. */
 export function AppUpgradesPanel({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const upgrades = useQuery(appUpgradesQuery(appId));
   const isRunning = useAppPreviewUrl(appId) !== null;
@@ -35,17 +37,15 @@ export function AppUpgradesPanel({ appId }: { appId: number }) {
   const needed = upgrades.data?.filter(({ isNeeded }) => isNeeded);
 
   return (
-    <IntegrationCard title="App Upgrades">
+    <IntegrationCard title={t("integrations.upgrades.appUpgrades")}>
       {upgrades.isLoading && <Spinner />}
       {upgrades.error && (
-        <Banner variant="danger" title="Error loading upgrades">
+        <Banner variant="danger" title={t("integrations.upgrades.errorLoadingUpgrades")}>
           {upgrades.error.message}
         </Banner>
       )}
       {needed?.length === 0 && (
-        <Status variant="ok">
-          App is up-to-date and has all Morvint Studio capabilities enabled
-        </Status>
+        <Status variant="ok">{t("integrations.upgrades.appUpDateAll")}</Status>
       )}
       {needed?.map(({ id, title, description, manualUpgradeUrl }) => {
         const isLatestRun = run.variables === id;
@@ -63,16 +63,18 @@ export function AppUpgradesPanel({ appId }: { appId: number }) {
                 <p className="text-small text-2">{description}</p>
               </div>
               <Button busy={isLatestRun && run.isPending} onClick={() => run.mutate(id)}>
-                Upgrade
+                {t("integrations.upgrades.upgrade")}
               </Button>
             </div>
             {isLatestRun && run.error && (
-              <Banner variant="danger" title="Upgrade Failed">
+              <Banner variant="danger" title={t("integrations.upgrades.upgradeFailed")}>
                 <p className="max-h-[30vh] overflow-auto whitespace-pre-wrap">
                   {run.error.message}
                 </p>
                 {instructionsUrl && (
-                  <WebLink url={instructionsUrl}>Manual Upgrade Instructions</WebLink>
+                  <WebLink url={instructionsUrl}>
+                    {t("integrations.upgrades.manualUpgradeInstructions")}
+                  </WebLink>
                 )}
               </Banner>
             )}

@@ -10,16 +10,29 @@ import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { helpServices } from "#ui/base/help-services.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { OutputBox } from "../output-box.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
 
+// Not translated: names of products.
 const platforms = [
-  { name: "iOS", tool: "Xcode", icon: <Smartphone />, request: "openIos" },
-  { name: "Android", tool: "Android Studio", icon: <TabletSmartphone />, request: "openAndroid" },
+  {
+    name: "iOS",
+    tool: "Xcode",
+    icon: <Smartphone />,
+    request: "openIos",
+  },
+  {
+    name: "Android",
+    tool: "Android Studio",
+    icon: <TabletSmartphone />,
+    request: "openAndroid",
+  },
 ] as const;
 
 /** Builds the app's mobile projects and opens them. Shown only for an app that uses Capacitor. */
 export function CapacitorPanel({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const { data: isCapacitor } = useQuery({
     queryKey: queryKeys.appUpgrades.isCapacitor({ appId }),
     queryFn: () => ipcClient.capacitor.isCapacitor({ appId }),
@@ -28,8 +41,8 @@ export function CapacitorPanel({ appId }: { appId: number }) {
   const { documentation } = helpServices;
   return (
     <IntegrationCard
-      title="Mobile Development"
-      description="Sync and open your Capacitor mobile projects"
+      title={t("integrations.upgrades.mobileDevelopment")}
+      description={t("integrations.upgrades.syncOpenCapacitorMobile")}
       actions={
         documentation && (
           <Button
@@ -37,7 +50,7 @@ export function CapacitorPanel({ appId }: { appId: number }) {
             size="sm"
             onClick={() => openExternalUrl(`${documentation}/guides/mobile-app#troubleshooting`)}
           >
-            Need help?
+            {t("integrations.upgrades.needHelp")}
           </Button>
         )
       }
@@ -58,10 +71,13 @@ function PlatformButton({
   appId: number;
   platform: (typeof platforms)[number];
 }) {
+  const { t } = useTranslator("home");
   const { name, tool, icon, request } = platform;
   const [phase, setPhase] = useState<"idle" | "syncing" | "opening">("idle");
   const [isErrorOpen, setErrorOpen] = useState(false);
-  const { copy } = useCopy(undefined, () => showSuccess("Error details copied to clipboard"));
+  const { copy } = useCopy(undefined, () =>
+    showSuccess(t("integrations.upgrades.errorDetailsCopiedClipboard")),
+  );
   const run = useMutation({
     async mutationFn() {
       setPhase("syncing");
@@ -69,14 +85,20 @@ function PlatformButton({
       setPhase("opening");
       await ipcClient.capacitor[request]({ appId });
     },
-    onSuccess: () => showSuccess(`Synced and opened ${name} project in ${tool}`),
+    onSuccess: () => showSuccess(t("integrations.upgrades.syncedOpenedProjectIn", { name, tool })),
     onError: () => setErrorOpen(true),
     onSettled: () => setPhase("idle"),
   });
   const { title, detail } = {
-    idle: { title: `Sync & Open ${name}`, detail: tool },
-    syncing: { title: "Syncing...", detail: "Building app" },
-    opening: { title: "Opening...", detail: `Launching ${tool}` },
+    idle: { title: t("integrations.upgrades.syncOpen", { name }), detail: tool },
+    syncing: {
+      title: t("integrations.upgrades.syncing"),
+      detail: t("integrations.upgrades.buildingApp"),
+    },
+    opening: {
+      title: t("integrations.upgrades.opening"),
+      detail: t("integrations.upgrades.launching", { tool }),
+    },
   }[phase];
   const message = run.error?.message ?? "";
 
@@ -89,16 +111,20 @@ function PlatformButton({
         open={isErrorOpen}
         onOpenChange={setErrorOpen}
         size="lg"
-        title={<span className="text-danger">Failed to sync and open {name} project</span>}
-        description="An error occurred while running the Capacitor command. See details below:"
+        title={
+          <span className="text-danger">
+            {t("integrations.upgrades.failedSyncOpenProject", { name })}
+          </span>
+        }
+        description={t("integrations.upgrades.errorOccurredWhileRunning")}
         footer={
           <>
             <Button onClick={() => copy(message)}>
               <Copy />
-              Copy Error
+              {t("integrations.upgrades.copyError")}
             </Button>
             <Button variant="ink" onClick={() => setErrorOpen(false)}>
-              Close
+              {t("common:close")}
             </Button>
           </>
         }

@@ -76,13 +76,11 @@ function DeploymentRow({
 }: {
   deployment: VercelDeployment;
 }) {
-  const { t } = useTranslator("home");
+  const { t, format } = useTranslator("home");
   return (
     <li className="flex h-8 items-center gap-3">
       <Badge variant={badgeVariants[readyState]}>{readyState}</Badge>
-      <span className="flex-1 truncate text-small text-2">
-        {new Date(createdAt).toLocaleString()}
-      </span>
+      <span className="flex-1 truncate text-small text-2">{format.date(new Date(createdAt))}</span>
       <WebLink url={`https://${url}`} className="flex items-center gap-1 text-small icon-12">
         {t("integrations.vercel.view")}
         <ArrowUpRight />

@@ -88,7 +88,9 @@ export function VercelConnector({ app }: { app: AppDetails }) {
           <Field
             label={t("integrations.vercel.projectName")}
             disabled={link.isPending}
-            error={isTaken && (availability.error || "Project name is not available.")}
+            error={
+              isTaken && (availability.error || t("integrations.vercel.projectNameNotAvailable"))
+            }
             description={
               isChecking ? (
                 <Status variant="busy">{t("integrations.github.checkingAvailability")}</Status>

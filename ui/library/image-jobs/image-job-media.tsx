@@ -4,21 +4,25 @@ import type { ImageGenerationJob } from "#bridge/shared/machines/image-generatio
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
 import { buildAppMediaUrl } from "#ui/shared/media/media-addresses.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** The image of a job, or why there is none. */
 export function ImageJobMedia({ job }: { job: ImageGenerationJob }) {
+  const { t } = useTranslator("home");
   const { status, result, error, prompt } = job;
   switch (status) {
     case "pending":
-      return <Placeholder icon={<Spinner />}>Generating...</Placeholder>;
+      return <Placeholder icon={<Spinner />}>{t("library.imageJobs.generating")}</Placeholder>;
     case "cancelling":
-      return <Placeholder icon={<Spinner />}>Cancelling...</Placeholder>;
+      return <Placeholder icon={<Spinner />}>{t("library.imageJobs.cancelling")}</Placeholder>;
     case "cancelled":
-      return <Placeholder icon={<CircleX />}>Generation was cancelled</Placeholder>;
+      return (
+        <Placeholder icon={<CircleX />}>{t("library.imageJobs.generationCancelled")}</Placeholder>
+      );
     case "error":
       return (
         <p className="rounded-2 border border-danger-line bg-danger-wash px-2.5 py-2 wrap-anywhere">
-          {error || "Image generation failed"}
+          {error || t("library.imageJobs.imageGenerationFailed")}
         </p>
       );
     case "success":
@@ -31,16 +35,18 @@ export function ImageJobMedia({ job }: { job: ImageGenerationJob }) {
 }
 
 function GeneratedImage({ url, prompt }: { url: string; prompt: string }) {
+  const { t } = useTranslator("home");
   const [isEnlarged, setEnlarged] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const onError = () => setFailed(true);
-  if (hasFailed) return <Placeholder icon={<Image aria-label="Image not available" />} />;
+  if (hasFailed)
+    return <Placeholder icon={<Image aria-label={t("library.imageJobs.imageNotAvailable")} />} />;
   return (
     <>
       <button type="button" className="self-start rounded-2" onClick={() => setEnlarged(true)}>
         <img
           src={url}
-          alt="Generated image"
+          alt={t("library.imageJobs.generatedImage")}
           className="max-h-sm rounded-2 border"
           onError={onError}
         />

@@ -7,20 +7,42 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { imageStyles } from "#ui/shared/image-generation/image-styles.tsx";
 import { useImageGeneration } from "#ui/shared/image-generation/use-image-generation.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ImageJobMedia } from "./image-job-media.tsx";
 import { useRelativeAge } from "./use-relative-age.ts";
 
 const maxTitleLength = 60;
 
 const statusLooks = {
-  pending: { label: "Generating", badge: "ask", icon: <Spinner className="text-accent" /> },
-  cancelling: { label: "Cancelling", badge: "plain", icon: <Spinner className="text-3" /> },
-  success: { label: "Completed", badge: "ok", icon: <CircleCheck className="text-ok" /> },
-  error: { label: "Failed", badge: "danger", icon: <CircleAlert className="text-danger" /> },
-  cancelled: { label: "Cancelled", badge: "plain", icon: <CircleX className="text-3" /> },
+  pending: {
+    label: phrase("home:library.imageJobs.generating2"),
+    badge: "ask",
+    icon: <Spinner className="text-accent" />,
+  },
+  cancelling: {
+    label: phrase("home:library.imageJobs.cancelling2"),
+    badge: "plain",
+    icon: <Spinner className="text-3" />,
+  },
+  success: {
+    label: phrase("home:library.imageJobs.completed"),
+    badge: "ok",
+    icon: <CircleCheck className="text-ok" />,
+  },
+  error: {
+    label: phrase("home:library.imageJobs.failed"),
+    badge: "danger",
+    icon: <CircleAlert className="text-danger" />,
+  },
+  cancelled: {
+    label: phrase("home:library.imageJobs.cancelled"),
+    badge: "plain",
+    icon: <CircleX className="text-3" />,
+  },
 } as const;
 
 export function ImageJobRow({ job }: { job: ImageGenerationJob }) {
+  const { t } = useTranslator();
   const [isOpen, setOpen] = useState(false);
   const age = useRelativeAge(job.startedAt);
   const { prompt, status } = job;
@@ -34,7 +56,7 @@ export function ImageJobRow({ job }: { job: ImageGenerationJob }) {
       >
         <span
           role="img"
-          aria-label={statusLooks[status].label}
+          aria-label={t(statusLooks[status].label)}
           className="grid size-4 shrink-0 place-items-center"
         >
           {statusLooks[status].icon}
@@ -51,23 +73,24 @@ export function ImageJobRow({ job }: { job: ImageGenerationJob }) {
 }
 
 function ImageJobDetails({ job }: { job: ImageGenerationJob }) {
+  const { t } = useTranslator("home");
   const { cancel } = useImageGeneration();
   const { label, badge } = statusLooks[job.status];
   const style = imageStyles.find(({ value }) => value === job.themeMode);
   return (
     <div className="flex flex-col gap-3 px-3 pt-1 pb-3">
       <div>
-        <h3 className="text-small font-medium text-2">Prompt</h3>
+        <h3 className="text-small font-medium text-2">{t("library.imageJobs.prompt")}</h3>
         <p className="wrap-anywhere whitespace-pre-wrap">{job.prompt}</p>
       </div>
       <ImageJobMedia job={job} />
       <div className="flex items-center gap-2">
-        <Badge variant={badge}>{label}</Badge>
-        <Badge variant="line">{style?.label ?? job.themeMode}</Badge>
+        <Badge variant={badge}>{t(label)}</Badge>
+        <Badge variant="line">{style ? t(style.label) : job.themeMode}</Badge>
         <span className="min-w-0 flex-1 truncate text-small text-2">{job.targetAppName}</span>
         {job.status === "pending" && (
           <Button size="sm" onClick={() => void cancel(job.id)}>
-            Cancel
+            {t("common:cancel")}
           </Button>
         )}
       </div>

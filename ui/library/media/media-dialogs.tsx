@@ -13,6 +13,8 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { TargetAppSelector } from "#ui/shared/image-generation/target-app-selector.tsx";
 import type { MediaLibrary } from "#ui/base/data/use-media-library.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface MediaDialogProps {
   file: MediaFile;
@@ -21,6 +23,7 @@ interface MediaDialogProps {
 }
 
 export function RenameImageDialog({ file, library, onClose }: MediaDialogProps) {
+  const { t } = useTranslator("home");
   const { appId, fileName } = file;
   const [typed, setTyped] = useState(mediaBaseName(fileName));
   const newBaseName = typed.trim();
@@ -29,21 +32,23 @@ export function RenameImageDialog({ file, library, onClose }: MediaDialogProps) 
     <FormDialog
       open
       onOpenChange={onClose}
-      title="Rename Image"
-      description="Rename the image without changing its extension."
-      submitLabel="Save"
+      title={t("library.media.renameImage")}
+      description={t("library.media.renameImageWithoutChanging")}
+      submitLabel={t("common:save")}
       canSubmit={newBaseName !== "" && !isInvalid && newBaseName !== mediaBaseName(fileName)}
       isSaving={library.isMutatingMedia}
       onSubmit={() =>
         library.renameMediaFile({ appId, fileName, newBaseName }, { onSuccess: onClose })
       }
     >
-      <p className="text-small wrap-anywhere text-2">Current file: {fileName}</p>
-      <Field error={isInvalid && String.raw`Name contains invalid characters (<>:"/\|?*)`}>
+      <p className="text-small wrap-anywhere text-2">
+        {t("library.media.currentFile", { fileName })}
+      </p>
+      <Field error={isInvalid && t("library.media.nameContainsInvalidCharacters")}>
         <TextField
           size="lg"
-          aria-label="New image name"
-          placeholder="New image name"
+          aria-label={t("library.media.newImageName")}
+          placeholder={t("library.media.newImageName")}
           trailing={<span className="text-2">{mediaExtension(fileName)}</span>}
           value={typed}
           onValueChange={setTyped}
@@ -54,6 +59,7 @@ export function RenameImageDialog({ file, library, onClose }: MediaDialogProps) 
 }
 
 export function MoveImageDialog({ file, library, onClose }: MediaDialogProps) {
+  const { t } = useTranslator("home");
   const { appId: sourceAppId, fileName } = file;
   const { apps } = useApps();
   const [targetAppId, setTargetAppId] = useState<number | null>(null);
@@ -65,13 +71,15 @@ export function MoveImageDialog({ file, library, onClose }: MediaDialogProps) {
     <FormDialog
       open
       onOpenChange={onClose}
-      title="Move Image"
+      title={t("library.media.moveImage")}
       description={
         <>
-          Move <strong className="font-semibold">{fileName}</strong> to another app.
+          {richText(t("library.media.moveToAnotherApp", { fileName }), {
+            strong: <strong className="font-semibold" />,
+          })}
         </>
       }
-      submitLabel="Move"
+      submitLabel={t("library.media.move")}
       canSubmit={targetAppId !== null}
       isSaving={library.isMutatingMedia}
       onSubmit={move}
@@ -87,18 +95,20 @@ export function MoveImageDialog({ file, library, onClose }: MediaDialogProps) {
 }
 
 export function DeleteImageDialog({ file, library, onClose }: MediaDialogProps) {
+  const { t } = useTranslator("home");
   const { appId, fileName } = file;
   return (
     <ConfirmDialog
       isOpen
-      title="Delete Image"
+      title={t("library.media.deleteImage")}
       message={
         <>
-          Are you sure you want to delete <strong className="font-semibold">{fileName}</strong>?
-          This action cannot be undone.
+          {richText(t("library.media.sureToDelete", { fileName }), {
+            strong: <strong className="font-semibold" />,
+          })}
         </>
       }
-      confirmText="Delete"
+      confirmText={t("common:delete")}
       confirmDisabled={library.isMutatingMedia}
       onConfirm={() => library.deleteMediaFile({ appId, fileName }, { onSuccess: onClose })}
       onCancel={() => !library.isMutatingMedia && onClose()}

@@ -1,13 +1,14 @@
 import { Folder, Image } from "lucide-react";
 import { startTransition, useState } from "react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Badge } from "#ui/kit/badge.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { type MediaFolderProps, OpenMediaFolder } from "./open-media-folder.tsx";
 
 const takeFocus = (card: HTMLElement | null) => card?.focus();
 
 /** The images of one app: a card that opens into a panel over the whole width of the grid. */
 export function MediaFolderCard(props: MediaFolderProps) {
+  const { t } = useTranslator("home");
   const [state, setState] = useState<"untouched" | "open" | "closed">("untouched");
   if (state === "open") return <OpenMediaFolder {...props} onClose={() => setState("closed")} />;
 
@@ -25,10 +26,12 @@ export function MediaFolderCard(props: MediaFolderProps) {
         <span className="min-w-0 flex-1 truncate font-semibold">{appName}</span>
         <Badge hue="amber">
           <Image />
-          Media
+          {t("library.media.media")}
         </Badge>
       </span>
-      <span className="text-small text-2">{countOf(files.length, "media file")}</span>
+      <span className="text-small text-2">
+        {t("library.media.mediaFileCount", { count: files.length })}
+      </span>
     </button>
   );
 }

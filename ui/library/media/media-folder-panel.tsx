@@ -1,10 +1,10 @@
 import { ArrowLeft, FolderOpen } from "lucide-react";
 import { type ReactNode, startTransition, useDeferredValue, useState } from "react";
 import type { AppMedia, MediaFile } from "#bridge/contracts/media.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const mediaPageSize = 48;
 
@@ -20,6 +20,7 @@ interface MediaFolderPanelProps {
 
 /** The files of a folder that the search leaves, page by page. */
 export function MediaFolderPanel({ folder, onClose, children, ...props }: MediaFolderPanelProps) {
+  const { t } = useTranslator("home");
   const search = useDeferredValue(props.search).toLowerCase();
   const files = folder.files.filter(({ fileName }) => fileName.toLowerCase().includes(search));
   const pageCount = Math.max(1, Math.ceil(files.length / mediaPageSize));
@@ -34,43 +35,52 @@ export function MediaFolderPanel({ folder, onClose, children, ...props }: MediaF
   return (
     <Card role="region" aria-label={folder.appName} className="col-span-full">
       <header className="flex h-bar items-center gap-2 border-b pr-3 pl-1.5">
-        <IconButton ref={takeFocus} size="sm" label="Back to folders" onClick={onClose}>
+        <IconButton
+          ref={takeFocus}
+          size="sm"
+          label={t("library.media.backFolders")}
+          onClick={onClose}
+        >
           <ArrowLeft />
         </IconButton>
         <FolderOpen className="shrink-0 text-2" />
         <h2 className="truncate font-semibold">{folder.appName}</h2>
-        <span className="shrink-0 text-small text-2">({countOf(files.length, "file")})</span>
+        <span className="shrink-0 text-small text-2">
+          ({t("library.media.fileCount", { count: files.length })})
+        </span>
       </header>
       {shown.length > 0 ? (
         <ul className="flex flex-wrap gap-3 p-3">{shown.map(children)}</ul>
       ) : (
         <p className="p-3 text-2">
-          {search ? "No files match your search." : "No media files found."}
+          {search ? t("library.media.noFilesMatchSearch") : t("library.media.noMediaFilesFound")}
         </p>
       )}
       {pageCount > 1 && (
         <footer className="flex h-bar items-center gap-2 border-t px-3 text-small text-2">
           <span className="mr-auto">
-            Showing {first + 1}–{first + shown.length} of {files.length}
+            {t("library.media.showingOf", {
+              first: first + 1,
+              last: first + shown.length,
+              all: files.length,
+            })}
           </span>
           <Button
             size="sm"
-            aria-label="Previous media page"
+            aria-label={t("library.media.previousMediaPage")}
             disabled={page === 1}
             onClick={() => turnTo(page - 1)}
           >
-            Previous
+            {t("library.media.previous")}
           </Button>
-          <span>
-            Page {page} of {pageCount}
-          </span>
+          <span>{t("library.media.pageOf", { page, pageCount })}</span>
           <Button
             size="sm"
-            aria-label="Next media page"
+            aria-label={t("library.media.nextMediaPage")}
             disabled={page === pageCount}
             onClick={() => turnTo(page + 1)}
           >
-            Next
+            {t("library.media.next")}
           </Button>
         </footer>
       )}

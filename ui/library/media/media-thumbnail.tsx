@@ -12,6 +12,7 @@ import type { MediaFile } from "#bridge/contracts/media.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { buildMediaThumbnailUrl } from "#ui/shared/media/media-addresses.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export type MediaAction = "preview" | "chat" | "rename" | "move" | "delete";
 
@@ -23,6 +24,7 @@ interface MediaThumbnailProps {
 }
 
 export function MediaThumbnail({ file, appPath, isBusy, onAction }: MediaThumbnailProps) {
+  const { t } = useTranslator("home");
   const { fileName, modifiedAtMs, sizeBytes } = file;
   const url = buildMediaThumbnailUrl(appPath, fileName, modifiedAtMs, sizeBytes);
   const [failedUrl, setFailedUrl] = useState<string>();
@@ -34,7 +36,7 @@ export function MediaThumbnail({ file, appPath, isBusy, onAction }: MediaThumbna
     <li className="relative w-[120px]">
       <button
         type="button"
-        aria-label={`Preview ${fileName}`}
+        aria-label={t("library.media.preview", { fileName })}
         className="group relative grid size-[120px] place-items-center overflow-clip rounded-2 border border-line-2 bg-sunken icon-16"
         onClick={() => onAction("preview", file)}
       >
@@ -58,23 +60,27 @@ export function MediaThumbnail({ file, appPath, isBusy, onAction }: MediaThumbna
         <Menu
           align="end"
           trigger={
-            <IconButton size="xs" label={`Media actions for ${fileName}`} tooltip="Media actions">
+            <IconButton
+              size="xs"
+              label={t("library.media.mediaActions", { fileName })}
+              tooltip={t("library.media.mediaActions2")}
+            >
               <Ellipsis />
             </IconButton>
           }
         >
           <MenuItem icon={<MessageSquarePlus />} {...item("chat")}>
-            Start New Chat With Image
+            {t("library.media.startNewChatWith")}
           </MenuItem>
           <MenuItem icon={<Pencil />} {...item("rename")}>
-            Rename Image
+            {t("library.media.renameImage")}
           </MenuItem>
           <MenuItem icon={<FolderInput />} {...item("move")}>
-            Move To
+            {t("library.media.moveTo")}
           </MenuItem>
           <MenuSeparator />
           <MenuItem danger icon={<Trash2 />} {...item("delete")}>
-            Delete Image
+            {t("library.media.deleteImage")}
           </MenuItem>
         </Menu>
       </span>

@@ -1,5 +1,6 @@
 import { Button } from "#ui/kit/button.tsx";
 import { libraryNavItems } from "#ui/shell/sidebar/library-nav-items.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const libraryFilters = ["all", "themes", "prompts", "media"] as const;
 export type LibraryFilter = (typeof libraryFilters)[number];
@@ -20,8 +21,9 @@ interface LibraryFilterBarProps {
 }
 
 export function LibraryFilterBar({ active, onChange }: LibraryFilterBarProps) {
+  const { t } = useTranslator("home");
   return (
-    <div role="group" aria-label="Library filters" className="flex gap-1">
+    <div role="group" aria-label={t("library.overview.libraryFilters")} className="flex gap-1">
       {buttons.map(({ filter, label, Icon }) => (
         <Button
           key={filter}

@@ -1,6 +1,7 @@
 import { ChevronDown, FileText, ImagePlus, Palette, Plus } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface LibraryNewMenuProps {
   onNewPrompt: () => void;
@@ -9,25 +10,26 @@ interface LibraryNewMenuProps {
 }
 
 export function LibraryNewMenu({ onNewPrompt, onNewTheme, onNewImage }: LibraryNewMenuProps) {
+  const { t } = useTranslator("home");
   return (
     <Menu
       align="end"
       trigger={
         <Button variant="ink">
           <Plus />
-          New
+          {t("common:new")}
           <ChevronDown className="icon-12" />
         </Button>
       }
     >
       <MenuItem icon={<FileText />} onClick={onNewPrompt}>
-        New Prompt
+        {t("library.overview.newPrompt")}
       </MenuItem>
       <MenuItem icon={<Palette />} onClick={onNewTheme}>
-        New Theme
+        {t("library.overview.newTheme")}
       </MenuItem>
       <MenuItem icon={<ImagePlus />} onClick={onNewImage}>
-        Generate Image
+        {t("library.overview.generateImage")}
       </MenuItem>
     </Menu>
   );

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
 import { CustomThemeDialog } from "#ui/shared/themes/custom-theme-dialog.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { RecentImageGenerationsButton } from "../image-jobs/recent-image-generations-button.tsx";
 import { LibrarySearchBox } from "../library-search-box.tsx";
 import { PromptEditorDialog } from "../prompts/prompt-editor-dialog.tsx";
@@ -13,6 +14,7 @@ import { LibraryResults } from "./library-results.tsx";
 
 /** Everything in the library under one search. The address chooses only the first filter. */
 export function LibraryPage() {
+  const { t } = useTranslator("home");
   const query = useLocation({ select: ({ searchStr }) => searchStr });
   const [filter, setFilter] = useState(
     parseLibraryFilter(new URLSearchParams(query).get("filter")),
@@ -24,7 +26,7 @@ export function LibraryPage() {
   return (
     <Page width="full">
       <PageHeader
-        title="Library"
+        title={t("library.overview.library")}
         actions={
           <>
             <RecentImageGenerationsButton />

@@ -11,6 +11,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { usePrompts } from "#ui/base/data/use-prompts.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useDraft } from "../use-draft.ts";
 
 interface PromptEditorDialogProps {
@@ -27,6 +28,7 @@ export function PromptEditorDialog({
   prompt,
   prefill,
 }: PromptEditorDialogProps) {
+  const { t } = useTranslator("home");
   const { createPrompt, updatePrompt } = usePrompts();
   const source = prompt ?? prefill;
   const [draft, change] = useDraft(
@@ -59,13 +61,11 @@ export function PromptEditorDialog({
       size="lg"
       open={open}
       onOpenChange={onOpenChange}
-      title={prompt ? "Edit Prompt" : "Create New Prompt"}
-      description={
-        prompt ? "Edit your prompt template." : "Create a new prompt template for your library."
-      }
+      title={prompt ? t("prompt.editTitle") : t("prompt.createTitle")}
+      description={prompt ? t("prompt.editDescription") : t("prompt.createDescription")}
       footer={
         <>
-          <Button onClick={() => onOpenChange(false)}>Cancel</Button>
+          <Button onClick={() => onOpenChange(false)}>{t("common:cancel")}</Button>
           <Button
             variant="ink"
             busy={saving.isPending}
@@ -73,7 +73,7 @@ export function PromptEditorDialog({
             onClick={() => saving.mutate()}
           >
             {!saving.isPending && <Save />}
-            Save
+            {t("common:save")}
           </Button>
         </>
       }
@@ -81,35 +81,35 @@ export function PromptEditorDialog({
       <div className="flex flex-col gap-3">
         <TextField
           size="lg"
-          aria-label="Title"
-          placeholder="Title"
+          aria-label={t("library.prompts.title")}
+          placeholder={t("library.prompts.title")}
           value={draft.title}
           onValueChange={(title) => change({ title })}
         />
         <TextField
           size="lg"
-          aria-label="Description"
-          placeholder="Description (optional)"
+          aria-label={t("library.prompts.description")}
+          placeholder={t("library.prompts.descriptionOptional")}
           value={draft.description}
           onValueChange={(description) => change({ description })}
         />
         <Field
-          description="Used as /command in chat."
-          error={!isSlugValid && "Use only letters, numbers, and hyphens."}
+          description={t("library.prompts.usedAsCommandIn")}
+          error={!isSlugValid && t("library.prompts.useOnlyLettersNumbers")}
         >
           <TextField
             mono
             size="lg"
-            aria-label="Slash command"
-            placeholder="Slash command (optional)"
+            aria-label={t("library.prompts.slashCommand")}
+            placeholder={t("library.prompts.slashCommandOptional")}
             value={draft.slug}
             onValueChange={(slug) => promptSlugPattern.test(slug) && change({ slug })}
           />
         </Field>
         <TextArea
           rows={7}
-          aria-label="Content"
-          placeholder="Content"
+          aria-label={t("library.prompts.content")}
+          placeholder={t("library.prompts.content")}
           className="max-h-[calc(60vh-100px)]"
           value={draft.content}
           onChange={({ target }) => change({ content: target.value })}

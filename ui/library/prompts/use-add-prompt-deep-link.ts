@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { type PromptOffer, promptOfferSchema } from "#bridge/contracts/prompt.ts";
 import { type ReceivedDeepLink, useDeepLink } from "#ui/base/services/deep-links.tsx";
 import { showInfo } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 /** The props of the dialog that creates a prompt. A link that offers one opens it, filled in. */
 export function useAddPromptDeepLink() {
@@ -18,7 +19,7 @@ export function useAddPromptDeepLink() {
   const title = offer?.title;
   useEffect(() => {
     if (title === undefined) return;
-    showInfo(`Prefilled prompt: ${title}`);
+    showInfo(String(phrase("home:library.prompts.prefilledPrompt", { title })));
     clearLastDeepLink();
   }, [title, clearLastDeepLink]);
 

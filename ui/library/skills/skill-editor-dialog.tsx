@@ -5,6 +5,8 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SlashCommand } from "../slash-command.tsx";
 import { useDraft } from "../use-draft.ts";
 import { type SkillDraft, useSaveSkill } from "./use-skill-actions.ts";
@@ -19,9 +21,10 @@ interface SkillEditorDialogProps {
 const emptySkillDraft: SkillDraft = { name: "", description: "", instructions: "" };
 
 export function SkillEditorDialog({ open, onOpenChange, skill }: SkillEditorDialogProps) {
+  const { t } = useTranslator("home");
   const [draft, change] = useDraft<SkillDraft>(skill ?? emptySkillDraft, open);
   const saving = useSaveSkill(skill);
-  const saveLabel = skill ? "Save changes" : "Create skill";
+  const saveLabel = skill ? t("library.skills.saveChanges") : t("library.skills.createSkill");
 
   const save = () => {
     const fields = {
@@ -30,7 +33,7 @@ export function SkillEditorDialog({ open, onOpenChange, skill }: SkillEditorDial
       instructions: draft.instructions.trim(),
     };
     if (Object.values(fields).includes(""))
-      showError("Name, description, and instructions are all required.");
+      showError(t("library.skills.nameDescriptionInstructionsAll"));
     else saving.mutate(fields, { onSuccess: () => onOpenChange(false) });
   };
 
@@ -39,48 +42,43 @@ export function SkillEditorDialog({ open, onOpenChange, skill }: SkillEditorDial
       size="lg"
       open={open}
       onOpenChange={onOpenChange}
-      title={skill ? "Edit skill" : "New skill"}
-      description="A name, when to use it, and the full instructions to follow."
+      title={skill ? t("library.skills.editSkill") : t("library.skills.newSkill")}
+      description={t("library.skills.nameWhenUseFull")}
       footer={
         <>
-          <Button onClick={() => onOpenChange(false)}>Cancel</Button>
+          <Button onClick={() => onOpenChange(false)}>{t("common:cancel")}</Button>
           <Button variant="ink" busy={saving.isPending} onClick={save}>
-            {saving.isPending ? "Saving..." : saveLabel}
+            {saving.isPending ? t("common:saving") : saveLabel}
           </Button>
         </>
       }
     >
       <div className="flex flex-col gap-4">
         <Field
-          label="Name"
-          description={
-            <>
-              Lowercase, hyphenated — this is what you type after <SlashCommand /> and what the
-              agent calls it by.
-            </>
-          }
+          label={t("library.skills.name")}
+          description={<>{richText(t("library.skills.nameRule"), { command: <SlashCommand /> })}</>}
         >
           <TextField
             size="lg"
-            placeholder="e.g. deploy-checklist"
+            placeholder={t("library.skills.eGDeployChecklist")}
             value={draft.name}
             onValueChange={(name) => change({ name })}
           />
         </Field>
-        <Field label="When should the agent use this?">
+        <Field label={t("library.skills.whenShouldAgentUse")}>
           <TextArea
             rows={2}
-            placeholder="A short description of the situation this applies to."
+            placeholder={t("library.skills.shortDescriptionSituationApplies")}
             value={draft.description}
             onChange={({ target }) => change({ description: target.value })}
           />
         </Field>
-        <Field label="Instructions">
+        <Field label={t("library.skills.instructions")}>
           <TextArea
             mono
             rows={10}
             className="max-h-[40vh]"
-            placeholder="The full steps the agent should follow."
+            placeholder={t("library.skills.fullStepsAgentShould")}
             value={draft.instructions}
             onChange={({ target }) => change({ instructions: target.value })}
           />

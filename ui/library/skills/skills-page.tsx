@@ -7,12 +7,15 @@ import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { useSkills } from "#ui/base/data/use-skills.ts";
 import { GoBackButton } from "#ui/shared/go-back-button.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SlashCommand } from "../slash-command.tsx";
 import { SkillEditorDialog } from "./skill-editor-dialog.tsx";
 import { SkillRow } from "./skill-row.tsx";
 import { useOpenSkillsFolder } from "./use-skill-actions.ts";
 
 export function SkillsPage() {
+  const { t } = useTranslator("home");
   const { skills, isLoading, error, refetch } = useSkills();
   const openFolder = useOpenSkillsFolder();
   const [editor, setEditor] = useState<{ open: boolean; skill?: Skill }>({ open: false });
@@ -21,30 +24,32 @@ export function SkillsPage() {
     <Page>
       <PageHeader
         back={<GoBackButton fallbackTo="/library" />}
-        eyebrow="Library"
-        title="Skills"
+        eyebrow={t("library.overview.library")}
+        title={t("library.skills.skills")}
         className="mb-2"
         actions={
           <>
             <Button onClick={() => openFolder.mutate()}>
               <FolderOpen />
-              Open folder
+              {t("library.skills.openFolder")}
             </Button>
             <Button variant="ink" onClick={create}>
               <Plus />
-              New skill
+              {t("library.skills.newSkill")}
             </Button>
           </>
         }
       />
       <p className="border-b border-line-2 pb-4 text-2">
-        Saved, reusable instructions the agent can look up by name — type{" "}
-        <SlashCommand name="skill-name" /> in a chat, or let the agent decide when one applies.
+        {richText(t("library.skills.whatSkillsAre"), {
+          // Not translated: the form of a command.
+          command: <SlashCommand name="skill-name" />,
+        })}
       </p>
-      {isLoading && <p className="py-3 text-2">Loading…</p>}
+      {isLoading && <p className="py-3 text-2">{t("library.skills.loading")}</p>}
       {error && (
         <LoadFailure
-          title="Error loading skills"
+          title={t("library.skills.errorLoadingSkills")}
           error={error}
           onRetry={refetch}
           className="my-3"
@@ -53,17 +58,17 @@ export function SkillsPage() {
       {!isLoading && !error && skills.length === 0 && (
         <EmptyState
           icon={<Sparkles />}
-          title="No skills yet"
+          title={t("library.skills.noSkillsYet")}
           action={
             <Button size="sm" onClick={create}>
-              New skill
+              {t("library.skills.newSkill")}
             </Button>
           }
         >
-          Create one, or ask the agent to save one for you.
+          {t("library.skills.createOneOrAsk")}
         </EmptyState>
       )}
-      <ul aria-label="Skills">
+      <ul aria-label={t("library.skills.skills")}>
         {skills.map((skill) => (
           <SkillRow
             key={skill.name}

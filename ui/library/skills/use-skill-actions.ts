@@ -3,6 +3,7 @@ import { useMutation } from "@tanstack/react-query";
 import type { Skill } from "#bridge/contracts/skill.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export type SkillDraft = Omit<Skill, "updatedAt">;
 
@@ -11,27 +12,31 @@ const reportFailure = (fallback: string) => (error: unknown) =>
 
 /** Changes `edited`, or creates a skill when there is none. */
 export function useSaveSkill(edited: Skill | undefined) {
+  const { t } = useTranslator("home");
   return useMutation({
     mutationFn: (draft: SkillDraft) =>
       edited
         ? ipcClient.skill.updateSkill({ ...draft, name: edited.name, newName: draft.name })
         : ipcClient.skill.createSkill(draft),
-    onSuccess: () => showSuccess(edited ? "Skill updated" : "Skill created"),
-    onError: reportFailure("Failed to save skill"),
+    onSuccess: () =>
+      showSuccess(edited ? t("library.skills.skillUpdated") : t("library.skills.skillCreated")),
+    onError: reportFailure(t("library.skills.failedSaveSkill")),
   });
 }
 
 export function useDeleteSkill() {
+  const { t } = useTranslator("home");
   return useMutation({
     mutationFn: (name: string) => ipcClient.skill.deleteSkill(name),
-    onSuccess: () => showSuccess("Skill deleted"),
-    onError: reportFailure("Failed to delete skill"),
+    onSuccess: () => showSuccess(t("library.skills.skillDeleted")),
+    onError: reportFailure(t("library.skills.failedDeleteSkill")),
   });
 }
 
 export function useOpenSkillsFolder() {
+  const { t } = useTranslator("home");
   return useMutation({
     mutationFn: async () => ipcClient.system.showItemInFolder(await ipcClient.skill.getSkillsDir()),
-    onError: reportFailure("Failed to open skills folder"),
+    onError: reportFailure(t("library.skills.failedOpenSkillsFolder")),
   });
 }

@@ -8,6 +8,7 @@ import { TextArea } from "#ui/kit/text-area.tsx";
 import { ThemeNameFields } from "#ui/shared/themes/theme-fields.tsx";
 import { useUpdateCustomTheme } from "#ui/base/data/use-themes.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useDraft } from "../use-draft.ts";
 
 interface ThemeEditorDialogProps {
@@ -17,6 +18,7 @@ interface ThemeEditorDialogProps {
 }
 
 export function ThemeEditorDialog({ open, onOpenChange, theme }: ThemeEditorDialogProps) {
+  const { t } = useTranslator("home");
   const { mutateAsync: updateTheme, isPending } = useUpdateCustomTheme();
   const [draft, change] = useDraft(
     { name: theme.name, description: theme.description ?? "", prompt: theme.prompt },
@@ -29,10 +31,14 @@ export function ThemeEditorDialog({ open, onOpenChange, theme }: ThemeEditorDial
     try {
       const description = draft.description.trim() || undefined;
       await updateTheme({ id: theme.id, name, description, prompt });
-      showSuccess("Theme updated successfully");
+      showSuccess(t("library.themes.themeUpdatedSuccessfully"));
       onOpenChange(false);
     } catch (error) {
-      showError(`Failed to update theme: ${errorMessage(error) || "Unknown error"}`);
+      showError(
+        t("library.themes.updateFailed", {
+          error: errorMessage(error) || t("library.themes.unknownError"),
+        }),
+      );
     }
   };
 
@@ -41,12 +47,12 @@ export function ThemeEditorDialog({ open, onOpenChange, theme }: ThemeEditorDial
       size="lg"
       open={open}
       onOpenChange={onOpenChange}
-      title="Edit Theme"
-      description="Modify your custom theme settings and prompt."
+      title={t("editTheme.title")}
+      description={t("editTheme.description")}
       footer={
         <>
           <Button disabled={isPending} onClick={() => onOpenChange(false)}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             variant="ink"
@@ -55,19 +61,23 @@ export function ThemeEditorDialog({ open, onOpenChange, theme }: ThemeEditorDial
             onClick={() => void save()}
           >
             {!isPending && <Save />}
-            {isPending ? "Saving..." : "Save"}
+            {isPending ? t("common:saving") : t("common:save")}
           </Button>
         </>
       }
     >
       <div className="flex flex-col gap-4">
-        <ThemeNameFields draft={draft} onChange={change} placeholder="Theme name" />
-        <Field label="Theme Prompt">
+        <ThemeNameFields
+          draft={draft}
+          onChange={change}
+          placeholder={t("library.themes.themeName")}
+        />
+        <Field label={t("library.themes.themePrompt")}>
           <TextArea
             mono
             rows={8}
             className="max-h-[50vh]"
-            placeholder="Enter your theme system prompt..."
+            placeholder={t("library.themes.enterThemeSystemPrompt")}
             value={draft.prompt}
             onChange={({ target }) => change({ prompt: target.value })}
           />

@@ -6,34 +6,36 @@ import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { CustomThemeDialog } from "#ui/shared/themes/custom-theme-dialog.tsx";
 import { useCustomThemes } from "#ui/base/data/use-themes.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { LibraryGrid } from "../library-grid.tsx";
 import { themeItem } from "../library-items.ts";
 
 export function ThemesPage() {
+  const { t } = useTranslator("home");
   const { customThemes, isLoading, error, refetch } = useCustomThemes();
   const [isCreating, setCreating] = useState(false);
   return (
     <Page width="full">
       <PageHeader
-        title="Themes"
+        title={t("library.themes.themes")}
         actions={
           <Button variant="ink" onClick={() => setCreating(true)}>
             <Plus />
-            New Theme
+            {t("library.themes.newTheme")}
           </Button>
         }
       />
-      {isLoading && <p className="text-2">Loading...</p>}
+      {isLoading && <p className="text-2">{t("common:loading")}</p>}
       {error && (
         <LoadFailure
-          title="Error loading themes"
+          title={t("library.themes.errorLoadingThemes")}
           error={error}
           onRetry={refetch}
           className="mb-4"
         />
       )}
       {!isLoading && !error && customThemes.length === 0 && (
-        <EmptyState icon={<Palette />} title="No custom themes yet. Create one to get started." />
+        <EmptyState icon={<Palette />} title={t("library.themes.noCustomThemesYet")} />
       )}
       <LibraryGrid items={customThemes.map(themeItem)} />
       <CustomThemeDialog open={isCreating} onOpenChange={setCreating} />

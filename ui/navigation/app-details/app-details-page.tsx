@@ -8,6 +8,7 @@ import { Page } from "#ui/kit/page.tsx";
 import { GoBackButton } from "#ui/shared/go-back-button.tsx";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AppDialog, type AppDialogName } from "./app-dialog.tsx";
 import { AppFacts } from "./app-facts.tsx";
 import { AppHeader } from "./app-header.tsx";
@@ -20,6 +21,7 @@ export function AppDetailsPage({
 }: {
   renderIntegrations?: (app: AppListItem) => ReactNode;
 }) {
+  const { t } = useTranslator("home");
   const { appId } = useSearch({ strict: false });
   const selectApp = useSetAtom(selectedAppIdAtom);
   const selectChat = useSetAtom(selectedChatIdAtom);
@@ -37,19 +39,24 @@ export function AppDetailsPage({
 
   return (
     <Page data-testid="app-details-page">
-      <GoBackButton label="Back" className="-ml-2.5" />
+      <GoBackButton label={t("common:back")} className="-ml-2.5" />
       {app ? (
         <AppDetails key={app.id} app={app}>
           {renderIntegrations?.(app)}
         </AppDetails>
       ) : (
-        <h1 className="mt-3 text-title">{error ? "Error loading apps" : "App not found"}</h1>
+        <h1 className="mt-3 text-title">
+          {error
+            ? t("navigation.appDetails.errorLoadingApps")
+            : t("navigation.appDetails.appNotFound")}
+        </h1>
       )}
     </Page>
   );
 }
 
 function AppDetails({ app, children }: { app: AppListItem; children: ReactNode }) {
+  const { t } = useTranslator("home");
   const { openInChat, isDisabled } = useOpenInChat(app.id);
   const [dialog, setDialog] = useState<{ name: AppDialogName; open: boolean; opening: number }>();
   const openDialog = (name: AppDialogName) =>
@@ -60,7 +67,7 @@ function AppDetails({ app, children }: { app: AppListItem; children: ReactNode }
       <AppScreenshot app={app} disabled={isDisabled} onClick={openInChat} />
       <AppFacts app={app} />
       <Button variant="ink" size="lg" disabled={isDisabled} onClick={openInChat} className="w-full">
-        Open in Chat
+        {t("navigation.appDetails.openInChat")}
         <ArrowRight />
       </Button>
       {children}

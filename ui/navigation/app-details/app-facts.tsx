@@ -4,31 +4,33 @@ import type { AppListItem } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAppCollections } from "../collections/use-app-collections.ts";
 import { ChooseCollectionDialog } from "../dialogs/choose-collection-dialog.tsx";
 
 /** When and where the app is, and the collection that it belongs to. */
 export function AppFacts({ app }: { app: AppListItem }) {
+  const { t, format } = useTranslator("home");
   const { collections, assignApps } = useAppCollections();
   const [isChoosing, setChoosing] = useState(false);
   const collection = collections.find(({ id }) => id === app.collectionId);
   const leaveCollection = () =>
     assignApps({ collectionId: null, appIds: [app.id] }).then(
-      () => showSuccess("Removed from collection"),
+      () => showSuccess(t("navigation.appDetails.removedFromCollection")),
       // It has shown up as a toast of its own.
       () => {},
     );
   const { resolvedPath } = app;
   return (
     <dl className="mb-4 grid grid-cols-2 gap-px overflow-hidden rounded-2 border bg-line">
-      <Fact label="Created">{app.createdAt.toLocaleString()}</Fact>
-      <Fact label="Updated">{app.updatedAt.toLocaleString()}</Fact>
-      <Fact label="Location">
+      <Fact label={t("navigation.appDetails.created")}>{format.date(app.createdAt)}</Fact>
+      <Fact label={t("navigation.appDetails.updated")}>{format.date(app.updatedAt)}</Fact>
+      <Fact label={t("navigation.appDetails.location")}>
         {resolvedPath && (
           <>
             <IconButton
               size="sm"
-              label="Show in folder"
+              label={t("navigation.appDetails.showInFolder")}
               className="-ml-1"
               onClick={() => void ipcClient.system.showItemInFolder(resolvedPath).catch(showError)}
             >
@@ -38,7 +40,7 @@ export function AppFacts({ app }: { app: AppListItem }) {
           </>
         )}
       </Fact>
-      <Fact label="Collection">
+      <Fact label={t("navigation.appDetails.collection")}>
         <span className="flex h-slim items-center text-2 icon-14">
           <Folder />
         </span>
@@ -46,11 +48,15 @@ export function AppFacts({ app }: { app: AppListItem }) {
           data-testid="app-details-collection-name"
           className="min-w-0 flex-1 py-0_5 wrap-anywhere"
         >
-          {collection?.name ?? "No collection yet"}
+          {collection?.name ?? t("navigation.appDetails.noCollectionYet")}
         </span>
         <IconButton
           size="sm"
-          label={collection ? "Change collection" : "Add to collection"}
+          label={
+            collection
+              ? t("navigation.appDetails.changeCollection")
+              : t("navigation.appDetails.addCollection")
+          }
           data-testid="app-details-edit-collection-button"
           onClick={() => setChoosing(true)}
         >
@@ -59,7 +65,7 @@ export function AppFacts({ app }: { app: AppListItem }) {
         {collection && (
           <IconButton
             size="sm"
-            label="Remove from collection"
+            label={t("navigation.appDetails.removeFromCollection")}
             data-testid="app-details-remove-collection-button"
             onClick={() => void leaveCollection()}
           >

@@ -5,6 +5,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { initialOf } from "#ui/kit/initial.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useToggleAppFavorite } from "../data/use-toggle-app-favorite.ts";
 import type { AppDialogName } from "./app-dialog.tsx";
 
@@ -14,16 +15,21 @@ interface AppHeaderProps {
 }
 
 export function AppHeader({ app, openDialog }: AppHeaderProps) {
+  const { t } = useTranslator("home");
   const { toggleFavorite, isLoading } = useToggleAppFavorite();
   return (
     <header className="mt-3 mb-6 flex items-center gap-3">
       <Avatar initials={initialOf(app.name)} className="size-tall rounded-2 text-title" />
       <div className="min-w-0 flex-1">
-        <div className="text-small text-3">Project</div>
+        <div className="text-small text-3">{t("navigation.appDetails.project")}</div>
         <div className="flex items-center gap-1">
           <h1 className="mr-1 truncate text-display">{app.name}</h1>
           <IconButton
-            label={app.isFavorite ? "Remove from favorites" : "Add to favorites"}
+            label={
+              app.isFavorite
+                ? t("navigation.appDetails.removeFromFavorites")
+                : t("navigation.appDetails.addFavorites")
+            }
             data-testid="favorite-button"
             disabled={isLoading}
             onClick={() => toggleFavorite(app.id)}
@@ -31,7 +37,7 @@ export function AppHeader({ app, openDialog }: AppHeaderProps) {
             <Star className={cn(app.isFavorite && "fill-current")} />
           </IconButton>
           <IconButton
-            label="Rename app"
+            label={t("navigation.appDetails.renameApp")}
             data-testid="app-details-rename-app-button"
             onClick={() => openDialog("rename")}
           >
@@ -42,7 +48,10 @@ export function AppHeader({ app, openDialog }: AppHeaderProps) {
       <Menu
         align="end"
         trigger={
-          <IconButton label="More options" data-testid="app-details-more-options-button">
+          <IconButton
+            label={t("navigation.appDetails.moreOptions")}
+            data-testid="app-details-more-options-button"
+          >
             <Ellipsis />
           </IconButton>
         }
@@ -51,19 +60,19 @@ export function AppHeader({ app, openDialog }: AppHeaderProps) {
         {app.type === "app" && (
           <>
             <MenuItem icon={<FolderPen />} onClick={() => openDialog("renameFolder")}>
-              Rename folder
+              {t("navigation.appDetails.renameFolder")}
             </MenuItem>
             <MenuItem icon={<FolderInput />} onClick={() => openDialog("move")}>
-              Move folder
+              {t("navigation.appDetails.moveFolder")}
             </MenuItem>
             <MenuItem icon={<Copy />} onClick={() => openDialog("copy")}>
-              Copy app
+              {t("navigation.appDetails.copyApp")}
             </MenuItem>
             <MenuSeparator />
           </>
         )}
         <MenuItem danger icon={<Trash2 />} onClick={() => openDialog("delete")}>
-          Delete
+          {t("common:delete")}
         </MenuItem>
       </Menu>
     </header>

@@ -52,30 +52,30 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
     <Dialog
       open={open}
       onOpenChange={(next) => !next && !running && close()}
-      title={`Copy "${app.name}"`}
+      title={t("navigation.appDetails.copy", { name: app.name })}
       description={
         <>
-          Create a copy of this app.
+          {t("navigation.appDetails.createCopyApp")}
           <br />
-          Note: this does not copy over the Supabase project or GitHub project.
+          {t("navigation.appDetails.noteDoesNotCopy")}
         </>
       }
       footer={
         <Button disabled={running !== null} onClick={close}>
-          Cancel
+          {t("common:cancel")}
         </Button>
       }
     >
       <div className="flex flex-col gap-4">
         <Field
-          label="New project name"
+          label={t("navigation.appDetails.newProjectName")}
           disabled={running !== null}
           error={isTaken && t("appNameExists")}
           description={otherFolderName && t("appFolderPreview", { folderName: otherFolderName })}
         >
           <TextField
             size="lg"
-            placeholder="Enter new app name"
+            placeholder={t("navigation.appDetails.enterNewAppName")}
             value={text}
             onValueChange={(next) => setText(next)}
             trailing={isChecking && <Spinner />}
@@ -84,18 +84,18 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
         <div className="flex flex-col gap-2">
           <OptionButton
             icon={<History />}
-            title="Copy app with history"
+            title={t("navigation.appDetails.copyAppWithHistory")}
             isRecommended
             {...optionProps("with history")}
           >
-            Copies the entire app, including the Git version history.
+            {t("navigation.appDetails.copiesEntireAppIncluding")}
           </OptionButton>
           <OptionButton
             icon={<Copy />}
-            title="Copy app without history"
+            title={t("navigation.appDetails.copyAppWithoutHistory")}
             {...optionProps("without history")}
           >
-            Useful if the current app has a Git-related issue.
+            {t("navigation.appDetails.usefulIfCurrentApp")}
           </OptionButton>
         </div>
       </div>

@@ -11,17 +11,19 @@ import { driveSyncStatusQuery } from "#ui/base/data/drive-sync-status.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 const texts = {
-  keepsFiles:
-    "This will remove the app, metadata, and chat history from Morvint Studio. Your project folder and files on disk will be preserved.",
-  app: "This action is irreversible. All app files, directories, and chat history will be permanently deleted from your computer.",
+  keepsFiles: phrase("home:navigation.appDetails.removeAppMetadataChat"),
+  app: phrase("home:navigation.appDetails.actionIrreversibleAllApp"),
   // The host never removes a folder that it did not make for the project.
-  chat: "This action is irreversible. The project and its chat history will be permanently deleted. Its folder is deleted only if Morvint Studio created it: a folder that you chose stays as it is.",
+  chat: phrase("home:navigation.appDetails.actionIrreversibleProjectChat"),
 };
 
 export function DeleteAppDialog({ app, open, close }: AppDialogProps) {
+  const { t } = useTranslator("home");
   const [keepProjectFiles, setKeepProjectFiles] = useState(false);
   const [deleteFromDrive, setDeleteFromDrive] = useState(false);
   const isSyncedWithDrive = useQuery(driveSyncStatusQuery(app.id)).data?.enabled;
@@ -56,25 +58,29 @@ export function DeleteAppDialog({ app, open, close }: AppDialogProps) {
       alert
       open={open}
       onOpenChange={(next) => !next && !isDeleting && close()}
-      title={`Delete "${app.name}"?`}
-      description={keepProjectFiles ? texts.keepsFiles : texts[app.type]}
+      title={t("navigation.appDetails.delete", { name: app.name })}
+      description={t(keepProjectFiles ? texts.keepsFiles : texts[app.type])}
       footer={
         <>
           <Button disabled={isDeleting} onClick={close}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button variant="danger" busy={isDeleting} onClick={() => void remove()}>
-            {isDeleting ? "Deleting..." : "Delete App"}
+            {isDeleting ? t("common:deleting") : t("navigation.appDetails.deleteApp")}
           </Button>
         </>
       }
     >
       <Checkbox
-        label="Keep project files on disk"
+        label={t("navigation.appDetails.keepProjectFilesOn")}
         description={
           <>
-            Preserves your source code and local directory at{" "}
-            <code className="text-micro wrap-anywhere">{app.resolvedPath}</code>.
+            {richText(
+              t("navigation.appDetails.preservesFolder", { folder: app.resolvedPath ?? "" }),
+              {
+                code: <code className="text-micro wrap-anywhere" />,
+              },
+            )}
           </>
         }
         checked={keepProjectFiles}
@@ -84,7 +90,7 @@ export function DeleteAppDialog({ app, open, close }: AppDialogProps) {
       {isSyncedWithDrive && (
         <Checkbox
           className="mt-3"
-          label="Also delete this project's folder from Google Drive"
+          label={t("navigation.appDetails.alsoDeleteProjectsFolder")}
           checked={deleteFromDrive}
           disabled={isDeleting}
           onCheckedChange={setDeleteFromDrive}
@@ -100,7 +106,9 @@ async function deleteDriveFolder(appId: number): Promise<void> {
     await ipcClient.googleDrive.deleteProjectDriveFolder({ appId });
   } catch (error) {
     showError(
-      `Deleted locally, but failed to delete from Google Drive: ${errorMessage(error) || "Unknown error"}`,
+      phrase("home:navigation.appDetails.stayedInDrive", {
+        error: errorMessage(error) || phrase("home:navigation.appDetails.unknownError"),
+      }),
     );
   }
 }

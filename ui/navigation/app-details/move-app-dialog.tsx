@@ -4,10 +4,12 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 /** Moves the folder of the app into another one, which the user picks. */
 export function MoveAppDialog({ app, open, close }: AppDialogProps) {
+  const { t } = useTranslator("home");
   const [isMoving, setMoving] = useState(false);
   const { refreshApps } = useApps();
 
@@ -20,7 +22,7 @@ export function MoveAppDialog({ app, open, close }: AppDialogProps) {
       if (!canceled && path) {
         await ipcClient.app.changeAppLocation({ appId: app.id, parentDirectory: path });
         await refreshApps();
-        showSuccess("App location updated");
+        showSuccess(t("navigation.appDetails.appLocationUpdated"));
       }
     } catch (error) {
       showError(error);
@@ -34,15 +36,15 @@ export function MoveAppDialog({ app, open, close }: AppDialogProps) {
     <Dialog
       open={open}
       onOpenChange={(next) => !next && !isMoving && close()}
-      title="Change App Location"
-      description="Select a folder where this app will be stored. The app folder name will remain the same."
+      title={t("navigation.appDetails.changeAppLocation")}
+      description={t("navigation.appDetails.selectFolderWhereApp")}
       footer={
         <>
           <Button disabled={isMoving} onClick={close}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button variant="ink" busy={isMoving} onClick={() => void move()}>
-            {isMoving ? "Moving..." : "Select Folder"}
+            {isMoving ? t("navigation.appDetails.moving") : t("navigation.appDetails.selectFolder")}
           </Button>
         </>
       }

@@ -15,6 +15,7 @@ import type { AppDialogProps } from "./app-dialog-props.ts";
 
 /** Asks for the new name, then whether the folder takes it too. */
 export function RenameAppDialog({ app, open, close }: AppDialogProps) {
+  const { t } = useTranslator("home");
   const formId = useId();
   const [name, setName] = useState(app.name);
   const [isNamed, setNamed] = useState(false);
@@ -40,11 +41,11 @@ export function RenameAppDialog({ app, open, close }: AppDialogProps) {
       <Dialog
         open={open}
         onOpenChange={(next) => !next && !isRenaming && close()}
-        title={`How would you like to rename "${app.name}"?`}
-        description="Choose an option:"
+        title={t("navigation.appDetails.howWouldLikeRename", { name: app.name })}
+        description={t("navigation.appDetails.chooseOption")}
         footer={
           <Button disabled={isRenaming} onClick={close}>
-            Cancel
+            {t("common:cancel")}
           </Button>
         }
       >
@@ -63,11 +64,11 @@ export function RenameAppDialog({ app, open, close }: AppDialogProps) {
     <Dialog
       open={open}
       onOpenChange={(next) => !next && !isRenaming && close()}
-      title="Rename App"
+      title={t("navigation.appDetails.renameApp2")}
       footer={
         <>
           <Button disabled={isRenaming} onClick={close}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             type="submit"
@@ -76,7 +77,7 @@ export function RenameAppDialog({ app, open, close }: AppDialogProps) {
             disabled={!name.trim()}
             busy={isRenaming}
           >
-            Continue
+            {t("navigation.appDetails.continue")}
           </Button>
         </>
       }
@@ -84,8 +85,8 @@ export function RenameAppDialog({ app, open, close }: AppDialogProps) {
       <form id={formId} onSubmit={submit}>
         <TextField
           size="lg"
-          aria-label="Enter new app name"
-          placeholder="Enter new app name"
+          aria-label={t("navigation.appDetails.enterNewAppName")}
+          placeholder={t("navigation.appDetails.enterNewAppName")}
           value={name}
           onValueChange={(next) => setName(next)}
         />
@@ -110,7 +111,7 @@ function RenameOptions({ app, name, isRenaming, onChoose }: RenameOptionsProps) 
     <div className="flex flex-col gap-2">
       <OptionButton
         icon={<FolderPen />}
-        title="Rename app and folder"
+        title={t("navigation.appDetails.renameAppFolder")}
         isRecommended
         disabled={isRenaming || isLoading || isTaken}
         onClick={() => void onChoose(folderName)}
@@ -121,11 +122,11 @@ function RenameOptions({ app, name, isRenaming, onChoose }: RenameOptionsProps) 
       </OptionButton>
       <OptionButton
         icon={<Pencil />}
-        title="Rename app only"
+        title={t("navigation.appDetails.renameAppOnly")}
         disabled={isRenaming}
         onClick={() => void onChoose(app.path)}
       >
-        The folder name will remain the same.
+        {t("navigation.appDetails.folderNameRemainSame")}
       </OptionButton>
     </div>
   );

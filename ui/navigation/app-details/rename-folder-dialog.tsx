@@ -45,15 +45,17 @@ export function RenameFolderDialog({ app, open, close }: AppDialogProps) {
     <Dialog
       open={open}
       onOpenChange={(next) => !next && !isRenaming && close()}
-      title="Rename app folder"
-      description="This will change only the folder name, not the app name."
+      title={t("navigation.appDetails.renameAppFolder2")}
+      description={t("navigation.appDetails.changeOnlyFolderName")}
       footer={
         <>
           <Button disabled={isRenaming} onClick={close}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button type="submit" form={formId} variant="ink" disabled={isEmpty} busy={isRenaming}>
-            {isRenaming ? "Renaming..." : "Rename Folder"}
+            {isRenaming
+              ? t("navigation.appDetails.renaming")
+              : t("navigation.appDetails.renameFolder2")}
           </Button>
         </>
       }
@@ -66,8 +68,8 @@ export function RenameFolderDialog({ app, open, close }: AppDialogProps) {
         >
           <TextField
             size="lg"
-            aria-label="Enter new folder name"
-            placeholder="Enter new folder name"
+            aria-label={t("navigation.appDetails.enterNewFolderName")}
+            placeholder={t("navigation.appDetails.enterNewFolderName")}
             value={text}
             onValueChange={(next) => setText(next)}
           />

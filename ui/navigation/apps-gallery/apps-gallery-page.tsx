@@ -5,6 +5,7 @@ import { SearchField } from "#ui/kit/search-field.tsx";
 import { TabPanel } from "#ui/kit/tabs.tsx";
 import { GoBackButton } from "#ui/shared/go-back-button.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { type AppsView, AppsViewTabs } from "./apps-view-tabs.tsx";
 import { CollectionsTab } from "./collections-tab.tsx";
 import { ProjectsTab } from "./projects-tab.tsx";
@@ -13,6 +14,7 @@ const noApps: ReadonlySet<number> = new Set();
 
 /** All projects and their collections, to search, group and tidy up. */
 export function AppsGalleryPage() {
+  const { t } = useTranslator("home");
   const { apps } = useApps();
   const [view, setView] = useState<AppsView>("apps");
   const [search, setSearch] = useState("");
@@ -40,8 +42,8 @@ export function AppsGalleryPage() {
     <Page width="full">
       <PageHeader
         back={<GoBackButton />}
-        kicker="Local workspace"
-        title="Projects"
+        kicker={t("navigation.appsGallery.localWorkspace")}
+        title={t("navigation.appsGallery.projects")}
         className="mb-3"
         actions={
           canSelect && (
@@ -50,15 +52,15 @@ export function AppsGalleryPage() {
               data-testid="apps-gallery-select-button"
               onClick={startSelecting}
             >
-              Select
+              {t("navigation.appsGallery.select")}
             </Button>
           )
         }
       />
       <SearchField
         size="lg"
-        placeholder={`Search ${view}...`}
-        aria-label={`Search ${view}`}
+        placeholder={t(`navigation.appsGallery.searchIn.${view}`)}
+        aria-label={t(`navigation.appsGallery.searchLabels.${view}`)}
         value={search}
         onValueChange={setSearch}
         className="mb-2 max-w-md"

@@ -2,9 +2,9 @@ import { ArrowLeft, Plus } from "lucide-react";
 import { useState } from "react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
 import type { AppListItem } from "#bridge/contracts/app.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ChooseAppsDialog } from "../collections/choose-apps-dialog.tsx";
 import { AppGrid } from "./app-grid.tsx";
 import { sortAppsFavoritesFirst } from "./sort-apps.ts";
@@ -23,6 +23,7 @@ export function CollectionDetailView({
   collections,
   onBack,
 }: CollectionDetailViewProps) {
+  const { t } = useTranslator("home");
   const [isAdding, setAdding] = useState(false);
   const members = sortAppsFavoritesFirst(apps.filter(({ id }) => collection.appIds.includes(id)));
   return (
@@ -35,25 +36,25 @@ export function CollectionDetailView({
           className="-ml-2.5"
         >
           <ArrowLeft />
-          Back
+          {t("common:back")}
         </Button>
         <h2 className="min-w-0 truncate font-semibold">{collection.name}</h2>
         <span className="flex-1 text-small whitespace-nowrap text-3">
-          {countOf(members.length, "app")}
+          {t("navigation.appsGallery.appCount", { count: members.length })}
         </span>
         <Button data-testid="collection-detail-add-apps-button" onClick={() => setAdding(true)}>
           <Plus />
-          Add apps
+          {t("navigation.appsGallery.addApps")}
         </Button>
       </div>
       {members.length > 0 ? (
         <AppGrid apps={members} data-testid="collection-apps-grid" />
       ) : (
         <EmptyState
-          title="No apps in this collection yet."
+          title={t("navigation.appsGallery.noAppsInCollection")}
           action={
             <Button size="sm" onClick={() => setAdding(true)}>
-              Add apps
+              {t("navigation.appsGallery.addApps")}
             </Button>
           }
         />

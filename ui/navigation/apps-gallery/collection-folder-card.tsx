@@ -1,9 +1,9 @@
 import { Ellipsis, Folder, Pencil, Trash2 } from "lucide-react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface CollectionFolderCardProps {
   collection: AppCollection;
@@ -18,6 +18,7 @@ export function CollectionFolderCard({
   onRename,
   onDelete,
 }: CollectionFolderCardProps) {
+  const { t } = useTranslator("home");
   const testId = `collection-folder-${id}`;
   return (
     <div className="relative">
@@ -32,7 +33,9 @@ export function CollectionFolderCard({
         </Tile>
         <span className="min-w-0 flex-1">
           <span className="block truncate font-semibold">{name}</span>
-          <span className="block text-small text-2">{countOf(appIds.length, "app")}</span>
+          <span className="block text-small text-2">
+            {t("navigation.appsGallery.appCount", { count: appIds.length })}
+          </span>
         </span>
       </button>
       <Menu
@@ -40,7 +43,7 @@ export function CollectionFolderCard({
         trigger={
           <IconButton
             size="sm"
-            label={`Collection ${name} actions`}
+            label={t("navigation.appsGallery.collectionActions", { name })}
             data-testid={`${testId}-menu`}
             className="absolute top-2 right-2"
           >
@@ -49,11 +52,11 @@ export function CollectionFolderCard({
         }
       >
         <MenuItem icon={<Pencil />} onClick={onRename}>
-          Rename
+          {t("navigation.appsGallery.rename")}
         </MenuItem>
         <MenuSeparator />
         <MenuItem danger icon={<Trash2 />} onClick={onDelete}>
-          Delete
+          {t("common:delete")}
         </MenuItem>
       </Menu>
     </div>

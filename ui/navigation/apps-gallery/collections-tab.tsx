@@ -9,6 +9,7 @@ import { CollectionFormDialog } from "../collections/collection-form-dialog.tsx"
 import { DeleteCollectionDialog } from "../collections/delete-collection-dialog.tsx";
 import { useAppCollections } from "../collections/use-app-collections.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { matchesName } from "../dialogs/matches-name.ts";
 import { cardGrid } from "./app-grid.tsx";
 import { CollectionDetailView } from "./collection-detail-view.tsx";
@@ -22,6 +23,7 @@ interface CollectionsTabProps {
 }
 
 export function CollectionsTab({ search, openId, onOpenIdChange }: CollectionsTabProps) {
+  const { t } = useTranslator("home");
   const { apps } = useApps();
   const { collections, isLoading, error, refetch } = useAppCollections();
   const [form, setForm] = useState<{ open: boolean; collection: AppCollection | null }>({
@@ -45,11 +47,12 @@ export function CollectionsTab({ search, openId, onOpenIdChange }: CollectionsTa
   const addButton = (testId?: string) => (
     <Button data-testid={testId} onClick={() => setForm({ open: true, collection: null })}>
       <Plus />
-      Add collection
+      {t("navigation.appsGallery.addCollection")}
     </Button>
   );
   const renderCollections = () => {
-    if (isLoading) return <Status variant="busy">Loading collections...</Status>;
+    if (isLoading)
+      return <Status variant="busy">{t("navigation.appsGallery.loadingCollections")}</Status>;
     if (shown.length > 0)
       return (
         <div data-testid="collections-grid" className={cardGrid}>
@@ -65,12 +68,18 @@ export function CollectionsTab({ search, openId, onOpenIdChange }: CollectionsTa
         </div>
       );
     if (error)
-      return <LoadFailure title="Error loading collections" error={error} onRetry={refetch} />;
-    if (search) return <EmptyState title="No collections match your search." />;
+      return (
+        <LoadFailure
+          title={t("navigation.appsGallery.errorLoadingCollections")}
+          error={error}
+          onRetry={refetch}
+        />
+      );
+    if (search) return <EmptyState title={t("navigation.appsGallery.noCollectionsMatchSearch")} />;
     return (
       <EmptyState
         icon={<Folder />}
-        title="No collections yet. Create one to organize your apps."
+        title={t("navigation.appsGallery.noCollectionsYetCreate")}
         action={addButton()}
       />
     );

@@ -1,6 +1,5 @@
 import { useAtom } from "jotai";
 import { useState } from "react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
@@ -10,6 +9,7 @@ import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface DeleteAppsDialogProps {
   open: boolean;
@@ -24,16 +24,22 @@ export function DeleteAppsDialog(props: DeleteAppsDialogProps) {
 }
 
 function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogProps) {
+  const { t, format } = useTranslator("home");
   const { apps, refreshApps } = useApps();
   const [selectedAppId, selectApp] = useAtom(selectedAppIdAtom);
   const [keepProjectFiles, setKeepProjectFiles] = useState(false);
   const [isDeleting, setDeleting] = useState(false);
   const selected = apps.filter(({ id }) => selection.has(id));
-  const count = countOf(selection.size, "app");
+  const count = selection.size;
 
   const tellFailed = (failed: readonly number[]) => {
     const names = failed.map((id) => apps.find((app) => app.id === id)?.name ?? `#${id}`);
-    showError(`Failed to delete ${countOf(failed.length, "app")}: ${names.join(", ")}`);
+    showError(
+      t("navigation.appsGallery.deletionFailed", {
+        count: failed.length,
+        names: format.list(names),
+      }),
+    );
   };
 
   const deleteSelectedApps = async () => {
@@ -64,16 +70,16 @@ function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogP
       alert
       open={open}
       onOpenChange={(next) => !isDeleting && onOpenChange(next)}
-      title={`Delete ${count}?`}
+      title={t("navigation.appsGallery.delete", { count })}
       description={
         keepProjectFiles
-          ? "This will remove the selected apps and their chat histories from Morvint Studio, while keeping their project directories intact on disk."
-          : "This action is irreversible. All app files, local directories, and chat histories will be permanently deleted."
+          ? t("navigation.appsGallery.removeSelectedAppsTheir")
+          : t("navigation.appsGallery.actionIrreversibleAllApp")
       }
       footer={
         <>
           <Button disabled={isDeleting} onClick={() => onOpenChange(false)}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             variant="danger"
@@ -82,7 +88,7 @@ function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogP
             data-testid="apps-gallery-bulk-delete-confirm-button"
             onClick={() => void deleteSelectedApps()}
           >
-            {isDeleting ? "Deleting..." : `Delete ${count}`}
+            {isDeleting ? t("common:deleting") : t("navigation.appsGallery.delete2", { count })}
           </Button>
         </>
       }
@@ -101,11 +107,11 @@ function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogP
         </Card>
       )}
       {!keepProjectFiles && selected.some(({ type }) => type === "chat") && (
-        <p className="mb-4 text-2">Folders that you chose for chat projects stay as they are.</p>
+        <p className="mb-4 text-2">{t("navigation.appsGallery.foldersChoseChatProjects")}</p>
       )}
       <Checkbox
-        label="Keep project files on disk"
-        description="Preserves all source code and local project folders on disk, removing only the metadata and chats from Morvint Studio."
+        label={t("navigation.appsGallery.keepProjectFilesOn")}
+        description={t("navigation.appsGallery.preservesAllSourceCode")}
         checked={keepProjectFiles}
         disabled={isDeleting}
         onCheckedChange={setKeepProjectFiles}

@@ -6,6 +6,7 @@ import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { matchesName } from "../dialogs/matches-name.ts";
 import { AppGrid, cardGrid } from "./app-grid.tsx";
 import { SelectionBar } from "./selection-bar.tsx";
@@ -19,6 +20,7 @@ interface ProjectsTabProps {
 }
 
 export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTabProps) {
+  const { t } = useTranslator("home");
   const { apps, loading, error, refreshApps } = useApps();
   const navigate = useNavigate();
   const projects = sortAppsFavoritesFirst(apps.filter((app) => !app.isDefaultChatProject));
@@ -41,15 +43,21 @@ export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTa
         />
       );
     if (error)
-      return <LoadFailure title="Error loading apps" error={error} onRetry={refreshApps} />;
-    if (search) return <EmptyState title="No apps match your search." />;
+      return (
+        <LoadFailure
+          title={t("navigation.appsGallery.errorLoadingApps")}
+          error={error}
+          onRetry={refreshApps}
+        />
+      );
+    if (search) return <EmptyState title={t("navigation.appsGallery.noAppsMatchSearch")} />;
     return (
       <EmptyState
         icon={<SquareStack />}
-        title="You haven't created any apps yet."
+        title={t("navigation.appsGallery.haventCreatedAnyApps")}
         action={
           <Button size="sm" onClick={() => void navigate({ to: "/" })}>
-            Create your first app
+            {t("navigation.appsGallery.createFirstApp")}
           </Button>
         }
       />
@@ -72,9 +80,10 @@ export function ProjectsTab({ search, selection, onSelectionChange }: ProjectsTa
 }
 
 function LoadingApps() {
+  const { t } = useTranslator("home");
   return (
     <div role="status" className={cardGrid}>
-      <span className="sr-only">Loading apps…</span>
+      <span className="sr-only">{t("navigation.appsGallery.loadingApps")}</span>
       {Array.from({ length: 8 }, (_, at) => (
         <Skeleton key={at} className="aspect-picture h-auto rounded-2" />
       ))}

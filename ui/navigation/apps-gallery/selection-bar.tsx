@@ -4,6 +4,8 @@ import { Button } from "#ui/kit/button.tsx";
 import { keepMembers } from "#ui/base/state/collections.ts";
 import { useAppCollections } from "../collections/use-app-collections.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ChooseCollectionDialog } from "../dialogs/choose-collection-dialog.tsx";
 import { DeleteAppsDialog } from "./delete-apps-dialog.tsx";
 
@@ -17,6 +19,7 @@ interface SelectionBarProps {
 
 /** What can be done with the selected apps. */
 export function SelectionBar({ selection, visibleIds, onSelectionChange }: SelectionBarProps) {
+  const { t } = useTranslator("home");
   const { apps } = useApps();
   const { collections } = useAppCollections();
   const [isAdding, setAdding] = useState(false);
@@ -29,7 +32,9 @@ export function SelectionBar({ selection, visibleIds, onSelectionChange }: Selec
       className="sticky -top-3 z-1 -mx-1 flex flex-wrap items-center gap-2 mb-1 bg-paper px-1 pt-3 pb-2"
     >
       <span className="flex-1 font-semibold whitespace-nowrap tabular-nums">
-        <span data-testid="apps-gallery-selection-count">{selection.size}</span> selected
+        {richText(t("navigation.appsGallery.selectedCount", { count: selection.size }), {
+          count: <span data-testid="apps-gallery-selection-count" />,
+        })}
       </span>
       <Button
         // The button that had the focus has made way for this bar.
@@ -45,14 +50,16 @@ export function SelectionBar({ selection, visibleIds, onSelectionChange }: Selec
           )
         }
       >
-        {isAllSelected ? "Clear visible" : "Select all visible"}
+        {isAllSelected
+          ? t("navigation.appsGallery.clearVisible")
+          : t("navigation.appsGallery.selectAllVisible")}
       </Button>
       <Button
         variant="ghost"
         data-testid="apps-gallery-cancel-select-button"
         onClick={() => onSelectionChange(null)}
       >
-        Cancel
+        {t("common:cancel")}
       </Button>
       <Button
         disabled={isNoneSelected}
@@ -60,7 +67,7 @@ export function SelectionBar({ selection, visibleIds, onSelectionChange }: Selec
         onClick={() => setAdding(true)}
       >
         <FolderPlus />
-        Add to collection ({selection.size})
+        {t("navigation.appsGallery.addCollection2", { size: selection.size })}
       </Button>
       <Button
         variant="danger-line"
@@ -69,7 +76,7 @@ export function SelectionBar({ selection, visibleIds, onSelectionChange }: Selec
         onClick={() => setDeleting(true)}
       >
         <Trash2 />
-        Delete ({selection.size})
+        {t("navigation.appsGallery.delete3", { size: selection.size })}
       </Button>
       <ChooseCollectionDialog
         open={isAdding}

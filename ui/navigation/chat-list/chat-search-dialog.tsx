@@ -3,6 +3,7 @@ import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { foundText } from "#ui/base/data/found-text.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTextSearch } from "#ui/base/data/use-text-search.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SearchDialog } from "../search/search-dialog.tsx";
 import { useSearchText } from "../search/use-search-text.ts";
 
@@ -22,6 +23,7 @@ export function ChatSearchDialog({
   allChats,
   ...dialog
 }: ChatSearchDialogProps) {
+  const { t } = useTranslator("home");
   const { query, text } = useSearchText();
   const { chats: hits, loading } = useChatSearch(appId, query);
   const chats = query.trim() ? hits : allChats;
@@ -30,11 +32,11 @@ export function ChatSearchDialog({
       {...dialog}
       {...text}
       isSearching={loading || query !== text.typed}
-      placeholder="Search chats"
-      heading="Chats"
+      placeholder={t("navigation.chatList.searchChats")}
+      heading={t("navigation.chatList.chats")}
       entries={chats.map((chat) => ({
         id: chat.id,
-        title: chat.title || "Untitled Chat",
+        title: chat.title || t("navigation.chatList.untitledChat"),
         content: "matchedMessageContent" in chat ? chat.matchedMessageContent : null,
       }))}
       onSelect={(chatId) => {

@@ -28,7 +28,9 @@ export function DeleteChatDialog({
       title={t("deleteChat")}
       description={
         <>
-          {t("deleteChatConfirmation", { title: chatTitle || "this chat" })}
+          {t("deleteChatConfirmation", {
+            title: chatTitle || t("home:navigation.chatList.thisChat"),
+          })}
           <br />
           <br />
           <b className="font-semibold">{t("deleteChatNote")}</b>

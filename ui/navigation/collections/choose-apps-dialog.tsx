@@ -1,13 +1,13 @@
 import { useState } from "react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
 import type { AppListItem } from "#bridge/contracts/app.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { matchesName } from "../dialogs/matches-name.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { collectionNameByAppId, useAppCollections } from "./use-app-collections.ts";
 import { useCollectionDialog } from "./use-collection-dialog.ts";
 
@@ -25,6 +25,7 @@ export function ChooseAppsDialog(props: ChooseAppsDialogProps) {
 }
 
 function Content({ open, onOpenChange, collection, allApps, collections }: ChooseAppsDialogProps) {
+  const { t } = useTranslator("home");
   const { assignApps } = useAppCollections();
   const { isBusy, run, dialogState } = useCollectionDialog({ open, onOpenChange });
   const [search, setSearch] = useState("");
@@ -39,17 +40,17 @@ function Content({ open, onOpenChange, collection, allApps, collections }: Choos
   const add = () =>
     run(
       () => assignApps({ collectionId: collection.id, appIds: [...selected] }),
-      `Added ${countOf(selected.length, "app")} to "${collection.name}"`,
+      t("navigation.dialogs.addedTo", { count: selected.length, name: collection.name }),
     );
   return (
     <Dialog
       {...dialogState}
-      title={`Add apps to "${collection.name}"`}
-      description="Select apps to add. Apps already in another collection will be moved."
+      title={t("navigation.collections.addApps", { name: collection.name })}
+      description={t("navigation.collections.selectAppsAddApps")}
       footer={
         <>
           <Button disabled={isBusy} onClick={() => onOpenChange(false)}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             variant="ink"
@@ -58,14 +59,16 @@ function Content({ open, onOpenChange, collection, allApps, collections }: Choos
             data-testid="add-apps-dialog-confirm"
             onClick={() => void add()}
           >
-            {isBusy ? "Adding..." : `Add ${countOf(selected.length, "app")}`}
+            {isBusy
+              ? t("navigation.collections.adding")
+              : t("navigation.dialogs.add", { count: selected.length })}
           </Button>
         </>
       }
     >
       <SearchField
         size="lg"
-        placeholder="Search apps..."
+        placeholder={t("navigation.collections.searchApps")}
         data-testid="add-apps-dialog-search"
         value={search}
         onValueChange={setSearch}
@@ -85,7 +88,7 @@ function Content({ open, onOpenChange, collection, allApps, collections }: Choos
             <span className="min-w-0 flex-1 truncate">{name}</span>
             {otherCollections.has(id) && (
               <span className="max-w-xs truncate text-small text-3">
-                in "{otherCollections.get(id)}"
+                {t("navigation.collections.in", { collection: otherCollections.get(id) ?? "" })}
               </span>
             )}
           </label>
@@ -93,8 +96,8 @@ function Content({ open, onOpenChange, collection, allApps, collections }: Choos
         {candidates.length === 0 && (
           <p className="py-2 text-2">
             {allApps.length === collection.appIds.length
-              ? "All apps are already in this collection."
-              : "No apps match your search."}
+              ? t("navigation.collections.allAppsAlreadyIn")
+              : t("navigation.collections.noAppsMatchSearch")}
           </p>
         )}
       </div>

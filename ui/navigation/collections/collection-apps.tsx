@@ -5,6 +5,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { Popover } from "#ui/kit/popover.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface CollectionAppsProps {
   apps: readonly AppListItem[];
@@ -23,19 +24,22 @@ export function CollectionApps({
   otherCollections,
   disabled,
 }: CollectionAppsProps) {
+  const { t } = useTranslator("home");
   const labelId = useId();
   const chosen = apps.filter(({ id }) => appIds.includes(id));
   const others = apps.filter(({ id }) => !appIds.includes(id));
   return (
     <div role="group" aria-labelledby={labelId} className="flex flex-col gap-1">
       <span id={labelId} className="font-medium">
-        Apps in this collection
+        {t("navigation.collections.appsInCollection")}
       </span>
       <div
         data-testid="collection-selected-apps"
         className="flex max-h-xs flex-wrap items-center gap-1 overflow-y-auto rounded-2 border bg-sunken p-1"
       >
-        {chosen.length === 0 && <span className="px-1 text-3">No apps yet.</span>}
+        {chosen.length === 0 && (
+          <span className="px-1 text-3">{t("navigation.collections.noAppsYet")}</span>
+        )}
         {chosen.map(({ id, name }) => (
           <span
             key={id}
@@ -43,13 +47,17 @@ export function CollectionApps({
           >
             <span className="truncate">{name}</span>
             {otherCollections.has(id) && (
-              <Tooltip text={`Currently in "${otherCollections.get(id)}" — saving will move it.`}>
-                <span className="text-3">(move)</span>
+              <Tooltip
+                text={t("navigation.collections.currentlyInSavingMove", {
+                  collection: otherCollections.get(id) ?? "",
+                })}
+              >
+                <span className="text-3">{t("navigation.collections.move")}</span>
               </Tooltip>
             )}
             <IconButton
               size="xs"
-              label={`Remove ${name}`}
+              label={t("navigation.collections.remove", { name })}
               disabled={disabled}
               data-testid={`collection-remove-app-${id}`}
               onClick={() => onAppIdsChange(appIds.filter((appId) => appId !== id))}
@@ -63,7 +71,7 @@ export function CollectionApps({
           trigger={
             <IconButton
               size="sm"
-              label="Add apps"
+              label={t("navigation.collections.addApps2")}
               disabled={disabled || others.length === 0}
               data-testid="collection-add-apps-picker-trigger"
             >
@@ -71,7 +79,9 @@ export function CollectionApps({
             </IconButton>
           }
         >
-          {others.length === 0 && <p className="px-2 py-1 text-2">All apps already added.</p>}
+          {others.length === 0 && (
+            <p className="px-2 py-1 text-2">{t("navigation.collections.allAppsAlreadyAdded")}</p>
+          )}
           {others.map(({ id, name }) => (
             <NavRow
               key={id}

@@ -6,6 +6,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CollectionApps } from "./collection-apps.tsx";
 import { collectionNameByAppId, useAppCollections } from "./use-app-collections.ts";
 import { useCollectionDialog } from "./use-collection-dialog.ts";
@@ -31,6 +32,7 @@ function Content({
   allApps,
   collections,
 }: CollectionFormDialogProps) {
+  const { t } = useTranslator("home");
   const formId = useId();
   const { createCollection, updateCollection } = useAppCollections();
   const { isBusy, run, dialogState } = useCollectionDialog({ open, onOpenChange });
@@ -45,24 +47,32 @@ function Content({
     if (collection)
       void run(
         () => updateCollection({ id: collection.id, ...fields }),
-        `Collection "${trimmedName}" updated`,
+        t("navigation.collections.collectionUpdated", { trimmedName }),
       );
-    else void run(() => createCollection(fields), `Collection "${trimmedName}" created`);
+    else
+      void run(
+        () => createCollection(fields),
+        t("navigation.collections.collectionCreated", { trimmedName }),
+      );
   };
-  const submitLabel = collection ? "Save" : "Create";
+  const submitLabel = collection ? t("common:save") : t("common:create");
   return (
     <Dialog
       {...dialogState}
-      title={collection ? "Edit collection" : "Add collection"}
+      title={
+        collection
+          ? t("navigation.collections.editCollection")
+          : t("navigation.collections.addCollection")
+      }
       description={
         collection
-          ? "Rename this collection or change which apps belong to it."
-          : "Group related apps together."
+          ? t("navigation.collections.renameCollectionOrChange")
+          : t("navigation.collections.groupRelatedAppsTogether")
       }
       footer={
         <>
           <Button disabled={isBusy} onClick={() => onOpenChange(false)}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             type="submit"
@@ -72,17 +82,17 @@ function Content({
             busy={isBusy}
             data-testid="collection-submit-button"
           >
-            {isBusy ? "Saving..." : submitLabel}
+            {isBusy ? t("common:saving") : submitLabel}
           </Button>
         </>
       }
     >
       <form id={formId} onSubmit={submit} className="flex flex-col gap-4">
-        <Field label="Name">
+        <Field label={t("navigation.collections.name")}>
           <TextField
             autoFocus
             size="lg"
-            placeholder="e.g. Work"
+            placeholder={t("navigation.collections.eGWork")}
             data-testid="collection-name-input"
             value={name}
             onValueChange={(next) => setName(next)}

@@ -1,8 +1,8 @@
 import { Trash2 } from "lucide-react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAppCollections } from "./use-app-collections.ts";
 import { useCollectionDialog } from "./use-collection-dialog.ts";
 
@@ -19,26 +19,34 @@ export function DeleteCollectionDialog({
   collection,
   onDeleted,
 }: DeleteCollectionDialogProps) {
+  const { t } = useTranslator("home");
   const { deleteCollection } = useAppCollections();
   const { isBusy, run, dialogState } = useCollectionDialog({ open, onOpenChange });
   const appCount = collection?.appIds.length ?? 0;
 
   const remove = async ({ id, name }: AppCollection) => {
-    if (await run(() => deleteCollection(id), `Collection "${name}" deleted`)) onDeleted?.();
+    if (
+      await run(() => deleteCollection(id), t("navigation.collections.collectionDeleted", { name }))
+    )
+      onDeleted?.();
   };
   return (
     <Dialog
       {...dialogState}
-      title={collection ? `Delete collection "${collection.name}"?` : "Delete collection?"}
+      title={
+        collection
+          ? t("navigation.collections.deleteCollection", { name: collection.name })
+          : t("navigation.collections.deleteCollection2")
+      }
       description={
         appCount > 0
-          ? `The ${countOf(appCount, "app")} in this collection won't be deleted — they'll just be uncollected.`
-          : "This collection will be removed."
+          ? t("navigation.collections.appsStay", { count: appCount })
+          : t("navigation.collections.collectionRemoved")
       }
       footer={
         <>
           <Button disabled={isBusy} onClick={() => onOpenChange(false)}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             variant="danger"
@@ -48,7 +56,7 @@ export function DeleteCollectionDialog({
             onClick={() => collection && void remove(collection)}
           >
             {!isBusy && <Trash2 />}
-            {isBusy ? "Deleting..." : "Delete"}
+            {isBusy ? t("common:deleting") : t("common:delete")}
           </Button>
         </>
       }

@@ -4,9 +4,11 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Makes an app a favourite, or no longer one, and says so. */
 export function useToggleAppFavorite() {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const { mutate, mutateAsync, isPending, error, isError, isSuccess } = useMutation({
     mutationFn: async (appId: number) => (await ipcClient.app.addToFavorite({ appId })).isFavorite,
@@ -14,9 +16,10 @@ export function useToggleAppFavorite() {
       queryClient.setQueryData<readonly AppListItem[]>(queryKeys.apps.all, (apps) =>
         apps?.map((app) => (app.id === appId ? { ...app, isFavorite } : app)),
       );
-      showSuccess("App favorite status updated");
+      showSuccess(t("navigation.data.appFavoriteStatusUpdated"));
     },
-    onError: (failure) => showError(errorMessage(failure) || "Failed to update favorite status"),
+    onError: (failure) =>
+      showError(errorMessage(failure) || t("navigation.data.failedUpdateFavoriteStatus")),
   });
   return {
     toggleFavorite: mutate as (appId: number) => void,

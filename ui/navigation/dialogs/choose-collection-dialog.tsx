@@ -1,7 +1,6 @@
 import { Folder, FolderPlus } from "lucide-react";
 import { type FormEvent, useId, useState } from "react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
@@ -12,6 +11,7 @@ import { useAppCollections } from "../collections/use-app-collections.ts";
 import { useCollectionDialog } from "../collections/use-collection-dialog.ts";
 import { matchesName } from "./matches-name.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface ChooseCollectionDialogProps {
   open: boolean;
@@ -33,6 +33,7 @@ function Content({
   collections,
   onAssigned,
 }: ChooseCollectionDialogProps) {
+  const { t } = useTranslator("home");
   const formId = useId();
   const [selected, setSelected] = useState<AppCollection | null>(null);
   const [search, setSearch] = useState("");
@@ -41,15 +42,15 @@ function Content({
   const { isBusy, run, dialogState } = useCollectionDialog({ open, onOpenChange });
   const { assignApps, createCollection } = useAppCollections();
   const appIds = apps.map(({ id }) => id);
-  const count = countOf(apps.length, "app");
+  const count = apps.length;
 
   const assign = async (name: string, change: () => Promise<unknown>) => {
-    if (await run(change, `Added ${count} to "${name}"`)) onAssigned?.();
+    if (await run(change, t("navigation.dialogs.addedTo", { count, name }))) onAssigned?.();
   };
   const dialog = {
     ...dialogState,
-    title: `Add ${count} to a collection`,
-    description: "Apps already in another collection will be moved.",
+    title: t("navigation.dialogs.addCollection", { count }),
+    description: t("navigation.dialogs.appsAlreadyInAnother"),
   };
 
   if (newName !== null) {
@@ -64,7 +65,7 @@ function Content({
         footer={
           <>
             <Button disabled={isBusy} onClick={() => setNewName(null)}>
-              Back
+              {t("common:back")}
             </Button>
             <Button
               type="submit"
@@ -74,17 +75,17 @@ function Content({
               busy={isBusy}
               data-testid="assign-apps-create-confirm"
             >
-              {isBusy ? "Creating..." : "Create & add"}
+              {isBusy ? t("common:creating") : t("navigation.dialogs.createAdd")}
             </Button>
           </>
         }
       >
         <form id={formId} onSubmit={create}>
-          <Field label="New collection name" disabled={isBusy}>
+          <Field label={t("navigation.dialogs.newCollectionName")} disabled={isBusy}>
             <TextField
               autoFocus
               size="lg"
-              placeholder="e.g. Work"
+              placeholder={t("navigation.dialogs.eGWork")}
               data-testid="assign-apps-new-collection-name"
               value={newName}
               onValueChange={(next) => setNewName(next)}
@@ -102,7 +103,7 @@ function Content({
       footer={
         <>
           <Button disabled={isBusy} onClick={() => onOpenChange(false)}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             variant="ink"
@@ -114,14 +115,14 @@ function Content({
               void assign(selected.name, () => assignApps({ collectionId: selected.id, appIds }))
             }
           >
-            {isBusy ? "Adding..." : `Add ${count}`}
+            {isBusy ? t("navigation.dialogs.adding") : t("navigation.dialogs.add", { count })}
           </Button>
         </>
       }
     >
       <SearchField
         size="lg"
-        placeholder="Search collections..."
+        placeholder={t("navigation.dialogs.searchCollections")}
         data-testid="assign-apps-search"
         value={search}
         onValueChange={setSearch}
@@ -134,7 +135,7 @@ function Content({
             active={collection.id === selected?.id}
             aria-current={undefined}
             aria-pressed={collection.id === selected?.id}
-            trailing={countOf(collection.appIds.length, "app")}
+            trailing={t("navigation.appsGallery.appCount", { count: collection.appIds.length })}
             data-testid={`assign-apps-collection-${collection.id}`}
             onClick={() => setSelected(collection)}
           >
@@ -144,8 +145,8 @@ function Content({
         {shown.length === 0 && (
           <p className="py-2 text-2">
             {collections.length === 0
-              ? "No collections yet. Create one below."
-              : "No collections match your search."}
+              ? t("navigation.dialogs.noCollectionsYetCreate")
+              : t("navigation.dialogs.noCollectionsMatchSearch")}
           </p>
         )}
       </div>
@@ -157,7 +158,7 @@ function Content({
         className="-ml-2"
       >
         <FolderPlus />
-        Create new collection
+        {t("navigation.dialogs.createNewCollection")}
       </Button>
     </Dialog>
   );

@@ -24,7 +24,7 @@ export function AdvancedOptions({ appImport, disabled, children }: AdvancedOptio
           <TextField
             mono
             size="lg"
-            placeholder="pnpm install"
+            placeholder={t("navigation.import.pnpmInstall")}
             value={form.installCommand}
             onValueChange={(installCommand) => change({ installCommand })}
           />
@@ -37,7 +37,7 @@ export function AdvancedOptions({ appImport, disabled, children }: AdvancedOptio
           <TextField
             mono
             size="lg"
-            placeholder="pnpm dev"
+            placeholder={t("navigation.import.pnpmDev")}
             value={form.startCommand}
             onValueChange={(startCommand) => change({ startCommand })}
           />

@@ -137,7 +137,7 @@ function FolderTab({ appImport }: { appImport: AppImport }) {
       <AdvancedOptions appImport={appImport} disabled={isImporting} />
       {!folder.hasAiRules && (
         <Banner variant="warn" title={t("noAiRulesFound")}>
-          AI_RULES.md lets VelkrinStudio know which tech stack to use for editing the app
+          {t("navigation.import.aiRulesMdLets")}
         </Banner>
       )}
       {isImporting && <Status variant="busy">{t("importingApp")}</Status>}

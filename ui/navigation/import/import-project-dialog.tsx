@@ -11,6 +11,7 @@ import type { ProjectKind } from "../new-project/new-project-dialog.tsx";
 import { useChatProject } from "../new-project/use-chat-project.ts";
 import { ImportAppDialog } from "./import-app-dialog.tsx";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface ImportProjectDialogProps {
   open: boolean;
@@ -54,6 +55,7 @@ interface ContentProps extends Omit<ImportProjectDialogProps, "defaultType"> {
 }
 
 function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps) {
+  const { t } = useTranslator("home");
   const [isChat, setChat] = useState(isChatPreset);
   const [name, setName] = useState("");
   const project = useChatProject({ onCreated: () => onOpenChange(false) });
@@ -64,19 +66,23 @@ function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps
       <Dialog
         open={open}
         onOpenChange={onOpenChange}
-        title="Import project"
-        description="What kind of project are you importing?"
+        title={t("navigation.import.importProject")}
+        description={t("navigation.import.whatKindProjectImporting")}
       >
         <div className="flex flex-col gap-2">
-          <OptionButton icon={<Code />} title="Programming project" onClick={onImportApp}>
-            Import a local folder or a GitHub repository.
+          <OptionButton
+            icon={<Code />}
+            title={t("navigation.import.programmingProject")}
+            onClick={onImportApp}
+          >
+            {t("navigation.import.importLocalFolderOr")}
           </OptionButton>
           <OptionButton
             icon={<MessagesSquare />}
-            title="Chat project"
+            title={t("navigation.import.chatProject")}
             onClick={() => setChat(true)}
           >
-            Link an existing folder as a codeless workspace.
+            {t("navigation.import.linkExistingFolderAs")}
           </OptionButton>
         </div>
       </Dialog>
@@ -91,15 +97,15 @@ function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps
     <Dialog
       open={open}
       onOpenChange={onOpenChange}
-      title="Import chat project"
-      description="Choose a folder to use as this codeless project's workspace."
+      title={t("navigation.import.importChatProject")}
+      description={t("navigation.import.chooseFolderUseAs")}
       footer={
         <>
           {isChatPreset ? (
-            <Button onClick={() => onOpenChange(false)}>Cancel</Button>
+            <Button onClick={() => onOpenChange(false)}>{t("common:cancel")}</Button>
           ) : (
             <Button disabled={isCreating} onClick={() => setChat(false)}>
-              Back
+              {t("common:back")}
             </Button>
           )}
           <Button
@@ -108,7 +114,7 @@ function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps
             busy={isCreating}
             onClick={() => folder && void project.create(name.trim() || folderNameOf(folder))}
           >
-            {isCreating ? "Importing…" : "Import project"}
+            {isCreating ? t("navigation.import.importing") : t("navigation.import.importProject")}
           </Button>
         </>
       }
@@ -116,20 +122,20 @@ function Content({ open, onOpenChange, isChatPreset, onImportApp }: ContentProps
       {folder ? (
         <div className="flex flex-col gap-4">
           <ChosenFolder
-            label="Folder"
+            label={t("navigation.import.folder")}
             path={folder}
-            clearLabel="Clear folder"
+            clearLabel={t("navigation.import.clearFolder")}
             disabled={isCreating}
             onClear={project.clearFolder}
           />
-          <Field label="Project name" disabled={isCreating}>
+          <Field label={t("navigation.import.projectName")} disabled={isCreating}>
             <TextField size="lg" value={name} onValueChange={(next) => setName(next)} />
           </Field>
         </div>
       ) : (
         <Button disabled={isCreating} busy={isPicking} onClick={() => void pickFolder()}>
           {!isPicking && <FolderOpen />}
-          {isPicking ? "Selecting…" : "Choose folder"}
+          {isPicking ? t("navigation.import.selecting") : t("navigation.import.chooseFolder")}
         </Button>
       )}
     </Dialog>

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useTranslator, phrase } from "#ui/base/translations/translator.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useNewAppName } from "../dialogs/use-new-app-name.ts";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
@@ -36,7 +36,14 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
   const change = (changes: Partial<typeof blankForm>) => setForm({ ...form, ...changes });
 
   useEffect(() => {
-    if (checkError) showError(`Failed to check app name: ${errorMessage(checkError)}`);
+    if (checkError)
+      showError(
+        String(
+          phrase("home:navigation.import.failedCheckAppName", {
+            checkError: errorMessage(checkError),
+          }),
+        ),
+      );
   }, [checkError]);
 
   const run = async (what: "pick" | "import", task: () => Promise<void>) => {

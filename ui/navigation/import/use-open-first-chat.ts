@@ -1,6 +1,7 @@
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 
+// Not translated: the model reads it.
 const aiRulesGenerationPrompt =
   "Generate an AI_RULES.md file for this app. Describe the tech stack in 5-10 bullet points and describe clear rules about what libraries to use for what.";
 

@@ -8,6 +8,7 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { ChosenFolder } from "../dialogs/chosen-folder.tsx";
 import { OptionButton } from "#ui/kit/option-button.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useChatProject } from "./use-chat-project.ts";
 
 export type ProjectKind = "code" | "chat";
@@ -49,6 +50,7 @@ interface ContentProps extends Omit<NewProjectDialogProps, "defaultType"> {
 }
 
 function Content({ open, onOpenChange, isChatPreset, onStartApp }: ContentProps) {
+  const { t } = useTranslator("home");
   const formId = useId();
   const [isChat, setChat] = useState(isChatPreset);
   const [name, setName] = useState("");
@@ -60,19 +62,23 @@ function Content({ open, onOpenChange, isChatPreset, onStartApp }: ContentProps)
       <Dialog
         open={open}
         onOpenChange={onOpenChange}
-        title="New project"
-        description="What kind of project would you like to create?"
+        title={t("navigation.newProject.newProjectLabel")}
+        description={t("navigation.newProject.whatKindProjectWould")}
       >
         <div className="flex flex-col gap-2">
-          <OptionButton icon={<Code />} title="Programming project" onClick={onStartApp}>
-            Build an app or website with code and a live preview.
+          <OptionButton
+            icon={<Code />}
+            title={t("navigation.newProject.programmingProject")}
+            onClick={onStartApp}
+          >
+            {t("navigation.newProject.buildAppOrWebsite")}
           </OptionButton>
           <OptionButton
             icon={<MessagesSquare />}
-            title="Chat project"
+            title={t("navigation.newProject.chatProject")}
             onClick={() => setChat(true)}
           >
-            A codeless workspace for notes, plans, and documents.
+            {t("navigation.newProject.codelessWorkspaceNotesPlans")}
           </OptionButton>
         </div>
       </Dialog>
@@ -87,15 +93,15 @@ function Content({ open, onOpenChange, isChatPreset, onStartApp }: ContentProps)
     <Dialog
       open={open}
       onOpenChange={onOpenChange}
-      title="New chat project"
-      description="Create a codeless workspace. Pick a folder for your documents, or leave it empty to use your Morvint Studio workspaces folder."
+      title={t("navigation.newProject.newChatProject")}
+      description={t("navigation.newProject.createCodelessWorkspacePick")}
       footer={
         <>
           {isChatPreset ? (
-            <Button onClick={() => onOpenChange(false)}>Cancel</Button>
+            <Button onClick={() => onOpenChange(false)}>{t("common:cancel")}</Button>
           ) : (
             <Button disabled={isCreating} onClick={() => setChat(false)}>
-              Back
+              {t("common:back")}
             </Button>
           )}
           <Button
@@ -105,43 +111,44 @@ function Content({ open, onOpenChange, isChatPreset, onStartApp }: ContentProps)
             disabled={!name.trim()}
             busy={isCreating}
           >
-            {isCreating ? "Creating…" : "Create project"}
+            {isCreating
+              ? t("navigation.newProject.creating")
+              : t("navigation.newProject.createProject")}
           </Button>
         </>
       }
     >
       <form id={formId} onSubmit={submit} className="flex flex-col gap-4">
-        <Field label="Project name" disabled={isCreating}>
+        <Field label={t("navigation.newProject.projectName")} disabled={isCreating}>
           <TextField
             autoFocus
             size="lg"
-            placeholder="e.g. Research notes"
+            placeholder={t("navigation.newProject.eGResearchNotes")}
             value={name}
             onValueChange={(next) => setName(next)}
           />
         </Field>
         {folder ? (
           <ChosenFolder
-            label="Workspace folder"
+            label={t("navigation.newProject.workspaceFolder")}
             path={folder}
-            clearLabel="Clear"
+            clearLabel={t("navigation.newProject.clear")}
             disabled={isCreating}
             onClear={project.clearFolder}
           />
         ) : (
           <div className="flex flex-col items-start gap-1">
-            <span className="font-medium">Workspace folder</span>
+            <span className="font-medium">{t("navigation.newProject.workspaceFolder")}</span>
             <Button
               disabled={isCreating}
               busy={isPicking}
               onClick={() => void project.pickFolder()}
             >
               {!isPicking && <FolderOpen />}
-              Choose folder
+              {t("navigation.newProject.chooseFolder")}
             </Button>
             <span className="text-small text-2">
-              Optional. If skipped, a folder will be created under ~/Morvint
-              Studio/Projects/Workspaces.
+              {t("navigation.newProject.optionalIfSkippedFolder")}
             </span>
           </div>
         )}

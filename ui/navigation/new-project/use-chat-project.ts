@@ -5,9 +5,11 @@ import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Lets the user pick a folder for a codeless project, creates it and opens its first chat. */
 export function useChatProject({ onCreated }: { onCreated: () => void }) {
+  const { t } = useTranslator("home");
   const [folder, setFolder] = useState<string | null>(null);
   const [isPicking, setPicking] = useState(false);
   const [isCreating, setCreating] = useState(false);
@@ -26,7 +28,7 @@ export function useChatProject({ onCreated }: { onCreated: () => void }) {
       setFolder(path);
       return path;
     } catch (error) {
-      showError(errorMessage(error) || "Failed to choose directory");
+      showError(errorMessage(error) || t("navigation.newProject.failedChooseDirectory"));
       return null;
     } finally {
       setPicking(false);
@@ -50,7 +52,7 @@ export function useChatProject({ onCreated }: { onCreated: () => void }) {
       onCreated();
       selectChat({ chatId, appId });
     } catch (error) {
-      showError(errorMessage(error) || "Failed to create chat project");
+      showError(errorMessage(error) || t("navigation.newProject.failedCreateChatProject"));
     } finally {
       setCreating(false);
     }

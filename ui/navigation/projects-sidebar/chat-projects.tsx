@@ -9,10 +9,12 @@ import { NewProjectDialog } from "../new-project/new-project-dialog.tsx";
 import { NameWithStar } from "./dated-name.tsx";
 import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
 import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useOpenChatProject } from "./use-open-chat-project.ts";
 
 /** The projects without code. */
 export function ChatProjects({ projects }: { projects: readonly App[] }) {
+  const { t } = useTranslator("home");
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const openChatProject = useOpenChatProject();
   const [isCreating, setCreating] = useState(false);
@@ -20,13 +22,19 @@ export function ChatProjects({ projects }: { projects: readonly App[] }) {
   return (
     <SidebarSection
       id="chat-projects"
-      label="Chat Projects"
+      label={t("navigation.projectsSidebar.chatProjects")}
       actions={
         <>
-          <SidebarSectionAction title="New Chat Project" onClick={() => setCreating(true)}>
+          <SidebarSectionAction
+            title={t("navigation.projectsSidebar.newChatProject")}
+            onClick={() => setCreating(true)}
+          >
             <Plus />
           </SidebarSectionAction>
-          <SidebarSectionAction title="Import Chat Project" onClick={() => setImporting(true)}>
+          <SidebarSectionAction
+            title={t("navigation.projectsSidebar.importChatProject")}
+            onClick={() => setImporting(true)}
+          >
             <Download />
           </SidebarSectionAction>
           <NewProjectDialog open={isCreating} onOpenChange={setCreating} defaultType="chat" />
@@ -34,7 +42,9 @@ export function ChatProjects({ projects }: { projects: readonly App[] }) {
         </>
       }
     >
-      {projects.length === 0 && <EmptyNote>No chat projects yet</EmptyNote>}
+      {projects.length === 0 && (
+        <EmptyNote>{t("navigation.projectsSidebar.noChatProjectsYet")}</EmptyNote>
+      )}
       {projects.map((project) => (
         <NavRow
           key={project.id}

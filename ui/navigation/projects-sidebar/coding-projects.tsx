@@ -10,6 +10,7 @@ import { AppListItem } from "./app-list-item.tsx";
 import { CollectionRow } from "./collection-row.tsx";
 import { EmptyNote, GroupLabel } from "#ui/shell/sidebar/group-label.tsx";
 import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { SortedProjects } from "./sort-projects.ts";
 
 interface CodingProjectsProps {
@@ -26,6 +27,7 @@ export function CodingProjects({
   onOpenApp,
   onImportClick,
 }: CodingProjectsProps) {
+  const { t } = useTranslator("home");
   const navigate = useNavigate();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const enableMultiWindow = useSettings().settings?.enableMultiWindow === true;
@@ -43,27 +45,30 @@ export function CodingProjects({
   return (
     <SidebarSection
       id="coding-projects"
-      label="Coding Projects"
+      label={t("navigation.projectsSidebar.codingProjects")}
       actions={
         <>
           <SidebarSectionAction
-            title="New Coding Project"
+            title={t("navigation.projectsSidebar.newCodingProject")}
             onClick={() => void navigate({ to: "/" }).then(() => findComposer()?.focus())}
           >
             <Plus />
           </SidebarSectionAction>
-          <SidebarSectionAction title="Import Coding Project" onClick={onImportClick}>
+          <SidebarSectionAction
+            title={t("navigation.projectsSidebar.importCodingProject")}
+            onClick={onImportClick}
+          >
             <Download />
           </SidebarSectionAction>
         </>
       }
     >
-      {isEmpty && <EmptyNote>No coding projects yet</EmptyNote>}
-      {favorites.length > 0 && <GroupLabel>Favorites</GroupLabel>}
+      {isEmpty && <EmptyNote>{t("navigation.projectsSidebar.noCodingProjectsYet")}</EmptyNote>}
+      {favorites.length > 0 && <GroupLabel>{t("navigation.projectsSidebar.favorites")}</GroupLabel>}
       {drawApps(favorites)}
       {!isEmpty && collections.length > 0 && (
         <div data-testid="sidebar-collections-section">
-          <GroupLabel>Collections</GroupLabel>
+          <GroupLabel>{t("navigation.projectsSidebar.collectionsLabel")}</GroupLabel>
           {collections.map((collection) => (
             <CollectionRow key={collection.id} collection={collection}>
               {drawApps(byCollection.get(collection.id))}
@@ -72,7 +77,7 @@ export function CodingProjects({
         </div>
       )}
       {unfiled.length > 0 && favorites.length + collections.length > 0 && (
-        <GroupLabel>Other</GroupLabel>
+        <GroupLabel>{t("navigation.projectsSidebar.other")}</GroupLabel>
       )}
       {drawApps(unfiled)}
     </SidebarSection>

@@ -5,6 +5,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface CollectionRowProps {
   collection: AppCollection;
@@ -14,6 +15,7 @@ interface CollectionRowProps {
 
 /** A collection that opens in place. */
 export function CollectionRow({ collection: { id, name }, children }: CollectionRowProps) {
+  const { t } = useTranslator("home");
   const [isOpen, setOpen] = useState(false);
   const panelId = useId();
   return (
@@ -34,7 +36,11 @@ export function CollectionRow({ collection: { id, name }, children }: Collection
         {name}
       </NavRow>
       <Collapse id={panelId} open={isOpen} className="pl-3">
-        {children.length > 0 ? children : <EmptyNote>Empty</EmptyNote>}
+        {children.length > 0 ? (
+          children
+        ) : (
+          <EmptyNote>{t("navigation.projectsSidebar.empty")}</EmptyNote>
+        )}
       </Collapse>
     </div>
   );

@@ -1,5 +1,6 @@
 import { Star } from "lucide-react";
 import { Age } from "#ui/shared/age.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface DatedNameProps {
   name: string;
@@ -20,10 +21,16 @@ export function DatedName({ name, isFavorite, createdAt }: DatedNameProps) {
 }
 
 export function NameWithStar({ name, isFavorite }: Omit<DatedNameProps, "createdAt">) {
+  const { t } = useTranslator("home");
   return (
     <span className="flex max-w-full min-w-0 items-center gap-2">
       <span className="truncate">{name}</span>
-      {isFavorite && <Star aria-label="Favorite" className="fill-current text-2 icon-12" />}
+      {isFavorite && (
+        <Star
+          aria-label={t("navigation.projectsSidebar.favorite")}
+          className="fill-current text-2 icon-12"
+        />
+      )}
     </span>
   );
 }

@@ -1,6 +1,7 @@
 import { Folder } from "lucide-react";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { LooseChatRow } from "./loose-chats.tsx";
 import type { FoundProjects as Found } from "./sort-projects.ts";
 import { useOpenChatProject } from "./use-open-chat-project.ts";
@@ -15,9 +16,10 @@ export function FoundProjects({
   found: { codeApps, chatProjects, chats },
   onOpenApp,
 }: FoundProjectsProps) {
+  const { t } = useTranslator("home");
   const openChatProject = useOpenChatProject();
   if (codeApps.length + chatProjects.length + chats.length === 0)
-    return <EmptyNote>No results</EmptyNote>;
+    return <EmptyNote>{t("navigation.projectsSidebar.noResults")}</EmptyNote>;
   return (
     <>
       {codeApps.map(({ id, name }) => (

@@ -28,12 +28,14 @@ interface LooseChatsProps {
 
 /** The chats that belong to no project of the user. */
 export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
+  const { t } = useTranslator("home");
   const { selectChat } = useSelectChat();
   const { invalidateChats } = useChats(project?.id);
   const { refreshApps } = useApps();
   const clearing = useClearChats(project?.id ?? null, {
-    cleared: "Chat history cleared",
-    failed: (error) => errorMessage(error) || "Failed to clear chat history",
+    cleared: t("navigation.projectsSidebar.chatHistoryCleared"),
+    failed: (error) =>
+      errorMessage(error) || t("navigation.projectsSidebar.failedClearChatHistory"),
   });
 
   const startChat = async () => {
@@ -45,22 +47,29 @@ export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
       selectChat(chat);
     } catch (error) {
       const reason = errorMessage(error);
-      showError(reason ? `Failed to create a new chat: ${reason}` : "Failed to create a new chat");
+      showError(
+        reason
+          ? t("navigation.projectsSidebar.failedCreateNewChat", { reason })
+          : t("navigation.projectsSidebar.failedCreateNewChat2"),
+      );
     }
   };
   return (
     <SidebarSection
       id="chats"
-      label="Chats"
+      label={t("navigation.projectsSidebar.chats")}
       actions={
         <>
-          <SidebarSectionAction title="New chat" onClick={() => void startChat()}>
+          <SidebarSectionAction
+            title={t("navigation.projectsSidebar.newChat")}
+            onClick={() => void startChat()}
+          >
             <Plus />
           </SidebarSectionAction>
           <Menu
             align="end"
             trigger={
-              <SidebarSectionAction title="Chat actions">
+              <SidebarSectionAction title={t("navigation.projectsSidebar.chatActions")}>
                 <Ellipsis />
               </SidebarSectionAction>
             }
@@ -71,16 +80,23 @@ export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
               disabled={!clearing.canClear}
               onClick={clearing.askToClear}
             >
-              Clear history
+              {t("navigation.projectsSidebar.clearHistory")}
             </MenuItem>
           </Menu>
-          <ClearAllChatsDialog {...clearing.dialog} appName={project?.name ?? "Chats"} />
+          <ClearAllChatsDialog
+            {...clearing.dialog}
+            appName={project?.name ?? t("navigation.projectsSidebar.chats")}
+          />
         </>
       }
     >
       {chats.length === 0 && (
         <EmptyNote>
-          {isLoading ? <Status variant="busy">Loading chats...</Status> : "No conversations yet"}
+          {isLoading ? (
+            <Status variant="busy">{t("navigation.projectsSidebar.loadingChats")}</Status>
+          ) : (
+            t("navigation.projectsSidebar.noConversationsYet")
+          )}
         </EmptyNote>
       )}
       {chats.map((chat) => (

@@ -14,6 +14,7 @@ import { ChatProjects } from "./chat-projects.tsx";
 import { CodingProjects } from "./coding-projects.tsx";
 import { FoundProjects } from "./found-projects.tsx";
 import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { LooseChats } from "./loose-chats.tsx";
 import { searchProjects, sortProjects } from "./sort-projects.ts";
 
@@ -33,6 +34,7 @@ export function ProjectsSidebar({ show, ...props }: ProjectsSidebarProps) {
 const noChats: readonly ChatListItem[] = [];
 
 function Panel({ tasksSection, onImportClick }: Omit<ProjectsSidebarProps, "show">) {
+  const { t } = useTranslator("home");
   const { apps, loading, error } = useApps();
   const { collections } = useAppCollections();
   const projects = useMemo(() => sortProjects(apps, collections), [apps, collections]);
@@ -48,8 +50,8 @@ function Panel({ tasksSection, onImportClick }: Omit<ProjectsSidebarProps, "show
     openAppDetails(appId);
   };
   const drawContent = () => {
-    if (loading) return <EmptyNote>Loading apps...</EmptyNote>;
-    if (error) return <EmptyNote>Error loading apps</EmptyNote>;
+    if (loading) return <EmptyNote>{t("navigation.projectsSidebar.loadingApps")}</EmptyNote>;
+    if (error) return <EmptyNote>{t("navigation.projectsSidebar.errorLoadingApps")}</EmptyNote>;
     if (search.trim())
       return <FoundProjects found={searchProjects(projects, chats, search)} onOpenApp={openApp} />;
     return (
@@ -109,6 +111,7 @@ interface ProjectSearchFieldProps {
 
 /** Searches the sidebar; the button in it leads to the search of all that was said too. */
 function ProjectSearchField({ search, onSearchChange, onOpenSearch }: ProjectSearchFieldProps) {
+  const { t } = useTranslator("home");
   const input = useRef<HTMLInputElement>(null);
   const clear = () => {
     onSearchChange("");
@@ -119,22 +122,26 @@ function ProjectSearchField({ search, onSearchChange, onOpenSearch }: ProjectSea
       ref={input}
       edge="quiet"
       icon={<Search />}
-      placeholder="Search"
-      aria-label="Search projects and chats"
+      placeholder={t("common:search")}
+      aria-label={t("navigation.projectsSidebar.searchProjectsChats")}
       value={search}
       onValueChange={(text) => onSearchChange(text)}
       className="pr-1"
       trailing={
         <>
           {search && (
-            <IconButton size="xs" label="Clear search" onClick={clear}>
+            <IconButton
+              size="xs"
+              label={t("navigation.projectsSidebar.clearSearch")}
+              onClick={clear}
+            >
               <X />
             </IconButton>
           )}
-          <Tooltip text="Open search (⌘K / Ctrl K)">
+          <Tooltip text={t("navigation.projectsSidebar.openSearchKCtrl")}>
             <button
               type="button"
-              aria-label="Open search ⌘K"
+              aria-label={t("navigation.projectsSidebar.openSearchK")}
               data-testid="search-apps-button"
               onClick={onOpenSearch}
               className="flex rounded-1 hover:tint-hover"

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { CommandDialog, CommandGroup, CommandItem } from "#ui/kit/command-list.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { findMatches, type SearchEntry } from "./find-matches.ts";
 
 interface SearchDialogProps {
@@ -30,6 +31,7 @@ export function SearchDialog({
   onSelect,
   disableShortcut = false,
 }: SearchDialogProps) {
+  const { t } = useTranslator("home");
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key.toLowerCase() !== "k" || !(event.metaKey || event.ctrlKey)) return;
     event.preventDefault();
@@ -45,13 +47,13 @@ export function SearchDialog({
     <CommandDialog
       open={open}
       onOpenChange={onOpenChange}
-      label="Command Palette"
+      label={t("navigation.search.commandPalette")}
       placeholder={placeholder}
       search={typed}
       onSearchChange={onTypedChange}
       // The items come chosen and in order.
       score={() => 1}
-      empty={isSearching ? "Searching..." : "No results found."}
+      empty={isSearching ? t("navigation.search.searching") : t("navigation.search.noResultsFound")}
     >
       <CommandGroup heading={heading}>
         {open &&

@@ -7,6 +7,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CommunityTemplateNotice } from "./community-template-notice.tsx";
 import { TemplatePicture } from "./template-picture.tsx";
 
@@ -18,6 +19,7 @@ interface TemplateCardProps {
 }
 
 export function TemplateCard({ template, isSelected, onSelect, onCreateApp }: TemplateCardProps) {
+  const { t } = useTranslator("home");
   const { id, title, description, githubUrl, isOfficial, isExperimental, requiresNeon } = template;
   const { settings, updateSettings } = useSettings();
   const [isNoticeOpen, setNoticeOpen] = useState(false);
@@ -25,7 +27,7 @@ export function TemplateCard({ template, isSelected, onSelect, onCreateApp }: Te
   const choose = () => {
     if (!isOfficial && !settings?.acceptedCommunityCode) setNoticeOpen(true);
     else if (requiresNeon && !settings?.neon?.accessToken)
-      showWarning("Please connect your Neon account to use this template.");
+      showWarning(t("navigation.templates.pleaseConnectNeonAccount"));
     else onSelect(id);
   };
   const accept = () => {
@@ -50,7 +52,7 @@ export function TemplateCard({ template, isSelected, onSelect, onCreateApp }: Te
           <TemplatePicture template={template} className={cn(isSelected && "opacity-72")} />
           {isSelected && (
             <Badge variant="ask" className="absolute top-2 right-2">
-              Selected
+              {t("navigation.templates.selected")}
             </Badge>
           )}
         </div>
@@ -64,8 +66,10 @@ export function TemplateCard({ template, isSelected, onSelect, onCreateApp }: Te
             >
               {title}
             </button>
-            {isOfficial && !isExperimental && <Badge>Official</Badge>}
-            {isExperimental && <Badge variant="warn">Experimental</Badge>}
+            {isOfficial && !isExperimental && <Badge>{t("navigation.templates.official")}</Badge>}
+            {isExperimental && (
+              <Badge variant="warn">{t("navigation.templates.experimental")}</Badge>
+            )}
           </div>
           <p className="h-form overflow-y-auto text-small text-2">{description}</p>
           {githubUrl && (
@@ -78,7 +82,7 @@ export function TemplateCard({ template, isSelected, onSelect, onCreateApp }: Te
               className="-ml-2 self-start"
             >
               <ExternalLink />
-              View on GitHub
+              {t("navigation.templates.viewOnGithub")}
             </Button>
           )}
           <Button
@@ -86,7 +90,7 @@ export function TemplateCard({ template, isSelected, onSelect, onCreateApp }: Te
             onClick={apart(onCreateApp)}
             className={cn("mt-auto w-full", !isSelected && "invisible")}
           >
-            Create App
+            {t("navigation.templates.createApp")}
           </Button>
         </div>
       </article>

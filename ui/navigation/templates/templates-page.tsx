@@ -7,9 +7,11 @@ import { GoBackButton } from "#ui/shared/go-back-button.tsx";
 import { CreateAppDialog } from "./create-app-dialog.tsx";
 import { TemplateCard } from "./template-card.tsx";
 import { useAppTemplates } from "#ui/base/data/use-app-templates.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Chooses what new apps start from, and creates one. */
 export function TemplatesPage() {
+  const { t } = useTranslator("home");
   const { templates, isLoading } = useAppTemplates();
   const { settings, updateSettings } = useSettings();
   const [isCreateOpen, setCreateOpen] = useState(false);
@@ -17,8 +19,14 @@ export function TemplatesPage() {
   const canGoBack = useCanGoBack();
   const selected = templates.find(({ id }) => id === settings?.selectedTemplateId);
   const sections = [
-    { title: "Official templates", shown: templates.filter(({ isOfficial }) => isOfficial) },
-    { title: "Community templates", shown: templates.filter(({ isOfficial }) => !isOfficial) },
+    {
+      title: t("navigation.templates.officialTemplates"),
+      shown: templates.filter(({ isOfficial }) => isOfficial),
+    },
+    {
+      title: t("navigation.templates.communityTemplates"),
+      shown: templates.filter(({ isOfficial }) => !isOfficial),
+    },
   ];
 
   const select = (selectedTemplateId: string) =>
@@ -38,8 +46,12 @@ export function TemplatesPage() {
     <Page className="@container">
       <PageHeader
         back={canGoBack && <GoBackButton />}
-        title="Pick your default template"
-        description={`Choose a starting point for your new project.${isLoading ? " Loading additional templates..." : ""}`}
+        title={t("navigation.templates.pickDefaultTemplate")}
+        description={t(
+          isLoading
+            ? "navigation.templates.startingPointWhileLoading"
+            : "navigation.templates.startingPoint",
+        )}
       />
       {sections.map(
         ({ title, shown }) =>

@@ -7,14 +7,16 @@ import { Status } from "#ui/kit/status.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const checkIntervalMs = 2_000;
 
 export function LoginRow() {
+  const { t } = useTranslator("settings");
   const login = useMutation({
     mutationFn: () => ipcClient.morvint.startBrowserLogin({}),
     onSuccess: ({ authUrl }) => openExternalUrl(authUrl),
-    onError: (error) => showError(`Login failed: ${error.message}`),
+    onError: (error) => showError(t("mobileHost.loginFailed", { message: error.message })),
   });
   const sessionId = login.data?.sessionId;
   // Completes the login where the browser can't return to this machine. The host reports the rest.
@@ -26,14 +28,14 @@ export function LoginRow() {
   });
   return (
     <SettingRow
-      label="Morvint account"
-      description="Log in with your browser, then pair a phone with this computer."
+      label={t("mobileHost.morvintAccount")}
+      description={t("mobileHost.logInWithBrowser")}
     >
       <div className="flex items-center gap-3">
-        {sessionId && <Status variant="busy">Waiting for the browser...</Status>}
+        {sessionId && <Status variant="busy">{t("mobileHost.waitingBrowser")}</Status>}
         <Button variant="ink" busy={login.isPending} onClick={() => login.mutate()}>
           <LogIn />
-          Log in
+          {t("mobileHost.logIn")}
         </Button>
       </div>
     </SettingRow>

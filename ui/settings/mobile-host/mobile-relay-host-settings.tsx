@@ -5,17 +5,19 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AccountCard } from "./account-card.tsx";
 import { LoginRow } from "./login-row.tsx";
 import { PairedDevices } from "./paired-devices.tsx";
 import { useHostAction, useMobileHostStatus } from "./use-mobile-host.ts";
 
 export function MobileRelayHostSettings() {
+  const { t } = useTranslator("settings");
   const { data: status, isPending } = useMobileHostStatus();
   if (isPending) {
     return (
       <Status variant="busy" className="py-3">
-        Loading Morvint Host status...
+        {t("mobileHost.loadingMorvintHostStatus")}
       </Status>
     );
   }
@@ -24,16 +26,16 @@ export function MobileRelayHostSettings() {
       <div className="flex flex-wrap items-center gap-x-6 gap-y-2">
         <div className="min-w-xs flex-1">
           <div className="flex items-center gap-2">
-            <h3 className="font-medium">Morvint Cloud Relay Host</h3>
+            <h3 className="font-medium">{t("mobileHost.morvintCloudRelayHost")}</h3>
             <Badge variant="ok">
               <ShieldCheck />
-              Zero-Knowledge E2EE
+              {t("mobileHost.zeroKnowledgeE2ee")}
             </Badge>
           </div>
           <p className="text-small text-2">
             {status?.isRelayConnected
-              ? "Active Morvint Desktop Host. Relays encrypted prompts from your authorized devices."
-              : "Relays encrypted prompts from your authorized devices."}
+              ? t("mobileHost.activeMorvintDesktopHost")
+              : t("mobileHost.relaysEncryptedPromptsFrom")}
           </p>
         </div>
         {status?.enrolled && <RelayControl isConnected={status.isRelayConnected} />}
@@ -45,6 +47,7 @@ export function MobileRelayHostSettings() {
 }
 
 function Enrolment({ status }: { status: MobileHostStatus }) {
+  const { t } = useTranslator("settings");
   if (status.enrolled) {
     return (
       <>
@@ -55,29 +58,30 @@ function Enrolment({ status }: { status: MobileHostStatus }) {
   }
   if (status.cloudUrl) return <LoginRow />;
   return (
-    <Banner title="No Morvint Cloud address is set">
-      Nothing connects. To pair a phone, start Morvint Studio with MORVINT_CLOUD_URL.
+    <Banner title={t("mobileHost.noMorvintCloudAddress")}>
+      {t("mobileHost.nothingConnectsPairPhone")}
     </Banner>
   );
 }
 
 function RelayControl({ isConnected }: { isConnected: boolean }) {
+  const { t } = useTranslator("settings");
   const connect = useHostAction(() => ipcClient.morvint.connectRelay(), {
-    success: "Connected to Morvint relay.",
-    failure: "Connection failed",
+    success: t("mobileHost.connectedMorvintRelay"),
+    failure: t("mobileHost.connectionFailed"),
   });
   const disconnect = useHostAction(() => ipcClient.morvint.disconnectRelay(), {
-    success: "Disconnected from Morvint relay.",
-    failure: "Could not disconnect",
+    success: t("mobileHost.disconnectedFromMorvintRelay"),
+    failure: t("mobileHost.couldNotDisconnect"),
   });
   const { run, isPending } = isConnected ? disconnect : connect;
   return (
     <div className="flex items-center gap-2">
       <Badge variant={isConnected ? "ok" : "warn"}>
-        {isConnected ? "Relay Connected" : "Relay Disconnected"}
+        {isConnected ? t("mobileHost.relayConnected") : t("mobileHost.relayDisconnected")}
       </Badge>
       <Button variant={isConnected ? "line" : "ink"} busy={isPending} onClick={run}>
-        {isConnected ? "Disconnect" : "Connect"}
+        {isConnected ? t("mobileHost.disconnect") : t("mobileHost.connect")}
       </Button>
     </div>
   );

@@ -4,18 +4,17 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useActiveGrants, useHostAction, usePendingPairings } from "./use-mobile-host.ts";
 
 export function PairedDevices() {
+  const { t } = useTranslator("settings");
   const pairings = usePendingPairings();
   const grants = useActiveGrants();
   return (
     <div>
-      <h4 className="font-medium">Paired devices</h4>
-      <p className="text-small text-2">
-        A paired device can read your chats, send prompts and run commands on this computer. Start a
-        pairing on your phone, and it appears here.
-      </p>
+      <h4 className="font-medium">{t("mobileHost.pairedDevices")}</h4>
+      <p className="text-small text-2">{t("mobileHost.pairedDeviceCanRead")}</p>
       {pairings.map((pairing) => (
         <PairingRow key={pairing.pairingId} pairing={pairing} />
       ))}
@@ -27,18 +26,22 @@ export function PairedDevices() {
 }
 
 function PairingRow({ pairing: { pairingId, controllerDevice } }: { pairing: PairingRequest }) {
+  const { t } = useTranslator("settings");
   const fieldId = useId();
   const [code, setCode] = useState("");
   const verificationCode = code.trim();
   const approve = useHostAction(
     () => ipcClient.morvint.approvePairing({ pairingId, verificationCode }),
-    { success: `Paired with ${controllerDevice.name}.`, failure: "Could not pair" },
+    {
+      success: t("mobileHost.pairedWith", { name: controllerDevice.name }),
+      failure: t("mobileHost.couldNotPair"),
+    },
   );
   return (
     <SettingRow
       htmlFor={fieldId}
-      label={`${controllerDevice.name} wants to pair`}
-      description="Enter the code that the device shows."
+      label={t("mobileHost.wantsPair", { name: controllerDevice.name })}
+      description={t("mobileHost.enterCodeDeviceShows")}
     >
       <form
         className="flex gap-2"
@@ -50,13 +53,13 @@ function PairingRow({ pairing: { pairingId, controllerDevice } }: { pairing: Pai
         <TextField
           id={fieldId}
           mono
-          placeholder="Verification code"
+          placeholder={t("mobileHost.verificationCode")}
           autoComplete="off"
           value={code}
           onValueChange={setCode}
         />
         <Button type="submit" variant="ask" disabled={!verificationCode} busy={approve.isPending}>
-          Approve
+          {t("mobileHost.approve")}
         </Button>
       </form>
     </SettingRow>
@@ -64,17 +67,20 @@ function PairingRow({ pairing: { pairingId, controllerDevice } }: { pairing: Pai
 }
 
 function GrantRow({ grant: { grantId, controllerDeviceId, createdAt } }: { grant: DeviceGrant }) {
+  const { t, format } = useTranslator("settings");
   const revoke = useHostAction(() => ipcClient.morvint.revokeGrant({ grantId }), {
-    success: "The device no longer has access.",
-    failure: "Could not revoke",
+    success: t("mobileHost.deviceNoLongerAccess"),
+    failure: t("mobileHost.couldNotRevoke"),
   });
   return (
     <SettingRow
       label={<span className="font-mono text-code">{controllerDeviceId}</span>}
-      description={`Paired on ${new Date(createdAt).toLocaleDateString()}`}
+      description={t("mobileHost.pairedOn", {
+        date: format.date(new Date(createdAt), { dateStyle: "short" }),
+      })}
     >
       <Button variant="danger-line" busy={revoke.isPending} onClick={revoke.run}>
-        Revoke
+        {t("mobileHost.revoke")}
       </Button>
     </SettingRow>
   );

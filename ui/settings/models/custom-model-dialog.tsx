@@ -4,6 +4,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { useSaveCustomModel, useServerModels } from "./use-provider-models.ts";
 
 // The browser lets the form through only with both texts, and with whole numbers.
@@ -11,49 +12,50 @@ const count = { type: "number", min: 0 };
 const fields = [
   {
     name: "apiName",
-    label: "Model ID*",
-    input: {
-      id: "model-id",
-      required: true,
-      placeholder: "This must match the model expected by the API",
-    },
+    label: phrase("settings:models.modelId"),
+    placeholder: phrase("settings:models.mustMatchModelExpected"),
+    input: { id: "model-id", required: true },
   },
   {
     name: "displayName",
-    label: "Name*",
-    input: { id: "model-name", required: true, placeholder: "Human-friendly name for the model" },
+    label: phrase("settings:models.modelName"),
+    placeholder: phrase("settings:models.humanFriendlyNameModel"),
+    input: { id: "model-name", required: true },
   },
   {
     name: "description",
-    label: "Description",
-    input: { id: "description", placeholder: "Optional: Describe the model's capabilities" },
+    label: phrase("settings:models.description"),
+    placeholder: phrase("settings:models.optionalDescribeModelsCapabilities"),
+    input: { id: "description" },
   },
   {
     name: "maxOutputTokens",
-    label: "Max Output Tokens",
-    input: { id: "max-output-tokens", ...count, placeholder: "Optional: e.g., 4096" },
+    label: phrase("settings:models.maxOutputTokens"),
+    placeholder: phrase("settings:models.optionalEG4096"),
+    input: { id: "max-output-tokens", ...count },
   },
   {
     name: "contextWindow",
-    label: "Context Window",
-    input: { id: "context-window", ...count, placeholder: "Optional: e.g., 8192" },
+    label: phrase("settings:models.contextWindow"),
+    placeholder: phrase("settings:models.optionalEG8192"),
+    input: { id: "context-window", ...count },
   },
 ] as const;
 
 const texts = {
   add: {
-    title: "Add Custom Model",
-    description: "Configure a new language model for the selected provider.",
-    submit: "Add Model",
-    saving: "Adding...",
-    saved: "Custom model created successfully!",
+    title: phrase("settings:models.addCustomModel"),
+    description: phrase("settings:models.configureNewLanguageModel"),
+    submit: phrase("settings:models.addModel"),
+    saving: phrase("settings:models.adding"),
+    saved: phrase("settings:models.customModelCreatedSuccessfully"),
   },
   edit: {
-    title: "Edit Custom Model",
-    description: "Modify the configuration of the selected language model.",
-    submit: "Update Model",
-    saving: "Updating...",
-    saved: "Custom model updated successfully!",
+    title: phrase("settings:models.editCustomModel"),
+    description: phrase("settings:models.modifyConfigurationSelectedLanguage"),
+    submit: phrase("settings:models.updateModel"),
+    saving: phrase("common:updating"),
+    saved: phrase("settings:models.customModelUpdatedSuccessfully"),
   },
 };
 
@@ -66,6 +68,7 @@ interface CustomModelDialogProps {
 }
 
 export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelDialogProps) {
+  const { t } = useTranslator();
   const [values, setValues] = useState({
     apiName: model?.apiName ?? "",
     displayName: model?.displayName ?? "",
@@ -99,9 +102,9 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
   return (
     <FormDialog
       {...dialog}
-      title={title}
-      description={description}
-      submitLabel={isPending ? saving : submit}
+      title={t(title)}
+      description={t(description)}
+      submitLabel={t(isPending ? saving : submit)}
       canSubmit={values.apiName !== "" && values.displayName !== ""}
       isSaving={isPending}
       onSubmit={save}
@@ -111,10 +114,11 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
           <option key={id} value={id} />
         ))}
       </datalist>
-      {fields.map(({ name, label, input }) => (
-        <Field key={name} label={label} disabled={isPending}>
+      {fields.map(({ name, label, placeholder, input }) => (
+        <Field key={name} label={t(label)} disabled={isPending}>
           <TextField
             {...input}
+            placeholder={t(placeholder)}
             id={model ? `edit-${input.id}` : input.id}
             size="lg"
             list={name === "apiName" ? "server-models" : undefined}

@@ -10,11 +10,13 @@ import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { PageSection } from "#ui/kit/page.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useEditDialog } from "../use-edit-dialog.ts";
 import { CustomModelDialog } from "./custom-model-dialog.tsx";
 import { useDeleteCustomModel, useProviderModels } from "./use-provider-models.ts";
 
 export function ProviderModelsSection({ providerId }: { providerId: string }) {
+  const { t } = useTranslator("settings");
   const { data: models, isLoading, error } = useProviderModels(providerId);
   const editor = useEditDialog<LanguageModel>();
   const confirmation = useEditDialog<LanguageModel>();
@@ -24,14 +26,14 @@ export function ProviderModelsSection({ providerId }: { providerId: string }) {
 
   return (
     <PageSection
-      title="Models"
-      description="Manage specific models available through this provider."
+      title={t("models.models")}
+      description={t("models.manageSpecificModelsAvailable")}
       className="mt-4"
       actions={
         providerId !== "auto" && (
           <Button onClick={() => editor.show()}>
             <Plus />
-            Add Custom Model
+            {t("models.addCustomModel")}
           </Button>
         )
       }
@@ -39,14 +41,17 @@ export function ProviderModelsSection({ providerId }: { providerId: string }) {
       {isLoading &&
         [1, 2].map((position) => <Skeleton key={position} className="mt-2 h-setting" />)}
       {error && (
-        <Banner variant="danger" title="Error Loading Models" className="mt-3">
+        <Banner variant="danger" title={t("models.errorLoadingModels")} className="mt-3">
           {error.message}
         </Banner>
       )}
       {models?.length === 0 && (
         <p className="py-3 text-2">
-          No custom models have been added for this provider yet.
-          {isCustomProviderId(providerId) && " Add the one that is to answer you."}
+          {t(
+            isCustomProviderId(providerId)
+              ? "models.noCustomModelsAddOne"
+              : "models.noCustomModelsBeen",
+          )}
         </p>
       )}
       <ul>
@@ -72,9 +77,12 @@ export function ProviderModelsSection({ providerId }: { providerId: string }) {
       {doomed && (
         <ConfirmDialog
           isOpen={confirmation.open}
-          title="Are you sure you want to delete this model?"
-          message={`This action cannot be undone. This will permanently delete the custom model "${doomed.displayName}" (API Name: ${doomed.apiName}).`}
-          confirmText={deletion.isPending ? "Deleting..." : "Yes, delete it"}
+          title={t("models.sureWantDeleteModel")}
+          message={t("models.actionCannotUndonePermanently", {
+            displayName: doomed.displayName,
+            apiName: doomed.apiName,
+          })}
+          confirmText={deletion.isPending ? t("common:deleting") : t("models.yesDelete")}
           onConfirm={() => {
             deletion.mutate(doomed.apiName);
             confirmation.onOpenChange(false);
@@ -96,6 +104,7 @@ interface ModelCardProps {
 }
 
 function ModelCard({ model, isSelected, isDeleting, onSelect, onEdit, onDelete }: ModelCardProps) {
+  const { t } = useTranslator("settings");
   const { displayName, apiName, description, contextWindow, maxOutputTokens, tag } = model;
   const isCustom = model.type === "custom";
   return (
@@ -111,26 +120,28 @@ function ModelCard({ model, isSelected, isDeleting, onSelect, onEdit, onDelete }
           <span className="flex flex-wrap items-center gap-x-2">
             <span className="font-medium wrap-anywhere">{displayName}</span>
             <span className="font-mono text-micro wrap-anywhere text-2">{apiName}</span>
-            <Badge variant="line">{isCustom ? "Custom" : "Built-in"}</Badge>
+            <Badge variant="line">{isCustom ? t("common:custom") : t("common:builtIn")}</Badge>
             {tag && <Badge>{tag}</Badge>}
           </span>
           {description && <span className="line-clamp-2 text-small text-2">{description}</span>}
         </span>
         <span className="grid text-right text-small text-2">
-          {contextWindow ? <span>Context: {contextWindow.toLocaleString()} tokens</span> : null}
+          {contextWindow ? (
+            <span>{t("models.contextTokens", { tokens: contextWindow })}</span>
+          ) : null}
           {maxOutputTokens ? (
-            <span>Max Output: {maxOutputTokens.toLocaleString()} tokens</span>
+            <span>{t("models.maxOutputTokenCount", { tokens: maxOutputTokens })}</span>
           ) : null}
         </span>
       </button>
       {isCustom && (
         <>
-          <IconButton size="sm" label={`Edit ${displayName}`} onClick={onEdit}>
+          <IconButton size="sm" label={t("models.edit", { displayName })} onClick={onEdit}>
             <Pencil />
           </IconButton>
           <IconButton
             size="sm"
-            label={`Delete ${displayName}`}
+            label={t("models.delete", { displayName })}
             disabled={isDeleting}
             onClick={onDelete}
           >

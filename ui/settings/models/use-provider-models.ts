@@ -6,6 +6,7 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export function useProviderModels(providerId: string) {
   return useQuery({
@@ -38,6 +39,7 @@ export function useRefreshModels(providerId: string) {
  * becomes the new one where it could not be called.
  */
 export function useSaveCustomModel(providerId: string, edited: LanguageModel | undefined) {
+  const { t } = useTranslator("settings");
   const { settings, updateSettings } = useSettings();
   const { isSelectedModelSetup } = useLanguageModelProviders();
   return useMutation({
@@ -49,7 +51,7 @@ export function useSaveCustomModel(providerId: string, edited: LanguageModel | u
       const kept = isEdited ? selected : { provider: providerId };
       await updateSettings({ selectedModel: { ...kept, name: model.apiName } }).catch(
         (cause: unknown) => {
-          throw new Error("Failed to update settings", { cause });
+          throw new Error(t("models.failedUpdateSettings"), { cause });
         },
       );
     },

@@ -1,5 +1,7 @@
 import type { ComponentType } from "react";
 import { SettingId, SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { PluginsPanel } from "../plugins/plugins-panel.tsx";
 import { MobileRelayHostSettings } from "../mobile-host/mobile-relay-host-settings.tsx";
 import { ModelProviderList } from "../providers/model-provider-list.tsx";
@@ -30,7 +32,7 @@ import * as workflow from "../rows/workflow.tsx";
 type Row = readonly [Control: ComponentType, anchor?: SettingId];
 
 interface SectionContent {
-  description: string;
+  description: Phrase;
   /** From top to bottom. */
   rows: readonly Row[];
 }
@@ -38,7 +40,7 @@ interface SectionContent {
 /** What each section shows. Their titles and order are those of the sidebar. */
 export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>> = {
   [SettingsSectionId.general]: {
-    description: "Appearance, language, and how Morvint Studio runs on your machine.",
+    description: phrase("settings:page.appearanceLanguageHowMorvint"),
     rows: [
       [general.ThemeSetting, SettingId.theme],
       [general.LanguageSetting, SettingId.language],
@@ -53,7 +55,7 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
     ],
   },
   [SettingsSectionId.workflow]: {
-    description: "How Morvint Studio handles code changes, previews, and notifications.",
+    description: phrase("settings:page.howMorvintStudioHandles"),
     rows: [
       [workflow.DefaultChatModeSetting, SettingId.defaultChatMode],
       [workflow.AutoApproveRow, SettingId.autoApprove],
@@ -65,7 +67,7 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
     ],
   },
   [SettingsSectionId.ai]: {
-    description: "Control conversation context and agent limits.",
+    description: phrase("settings:page.controlConversationContextAgent"),
     rows: [
       [DefaultModelSetting, SettingId.defaultModel],
       [RouterModelSetting, SettingId.routerModel],
@@ -76,22 +78,22 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
     ],
   },
   [SettingsSectionId.mediaGeneration]: {
-    description: "Choose the models used to generate images and videos in chat.",
+    description: phrase("settings:page.chooseModelsUsedGenerate"),
     rows: [
       [ImageModelSetting, SettingId.imageModel],
       [VideoModelSetting, SettingId.videoModel],
     ],
   },
   [SettingsSectionId.providers]: {
-    description: "Connect the AI providers Morvint Studio uses to build and run your apps.",
+    description: phrase("settings:page.connectAiProvidersMorvint"),
     rows: [[ModelProviderList]],
   },
   [SettingsSectionId.plugins]: {
-    description: "Connect plugins (MCP servers) to give the AI new tools.",
+    description: phrase("settings:page.connectPluginsMcpServers"),
     rows: [[PluginsPanel]],
   },
   [SettingsSectionId.integrations]: {
-    description: "Link Morvint Studio to the services you deploy and store data with.",
+    description: phrase("settings:page.linkMorvintStudioServices"),
     rows: [
       [accounts.GitHubIntegrationSetting, SettingId.github],
       [accounts.VercelIntegrationSetting, SettingId.vercel],
@@ -102,15 +104,15 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
     ],
   },
   [SettingsSectionId.agentPermissions]: {
-    description: "Control what the agent can do on your behalf.",
+    description: phrase("settings:page.controlWhatAgentCan"),
     rows: [[AgentToolPermissions]],
   },
   [SettingsSectionId.telemetry]: {
-    description: "Anonymous usage data that helps improve Morvint Studio.",
+    description: phrase("settings:page.anonymousUsageDataHelps"),
     rows: [[TelemetrySwitch, SettingId.telemetry], [TelemetryIdRow]],
   },
   [SettingsSectionId.advanced]: {
-    description: "We recommend keeping the defaults unless something isn't working.",
+    description: phrase("settings:page.weRecommendKeepingDefaults"),
     rows: [
       [advanced.SandboxScriptSwitch, SettingId.enableSandboxScriptExecution],
       [advanced.BlockUnsafeNpmPackagesSwitch, SettingId.blockUnsafeNpmPackages],
@@ -118,15 +120,14 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
     ],
   },
   [SettingsSectionId.webAutomation]: {
-    description:
-      "Configure browser sessions, installed-browser imports, and external automation connections.",
+    description: phrase("settings:page.configureBrowserSessionsInstalled"),
     rows: [
       [WebAutomationSettings, SettingId.webAutomation],
       [TessorinBridgeSwitch, SettingId.tessorinBridge],
     ],
   },
   [SettingsSectionId.experiments]: {
-    description: "Early features that may not be stable yet. Enable at your own risk.",
+    description: phrase("settings:page.earlyFeaturesMayNot"),
     rows: [
       [experiments.CloudSandboxExperimentSwitch, SettingId.enableCloudSandbox],
       [experiments.MultiWindowSwitch, SettingId.enableMultiWindow],
@@ -138,7 +139,7 @@ export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>
     ],
   },
   [SettingsSectionId.dangerZone]: {
-    description: "Irreversible actions. Proceed with care.",
+    description: phrase("settings:page.irreversibleActionsProceedWith"),
     rows: [[ResetEverything, SettingId.reset]],
   },
 };

@@ -8,6 +8,8 @@ import { Switch } from "#ui/kit/switch.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useDeepLink } from "#ui/base/services/deep-links.tsx";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useMcpCallbackPort } from "./data/queries.ts";
 import { useMcpConnectFlows } from "./data/use-connect-flows.ts";
 import { useOpenPlugin } from "./data/use-open-plugin.ts";
@@ -35,6 +37,7 @@ interface AddPluginDialogProps {
 
 /** Keeps what was typed while it is closed. A link that offers a server opens and fills it. */
 export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
+  const { t } = useTranslator("settings");
   const [form, setForm] = useState(emptyPluginForm);
   const change = (fields: Partial<PluginForm>) => setForm((current) => ({ ...current, ...fields }));
   const { createServer } = usePluginMutations();
@@ -47,7 +50,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
     clearLastDeepLink();
     const offer = mcpServerOfferSchema.safeParse(payload).data;
     if (!offer) return;
-    showInfo(`Prefilled ${offer.name} plugin`);
+    showInfo(t("plugins.prefilledPlugin", { name: offer.name }));
     setForm(formOfOffer(offer));
     onOpenChange(true);
   });
@@ -67,7 +70,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
         setForm(emptyPluginForm);
         onOpenChange(false);
         openPlugin(server.id);
-        if (server.transport === "stdio") showSuccess(`Added "${server.name}"`);
+        if (server.transport === "stdio") showSuccess(t("plugins.added", { name: server.name }));
         else void onServerCreated(server);
       },
     });
@@ -77,24 +80,24 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
     <FormDialog
       open={open}
       onOpenChange={onOpenChange}
-      title="Add Plugin"
-      description="Connect an MCP server to give the AI new tools."
-      submitLabel={createServer.isPending ? "Adding…" : "Add Plugin"}
+      title={t("plugins.addPlugin")}
+      description={t("plugins.connectMcpServerGive")}
+      submitLabel={createServer.isPending ? t("plugins.adding") : t("plugins.addPlugin")}
       canSubmit={form.name.trim() !== ""}
       isSaving={createServer.isPending}
       onSubmit={submit}
     >
       {usesOAuth(form) && form.clientSecret.trim() && <KeyringUnavailableWarning />}
       <div className="grid grid-cols-[2fr_1fr] gap-3">
-        <Field label="Name">
+        <Field label={t("plugins.name")}>
           <TextField
             size="lg"
-            placeholder="My MCP Server"
+            placeholder={t("plugins.myMcpServer")}
             value={form.name}
             onValueChange={(name) => change({ name })}
           />
         </Field>
-        <Field label="Transport">
+        <Field label={t("plugins.transport")}>
           <Select
             size="lg"
             id="mcp-transport-select"
@@ -111,7 +114,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
         <RemoteFields form={form} change={change} />
       )}
       <Switch
-        label="Enabled"
+        label={t("common:enabled")}
         checked={form.enabled}
         onCheckedChange={(enabled) => change({ enabled })}
       />
@@ -125,22 +128,23 @@ interface FieldsProps {
 }
 
 function ProgramFields({ form, change }: FieldsProps) {
+  const { t } = useTranslator("settings");
   return (
     <>
-      <Field label="Command">
+      <Field label={t("plugins.command")}>
         <TextField
           mono
           size="lg"
-          placeholder="node"
+          placeholder={t("plugins.node")}
           value={form.command}
           onValueChange={(command) => change({ command })}
         />
       </Field>
-      <Field label="Args">
+      <Field label={t("plugins.args")}>
         <TextField
           mono
           size="lg"
-          placeholder="path/to/mcp-server.js --flag"
+          placeholder={t("plugins.pathMcpServerJs")}
           value={form.args}
           onValueChange={(args) => change({ args })}
         />
@@ -150,28 +154,29 @@ function ProgramFields({ form, change }: FieldsProps) {
 }
 
 function RemoteFields({ form, change }: FieldsProps) {
+  const { t } = useTranslator("settings");
   return (
     <>
       <Field label="URL">
         <TextField
           mono
           size="lg"
-          placeholder="http://localhost:3000"
+          placeholder={t("plugins.httpLocalhost3000")}
           value={form.url}
           onValueChange={(url) => change({ url })}
         />
       </Field>
       {form.transport === "http" && (
         <Switch
-          label="Use OAuth"
-          description="Required for most remote servers."
+          label={t("plugins.useOauth")}
+          description={t("plugins.requiredMostRemoteServers")}
           checked={form.useOAuth}
           onCheckedChange={(useOAuth) => change({ useOAuth })}
         />
       )}
       {usesOAuth(form) && (
         <Collapsible
-          title="Advanced OAuth options"
+          title={t("plugins.advancedOauthOptions")}
           variant="card"
           defaultOpen={Boolean(form.clientId || form.clientSecret || form.scope)}
         >
@@ -183,41 +188,35 @@ function RemoteFields({ form, change }: FieldsProps) {
 }
 
 function OAuthFields({ form, change }: FieldsProps) {
+  const { t } = useTranslator("settings");
   return (
     <div className="flex flex-col gap-3">
-      <Field
-        label="OAuth Client ID"
-        description="If the MCP server's setup requires you to register an app, paste the Client ID of your app here. Otherwise leave this blank."
-      >
+      <Field label={t("plugins.oauthClientId")} description={t("plugins.ifMcpServersSetup")}>
         <TextField
           size="lg"
-          placeholder="Pre-registered client ID"
+          placeholder={t("plugins.preRegisteredClientId")}
           value={form.clientId}
           onValueChange={(clientId) => change({ clientId })}
         />
       </Field>
-      <Field
-        label="OAuth Client Secret"
-        description="Include this only if the MCP server gave you a secret alongside the Client ID."
-      >
+      <Field label={t("plugins.oauthClientSecret")} description={t("plugins.includeOnlyIfMcp")}>
         <TextField
           size="lg"
           type="password"
           autoComplete="off"
-          placeholder="Pre-registered client secret"
+          placeholder={t("plugins.preRegisteredClientSecret")}
           value={form.clientSecret}
           onValueChange={(clientSecret) => change({ clientSecret })}
         />
       </Field>
       <Field
-        label="OAuth Scope"
-        description="Permissions to request, space-separated. Leave this blank to use the server's default."
+        label={t("plugins.oauthScope")}
+        description={t("plugins.permissionsRequestSpaceSeparated")}
       >
         <TextField size="lg" value={form.scope} onValueChange={(scope) => change({ scope })} />
       </Field>
       <p className="text-small text-2">
-        If you include a Client ID, make sure that you register <RedirectUri /> as a redirect URI
-        for your MCP server. Your MCP server most likely provides a dashboard where you can do this.
+        {richText(t("plugins.registerRedirectUriForClient"), { uri: <RedirectUri /> })}
       </p>
     </div>
   );

@@ -17,7 +17,9 @@ test.each([
   ["localhost:3000", "URL must use http:// or https://"],
   ["https://example.com/mcp", null],
 ])("the URL %j has the problem %j", (url, problem) => {
-  expect(findFormProblem({ ...emptyPluginForm, transport: "http", url })).toBe(problem);
+  expect(findFormProblem({ ...emptyPluginForm, transport: "http", url })?.toString() ?? null).toBe(
+    problem,
+  );
 });
 
 test("a secret in a hidden field is not sent", () => {

@@ -1,6 +1,8 @@
 import { z } from "zod";
 import type { McpServerCreateInput, McpServerOffer, McpTransport } from "#bridge/contracts/mcp.ts";
 import { parseJson } from "#bridge/shared/json.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 export const emptyPluginForm = {
   name: "",
@@ -26,14 +28,14 @@ export function formOfOffer({ name, config }: McpServerOffer): PluginForm {
 
 export const usesOAuth = (form: PluginForm) => form.transport === "http" && form.useOAuth;
 
-export function findFormProblem(form: PluginForm): string | null {
+export function findFormProblem(form: PluginForm): Phrase | null {
   if (form.transport === "stdio")
-    return form.command.trim() ? null : "Command is required for stdio MCP servers.";
+    return form.command.trim() ? null : phrase("settings:plugins.commandRequiredStdioMcp");
   const text = form.url.trim();
-  if (!text) return "URL is required for HTTP MCP servers.";
+  if (!text) return phrase("settings:plugins.urlRequiredHttpMcp");
   const url = URL.parse(text);
-  if (!url) return `Invalid URL: "${text}"`;
-  return /^https?:$/.test(url.protocol) ? null : "URL must use http:// or https://";
+  if (!url) return phrase("settings:plugins.invalidUrl", { text });
+  return /^https?:$/.test(url.protocol) ? null : phrase("settings:plugins.urlNeedsHttp");
 }
 
 /** Holds only the fields that the form shows for its transport. */

@@ -7,39 +7,40 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { Plugin } from "./data/plugin.ts";
 import { useMcpCallbackPort, useMcpOauthStorageEncrypted } from "./data/queries.ts";
 import { useMcpConnectFlows } from "./data/use-connect-flows.ts";
 import { usePluginMutations } from "./data/use-plugin-mutations.ts";
 
 export function CatalogBadge() {
+  const { t } = useTranslator("settings");
   return (
     <Badge hue="violet">
       <Sparkles />
-      Catalog
+      {t("plugins.catalog")}
     </Badge>
   );
 }
 
 export function OAuthBadge({ server: { oauthEnabled, oauthConnected } }: { server: McpServer }) {
+  const { t } = useTranslator("settings");
   if (!oauthEnabled) return null;
   return (
     <Badge variant={oauthConnected ? "ok" : "warn"}>
-      OAuth: {oauthConnected ? "connected" : "not connected"}
+      OAuth: {oauthConnected ? t("plugins.connected") : t("plugins.notConnected2")}
     </Badge>
   );
 }
 
 /** Renders nothing while secrets can be encrypted. */
 export function KeyringUnavailableWarning() {
+  const { t } = useTranslator("settings");
   if (useMcpOauthStorageEncrypted() !== false) return null;
   return (
-    <Banner variant="danger" title="Plugin credentials can't be stored">
-      Your OS keyring is unavailable (on Linux this usually means <code>libsecret</code>/
-      <code>gnome-keyring</code> is not installed), and Morvint Studio does not store credentials
-      without encryption. That covers OAuth tokens, pre-registered client secrets, request headers
-      for HTTP servers, and environment variables for command-based servers. Install a keyring
-      service, then reconnect and re-enter those values.
+    <Banner variant="danger" title={t("plugins.pluginCredentialsCantStored")}>
+      {richText(t("plugins.keyringUnavailable"), { code: <code /> })}
     </Banner>
   );
 }
@@ -54,6 +55,7 @@ export function RedirectUri({ storedPort }: { storedPort?: number | null }) {
 }
 
 export function ConnectButton({ server, size }: { server: McpServer; size?: "sm" }) {
+  const { t } = useTranslator("settings");
   const { connectingServerId, onConnect } = useMcpConnectFlows();
   return (
     <Button
@@ -62,19 +64,20 @@ export function ConnectButton({ server, size }: { server: McpServer; size?: "sm"
       disabled={connectingServerId !== null}
       onClick={() => void onConnect(server)}
     >
-      {connectingServerId === server.id ? "Connecting…" : "Connect"}
+      {connectingServerId === server.id ? t("plugins.connecting") : t("plugins.connect")}
     </Button>
   );
 }
 
 export function EnabledSwitch({ plugin: { server, isLocked } }: { plugin: Plugin }) {
+  const { t } = useTranslator("settings");
   const { updateServer } = usePluginMutations();
   return (
     <span className="flex items-center gap-2 text-small text-2">
-      Enabled
+      {t("common:enabled")}
       <Switch
         id={`plugin-enabled-${server.id}`}
-        aria-label={`Enabled toggle for ${server.name}`}
+        aria-label={t("plugins.enabledToggle", { name: server.name })}
         checked={server.enabled}
         disabled={isLocked}
         onCheckedChange={(enabled) => updateServer.mutate({ id: server.id, enabled })}

@@ -6,6 +6,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { SettingId } from "#ui/base/settings-page/setting-ids.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AddPluginDialog } from "./add-plugin-dialog.tsx";
 import { PluginCatalog } from "./catalog/plugin-catalog.tsx";
 import { holdsMcpCredentials } from "./data/plugin.ts";
@@ -15,22 +16,23 @@ import { KeyringUnavailableWarning, PluginGrid } from "./plugin-parts.tsx";
 import { describePlugins } from "./texts.ts";
 
 export function PluginsPanel() {
+  const { t } = useTranslator("settings");
   const { plugins, isLoading, error } = usePlugins();
   const [isAdding, setAdding] = useState(false);
   return (
     <div className="flex flex-col gap-3 pt-3">
       <div id={SettingId.pluginsList} className="flex flex-wrap items-center gap-2">
         <div data-testid="plugins-stats" className="flex-1 text-small text-2">
-          {isLoading ? <Skeleton className="w-xs" /> : describePlugins(plugins)}
+          {isLoading ? <Skeleton className="w-xs" /> : describePlugins(plugins, t)}
         </div>
         <Dialog
           size="xl"
-          title="Add from catalog"
-          description="Curated plugins that connect with minimal configuration."
+          title={t("plugins.addFromCatalog")}
+          description={t("plugins.curatedPluginsConnectWith")}
           trigger={
             <Button id={SettingId.pluginsCatalog}>
               <Sparkles />
-              Browse catalog
+              {t("plugins.browseCatalog")}
             </Button>
           }
         >
@@ -38,7 +40,7 @@ export function PluginsPanel() {
         </Dialog>
         <Button variant="ink" onClick={() => setAdding(true)}>
           <Plus />
-          Add Plugin
+          {t("plugins.addPlugin")}
         </Button>
       </div>
       {plugins.some(({ server }) => holdsMcpCredentials(server)) && <KeyringUnavailableWarning />}
@@ -51,7 +53,7 @@ export function PluginsPanel() {
         ))}
       </PluginGrid>
       {!isLoading && !error && plugins.length === 0 && (
-        <EmptyState icon={<Plug />} title="No plugins added yet." />
+        <EmptyState icon={<Plug />} title={t("plugins.noPluginsAddedYet")} />
       )}
       <AddPluginDialog open={isAdding} onOpenChange={setAdding} />
     </div>

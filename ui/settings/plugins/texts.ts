@@ -1,5 +1,6 @@
 import type { McpServer } from "#bridge/contracts/mcp.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
+import type { Phrase, Translate } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { countEnabledTools, type Plugin } from "./data/plugin.ts";
 
 export function describeServer(
@@ -9,17 +10,26 @@ export function describeServer(
   return [transport, url, command, withArgs && args?.join(" ")].filter(Boolean).join(" · ");
 }
 
-export function describeTools(plugin: Plugin): string {
-  if (!plugin.listing) return "— tools";
-  if (plugin.listing.status !== "ok") return "tools unavailable";
-  const [enabled, all] = [countEnabledTools(plugin), plugin.listing.tools.length];
-  return enabled < all ? `${enabled} of ${all} tools enabled` : countOf(all, "tool");
+export function describeTools(plugin: Plugin): Phrase {
+  if (!plugin.listing) return phrase("settings:plugins.toolsNotKnownYet");
+  if (plugin.listing.status !== "ok") return phrase("settings:plugins.toolsUnavailable");
+  const [enabled, count] = [countEnabledTools(plugin), plugin.listing.tools.length];
+  return enabled < count
+    ? phrase("settings:plugins.toolsPartlyEnabled", { enabled, count })
+    : phrase("settings:plugins.toolCount", { count });
 }
 
-export function describePlugins(plugins: Plugin[]): string {
+export function describePlugins(plugins: Plugin[], t: Translate): string {
+  const count = plugins.length;
   const enabled = plugins.filter(({ server }) => server.enabled);
-  const disabled = plugins.length - enabled.length;
+  const disabled = count - enabled.length;
   const toolCount = enabled.reduce((sum, plugin) => sum + countEnabledTools(plugin), 0);
-  const tools = enabled.every(({ listing }) => listing) ? countOf(toolCount, "tool") : "— tools";
-  return `${countOf(plugins.length, "plugin")}${disabled ? ` (${disabled} disabled)` : ""} · ${tools} enabled`;
+  return [
+    disabled
+      ? t("settings:plugins.pluginCountWithDisabled", { count, disabled })
+      : t("settings:plugins.pluginCount", { count }),
+    enabled.every(({ listing }) => listing)
+      ? t("settings:plugins.enabledToolCount", { count: toolCount })
+      : t("settings:plugins.enabledToolsNotKnownYet"),
+  ].join(" · ");
 }

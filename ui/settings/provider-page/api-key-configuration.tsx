@@ -8,6 +8,8 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { savedApiKey } from "#ui/base/data/provider-configured.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ApiKeyForm, type PasteHighlight } from "./api-key-form.tsx";
 import { type ApiKeyFlows, useApiKeyFlows } from "./use-api-key-flows.ts";
 import { useRevealedSetting } from "./use-revealed-setting.ts";
@@ -20,6 +22,7 @@ interface ApiKeyConfigurationProps {
 
 /** Shows where a provider's key comes from. A saved key wins over the environment's. */
 export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigurationProps) {
+  const { t } = useTranslator("settings");
   const { id, name, envVarName } = provider;
   const { settings, envVars } = useSettings();
   const flows = useApiKeyFlows(id, name);
@@ -28,7 +31,7 @@ export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigur
   return (
     <>
       <Collapsible
-        title="API Key from Settings"
+        title={t("providerPage.apiKeyFromSettings")}
         defaultOpen={Boolean(savedKey) || !envKey}
         className="border-t border-line-2 pt-1"
       >
@@ -40,13 +43,11 @@ export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigur
           flows={flows}
           pasteHighlight={pasteHighlight}
         />
-        <p className="mt-2 text-small text-2">
-          Setting a key here will override the environment variable (if set).
-        </p>
+        <p className="mt-2 text-small text-2">{t("providerPage.settingKeyHereOverride")}</p>
       </Collapsible>
       {envVarName && (
         <Collapsible
-          title="API Key from Environment Variable"
+          title={t("providerPage.apiKeyFromEnvironment")}
           defaultOpen={Boolean(envKey)}
           className="border-t border-line-2 pt-1"
         >
@@ -55,10 +56,7 @@ export function ApiKeyConfiguration({ provider, pasteHighlight }: ApiKeyConfigur
             maskedKey={envKey}
             isOverridden={Boolean(savedKey)}
           />
-          <p className="mt-2 text-small text-2">
-            This key is set outside the application. If present, it will be used only if no key is
-            configured in the Settings section above. Requires app restart to detect changes.
-          </p>
+          <p className="mt-2 text-small text-2">{t("providerPage.keySetOutsideApplication")}</p>
         </Collapsible>
       )}
       <ValidationDialog flows={flows} />
@@ -76,12 +74,13 @@ interface SavedKeyProps {
 }
 
 function SavedKey({ providerId, maskedKey, flows }: SavedKeyProps) {
+  const { t } = useTranslator("settings");
   const [isShown, setShown] = useState(false);
   const { data: revealed } = useRevealedSetting(providerId, { enabled: isShown });
   return (
     <Card variant="sunken" className={`mb-4 ${keyBox}`}>
       <div className="flex items-center justify-between font-medium">
-        Current Key (Settings)
+        {t("providerPage.currentKeySettings")}
         <Button
           variant="danger-line"
           size="sm"
@@ -89,20 +88,20 @@ function SavedKey({ providerId, maskedKey, flows }: SavedKeyProps) {
           onClick={() => flows.run({ type: "delete" })}
         >
           <Trash2 />
-          {flows.running === "delete" ? "Deleting..." : "Delete"}
+          {flows.running === "delete" ? t("common:deleting") : t("common:delete")}
         </Button>
       </div>
       <div className={keyLine}>
         <code className="wrap-anywhere">{(isShown && revealed?.apiKey?.value) || maskedKey}</code>
         <IconButton
           size="sm"
-          label={isShown ? "Hide API key" : "Show API key"}
+          label={isShown ? t("providerPage.hideApiKey") : t("providerPage.showApiKey")}
           onClick={() => setShown(!isShown)}
         >
           {isShown ? <EyeOff /> : <Eye />}
         </IconButton>
         <Status variant="ok" className="ml-auto">
-          This key is currently active.
+          {t("providerPage.keyCurrentlyActive")}
         </Status>
       </div>
     </Card>
@@ -116,12 +115,15 @@ interface EnvironmentKeyProps {
 }
 
 function EnvironmentKey({ variable, maskedKey, isOverridden }: EnvironmentKeyProps) {
+  const { t } = useTranslator("settings");
   if (!maskedKey) {
     return (
       <Card variant="sunken" className={keyBox}>
-        <div className="font-medium">Environment Variable Not Set</div>
+        <div className="font-medium">{t("providerPage.environmentVariableNotSet")}</div>
         <p className="text-2">
-          The <code>{variable}</code> environment variable is not set.
+          {richText(t("providerPage.variableIsNotSet", { variable }), {
+            code: <code />,
+          })}
         </p>
       </Card>
     );
@@ -129,14 +131,16 @@ function EnvironmentKey({ variable, maskedKey, isOverridden }: EnvironmentKeyPro
   return (
     <Card variant="sunken" className={keyBox}>
       <div className="font-medium">
-        Environment Variable Key (<code>{variable}</code>)
+        {richText(t("providerPage.environmentVariableKey", { variable }), {
+          code: <code />,
+        })}
       </div>
       <div className={keyLine}>
         <code>{maskedKey}</code>
         <Status variant={isOverridden ? "warn" : "ok"} className="ml-auto">
           {isOverridden
-            ? "This key is currently being overridden by the key set in Settings."
-            : "This key is currently active (no settings key set)."}
+            ? t("providerPage.keyCurrentlyBeingOverridden")
+            : t("providerPage.keyCurrentlyActiveNo")}
         </Status>
       </div>
     </Card>

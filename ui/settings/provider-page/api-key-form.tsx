@@ -6,6 +6,7 @@ import { Status } from "#ui/kit/status.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { Hint } from "./hint.tsx";
 import type { ApiKeyFlows } from "./use-api-key-flows.ts";
 
@@ -23,6 +24,7 @@ interface ApiKeyFormProps {
 }
 
 export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }: ApiKeyFormProps) {
+  const { t } = useTranslator("settings");
   const pasteButton = useRef<HTMLButtonElement>(null);
   const { input, running } = flows;
   const isBusy = running !== null;
@@ -34,7 +36,7 @@ export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }:
   const pasteAndSave = () =>
     navigator.clipboard.readText().then(save, (error: unknown) => {
       console.error("Failed to paste from clipboard", error);
-      showError("Failed to paste from clipboard");
+      showError(t("providerPage.failedPasteFromClipboard"));
     });
 
   return (
@@ -45,7 +47,9 @@ export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }:
       }}
     >
       <Field
-        label={`${hasSavedKey ? "Update" : "Set"} ${providerName} API Key`}
+        label={t(hasSavedKey ? "providerPage.updateApiKey" : "providerPage.setApiKey", {
+          providerName,
+        })}
         error={flows.saveError}
       >
         <div className="flex flex-wrap gap-2">
@@ -55,14 +59,14 @@ export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }:
             autoComplete="off"
             spellCheck={false}
             className="w-auto min-w-sm flex-1"
-            placeholder={`Enter new ${providerName} API Key here`}
+            placeholder={t("providerPage.enterNewApiKey", { providerName })}
             value={input}
             onValueChange={(text) => {
               pasteHighlight.dismiss();
               flows.changeInput(text);
             }}
           />
-          <Tooltip text="Paste from clipboard and save" side="top">
+          <Tooltip text={t("providerPage.pasteFromClipboardSave")} side="top">
             <Button
               ref={pasteButton}
               size="lg"
@@ -74,7 +78,7 @@ export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }:
               onClick={() => void pasteAndSave()}
             >
               <ClipboardPaste />
-              Paste & Save
+              {t("providerPage.pasteSave")}
             </Button>
           </Tooltip>
           <Button
@@ -84,7 +88,7 @@ export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }:
             disabled={isBusy || !input}
             busy={running === "save"}
           >
-            {running === "save" ? "Saving..." : "Save Key"}
+            {running === "save" ? t("common:saving") : t("providerPage.saveKey")}
           </Button>
           {flows.canTest && (
             <Button
@@ -93,7 +97,7 @@ export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }:
               busy={running === "test"}
               onClick={() => flows.run({ type: "test" })}
             >
-              {running === "test" ? "Testing..." : "Test Key"}
+              {running === "test" ? t("providerPage.testing") : t("providerPage.testKey")}
             </Button>
           )}
         </div>
@@ -104,7 +108,7 @@ export function ApiKeyForm({ providerName, hasSavedKey, flows, pasteHighlight }:
         </Status>
       )}
       <Hint anchor={pasteButton} open={pasteHighlight.isShown} onDismiss={pasteHighlight.dismiss}>
-        Copied your API key? Click to paste & save it
+        {t("providerPage.copiedApiKeyClick")}
       </Hint>
     </form>
   );

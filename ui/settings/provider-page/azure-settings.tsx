@@ -6,6 +6,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { CredentialsForm } from "./credentials-form.tsx";
 import { secretOrNone, useCredentials } from "./use-credentials.ts";
 import { useRevealedSetting } from "./use-revealed-setting.ts";
@@ -18,34 +19,34 @@ const variables = [
 const statuses = {
   saved: {
     variant: "ok",
-    title: "Azure OpenAI Configured",
-    children: "Morvint Studio will use the credentials saved in Settings for Azure OpenAI models.",
+    title: phrase("settings:providerPage.azureOpenaiConfigured"),
+    text: phrase("settings:providerPage.morvintStudioUseCredentials"),
   },
   environment: {
     variant: "info",
-    title: "Using Environment Variables",
-    children:
-      "AZURE_API_KEY and AZURE_RESOURCE_NAME are set. Values saved below will override them.",
+    title: phrase("settings:providerPage.usingEnvironmentVariables"),
+    text: phrase("settings:providerPage.azureApiKeyAzure"),
   },
   missing: {
     variant: "danger",
-    title: "Azure OpenAI Configuration Required",
-    children:
-      "Provide your Azure resource name and API key below, or configure the AZURE_API_KEY and AZURE_RESOURCE_NAME environment variables.",
+    title: phrase("settings:providerPage.azureOpenaiConfigurationRequired"),
+    text: phrase("settings:providerPage.provideAzureResourceName"),
   },
 } as const;
 
 export function AzureOpenAiSettings() {
+  const { t } = useTranslator("settings");
   const { envVars } = useSettings();
   const { data: entry } = useRevealedSetting("azure");
   const saved = { resourceName: entry?.resourceName ?? "", apiKey: entry?.apiKey?.value ?? "" };
   const { values, isChanged, edit, save } = useCredentials("azure", saved, (fields) => ({
     resourceName: fields.resourceName.trim() || undefined,
-    apiKey: secretOrNone(normalizeApiKey(fields.apiKey, "Azure OpenAI")),
+    apiKey: secretOrNone(normalizeApiKey(fields.apiKey, t("providerPage.azureOpenai"))),
   }));
   if (!entry) return <Skeleton className="h-xs" />;
   const unsavedStatus = variables.every(({ name }) => envVars[name]) ? "environment" : "missing";
   const status = saved.apiKey && saved.resourceName ? "saved" : unsavedStatus;
+  const notice = statuses[status];
 
   return (
     <>
@@ -55,38 +56,39 @@ export function AzureOpenAiSettings() {
         notice={
           status === "missing" &&
           !save.error && (
-            <Banner title="Configuration Needed">
-              Azure OpenAI requests require both a resource name and API key. Enter them above or
-              supply the environment variables instead.
+            <Banner title={t("providerPage.configurationNeeded")}>
+              {t("providerPage.azureOpenaiRequestsRequire")}
             </Banner>
           )
         }
       >
-        <Banner {...statuses[status]} />
-        <Field label="Resource Name">
+        <Banner variant={notice.variant} title={t(notice.title)}>
+          {t(notice.text)}
+        </Banner>
+        <Field label={t("providerPage.resourceName")}>
           <TextField
             id="azure-resource-name"
             size="lg"
             autoComplete="off"
-            placeholder="your-azure-openai-resource"
+            placeholder={t("providerPage.azureOpenaiResource")}
             value={values.resourceName}
             onValueChange={(value) => edit("resourceName", value)}
           />
         </Field>
-        <Field label="API Key">
+        <Field label={t("providerPage.apiKey")}>
           <TextField
             id="azure-api-key"
             type="password"
             size="lg"
             autoComplete="off"
-            placeholder="Enter your Azure OpenAI API key"
+            placeholder={t("providerPage.enterAzureOpenaiApi")}
             value={values.apiKey}
             onValueChange={(value) => edit("apiKey", value)}
           />
         </Field>
       </CredentialsForm>
       <Collapsible
-        title="Environment Variables (optional)"
+        title={t("providerPage.environmentVariablesOptional")}
         defaultOpen
         className="border-t border-line-2 pt-1"
       >
@@ -94,18 +96,12 @@ export function AzureOpenAiSettings() {
           <div key={name} className="flex h-form items-center justify-between border-b">
             <code>{name}</code>
             <Badge data-testid={testId} variant={envVars[name] ? "ok" : "danger"}>
-              {envVars[name] ? "Set" : "Not Set"}
+              {envVars[name] ? t("common:set") : t("common:notSet")}
             </Badge>
           </div>
         ))}
-        <p className="mt-2 text-small text-2">
-          You can continue to configure Azure via environment variables. If both variables are
-          present and no settings are saved, Morvint Studio will use them automatically.
-        </p>
-        <p className="mt-2 text-small text-2">
-          Values saved in Settings take precedence over environment variables. Restart Velkrin
-          Studio after changing environment variables.
-        </p>
+        <p className="mt-2 text-small text-2">{t("providerPage.canContinueConfigureAzure")}</p>
+        <p className="mt-2 text-small text-2">{t("providerPage.valuesSavedInSettings")}</p>
       </Collapsible>
     </>
   );

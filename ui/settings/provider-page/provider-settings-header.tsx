@@ -10,6 +10,7 @@ import { PageHeader } from "#ui/kit/page.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { GoBackButton } from "#ui/shared/go-back-button.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { Hint } from "./hint.tsx";
 
 interface ProviderSettingsHeaderProps {
@@ -20,25 +21,26 @@ interface ProviderSettingsHeaderProps {
 }
 
 export function ProviderSettingsHeader(props: ProviderSettingsHeaderProps) {
+  const { t } = useTranslator("settings");
   const { provider, isConfigured, isLoading } = props;
   const status = (
     <span className={cn("flex items-center gap-1", isConfigured ? "text-ok" : "text-warn")}>
       <Dot variant={isConfigured ? "ok" : "warn"} />
-      {isConfigured ? "Setup Complete" : "Not Setup"}
+      {isConfigured ? t("ai.setupComplete") : t("ai.notSetup")}
     </span>
   );
   return (
     <div className="mb-6">
       <PageHeader
         back={<GoBackButton />}
-        title={`Configure ${provider.name}`}
-        status={isLoading ? <Status variant="busy">Loading...</Status> : status}
+        title={t("ai.configureProvider", { name: provider.name })}
+        status={isLoading ? <Status variant="busy">{t("common:loading")}</Status> : status}
         className="mb-0"
       />
       {!isLoading && provider.hasFreeTier && (
         <p className="mt-2 flex items-center gap-2 text-small text-2">
-          <Badge variant="line">Free tier available</Badge>
-          Free tiers typically allow the provider to use your data to train AI models.
+          <Badge variant="line">{t("providerPage.freeTierAvailable")}</Badge>
+          {t("providerPage.freeTiersTypicallyAllow")}
         </p>
       )}
       {!isLoading && provider.websiteUrl && <WebsiteButton {...props} url={provider.websiteUrl} />}
@@ -52,6 +54,7 @@ function WebsiteButton({
   onOpenProviderWebsite,
   url,
 }: ProviderSettingsHeaderProps & { url: string }) {
+  const { t } = useTranslator("settings");
   const button = useRef<HTMLButtonElement>(null);
   const [isHintDismissed, setHintDismissed] = useState(false);
   return (
@@ -66,7 +69,7 @@ function WebsiteButton({
         }}
       >
         <KeyRound />
-        {isConfigured ? "Manage API Keys" : "Setup API Key"}
+        {isConfigured ? t("ai.manageApiKeys") : t("ai.setupApiKey")}
         <ExternalLink />
       </Button>
       <Hint
@@ -74,7 +77,7 @@ function WebsiteButton({
         open={!isConfigured && !isHintDismissed}
         onDismiss={() => setHintDismissed(true)}
       >
-        {`Create your API key with ${provider.name}`}
+        {t("ai.createApiKey", { name: provider.name })}
       </Hint>
     </>
   );

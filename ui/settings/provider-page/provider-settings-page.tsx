@@ -10,6 +10,7 @@ import { candidateFromCatalogModel } from "#ui/base/data/use-language-models.ts"
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { GoBackButton } from "#ui/shared/go-back-button.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ProviderModelsSection } from "../models/provider-models-section.tsx";
 import { useProviderModels } from "../models/use-provider-models.ts";
 import { ApiKeyConfiguration } from "./api-key-configuration.tsx";
@@ -24,6 +25,7 @@ export function ProviderSettingsRoute() {
 }
 
 export function ProviderSettingsPage({ id }: { id: string }) {
+  const { t } = useTranslator("settings");
   const { data: providers, isLoading, error } = useLanguageModelProviders();
   if (isLoading) {
     return (
@@ -37,8 +39,11 @@ export function ProviderSettingsPage({ id }: { id: string }) {
   }
   if (error) {
     return (
-      <FailedPage title="Configure Provider" heading="Error Loading Provider Details">
-        Could not load provider data: {error.message}
+      <FailedPage
+        title={t("providerPage.configureProvider")}
+        heading={t("ai.errorLoadingProvider")}
+      >
+        {t("ai.couldNotLoadProvider", { message: error.message })}
       </FailedPage>
     );
   }
@@ -46,8 +51,8 @@ export function ProviderSettingsPage({ id }: { id: string }) {
   const provider = id === gateway.id ? { ...gateway, websiteUrl: listed?.websiteUrl } : listed;
   if (!provider) {
     return (
-      <FailedPage title="Provider Not Found" heading="Error">
-        The provider with ID "{id}" could not be found.
+      <FailedPage title={t("ai.providerNotFound")} heading={t("chat:errorBox")}>
+        {t("providerPage.providerWithIdCould", { id })}
       </FailedPage>
     );
   }
@@ -56,6 +61,7 @@ export function ProviderSettingsPage({ id }: { id: string }) {
 }
 
 function ProviderSetup({ provider }: { provider: LanguageModelProvider }) {
+  const { t } = useTranslator("settings");
   const { loading, error } = useSettings();
   const { isProviderSetup, isAnyProviderSetup, isSelectedModelSetup } = useLanguageModelProviders();
   const isConfigured = isProviderSetup(provider.id);
@@ -67,8 +73,8 @@ function ProviderSetup({ provider }: { provider: LanguageModelProvider }) {
     if (loading) return <Skeleton className="h-xs" />;
     if (error) {
       return (
-        <Banner variant="danger" title="Error Loading Settings">
-          Could not load configuration data: {error.message}
+        <Banner variant="danger" title={t("ai.errorLoadingSettings")}>
+          {t("ai.couldNotLoadSettings", { message: error.message })}
         </Banner>
       );
     }
@@ -111,11 +117,12 @@ function usePasteHighlight() {
 
 /** The selected model is one of another provider, so nothing could answer yet. */
 function ChooseModelBanner({ providerId }: { providerId: string }) {
+  const { t } = useTranslator("settings");
   const { data: models = [] } = useProviderModels(providerId);
   const { updateSettings } = useSettings();
   return (
-    <Banner title="Which model shall answer you?" className="mb-3">
-      {models.length === 0 && "Add it under Models."}
+    <Banner title={t("providerPage.whichModelShallAnswer")} className="mb-3">
+      {models.length === 0 && t("providerPage.addUnderModels")}
       <div className="flex flex-wrap gap-2 empty:hidden">
         {models.map((model) => {
           const selectedModel = candidateFromCatalogModel(providerId, model);
@@ -135,6 +142,7 @@ function ChooseModelBanner({ providerId }: { providerId: string }) {
 }
 
 function ReadyBanner() {
+  const { t } = useTranslator("settings");
   const navigate = useNavigate();
   return (
     <Button
@@ -143,10 +151,10 @@ function ReadyBanner() {
     >
       <CircleCheck className="text-ok icon-16" />
       <span className="flex-1">
-        <span className="block font-semibold">AI access is ready</span>
-        <span className="font-normal">You can now start building with Morvint Studio.</span>
+        <span className="block font-semibold">{t("providerPage.aiAccessReady")}</span>
+        <span className="font-normal">{t("providerPage.canNowStartBuilding")}</span>
       </span>
-      Start building
+      {t("providerPage.startBuilding")}
       <ArrowRight />
     </Button>
   );

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { normalizeApiKey } from "#bridge/shared/models/api-key.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useSaveProviderSetting } from "./use-save-provider-setting.ts";
 
 /** Those whose keys the host can check. */
@@ -26,6 +27,7 @@ export type ApiKeyFlows = ReturnType<typeof useApiKeyFlows>;
 
 /** The key field of a provider's page, and the one action on its key that runs at a time. */
 export function useApiKeyFlows(providerId: string, providerName: string) {
+  const { t } = useTranslator("settings");
   const saveSetting = useSaveProviderSetting(providerId);
   const [input, setInput] = useState("");
   const [failure, setFailure] = useState<ApiKeyValidationFailure | null>(null);
@@ -38,8 +40,7 @@ export function useApiKeyFlows(providerId: string, providerName: string) {
       return true;
     } catch (error) {
       setFailure({
-        message:
-          errorMessage(error) || `Morvint Studio could not verify this ${providerName} API key.`,
+        message: errorMessage(error) || t("providerPage.morvintStudioCouldNot", { providerName }),
         isRejected: isVelkrinStudioError(error) && error.kind === ErrorKind.Auth,
         keyToKeep: mayKeep ? apiKey : undefined,
       });
@@ -55,10 +56,12 @@ export function useApiKeyFlows(providerId: string, providerName: string) {
     }
     if (action.type === "test") {
       const typedKey = normalizeApiKey(input, providerName);
-      return (await passesCheck(typedKey, false)) ? `${providerName} API key looks good.` : null;
+      return (await passesCheck(typedKey, false))
+        ? t("providerPage.apiKeyLooksGood", { providerName })
+        : null;
     }
     const key = normalizeApiKey(action.key, providerName);
-    if (!key) throw new Error("API Key cannot be empty.");
+    if (!key) throw new Error(t("ai.apiKeyEmpty"));
     if (action.skipValidation || (await passesCheck(key, true))) {
       await saveSetting({ apiKey: { value: key } });
       setInput("");

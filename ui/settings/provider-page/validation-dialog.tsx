@@ -1,9 +1,11 @@
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { ApiKeyFlows } from "./use-api-key-flows.ts";
 
 /** Reports a key that did not pass its check. */
 export function ValidationDialog({ flows }: { flows: ApiKeyFlows }) {
+  const { t } = useTranslator("settings");
   const { failure, dismissFailure } = flows;
   if (!failure) return null;
   const { message, isRejected, keyToKeep } = failure;
@@ -12,7 +14,7 @@ export function ValidationDialog({ flows }: { flows: ApiKeyFlows }) {
       alert
       open
       onOpenChange={dismissFailure}
-      title={isRejected ? "API key rejected" : "Could not verify API key"}
+      title={isRejected ? t("providerPage.apiKeyRejected") : t("providerPage.couldNotVerifyApi")}
       description={message}
       footer={
         <>
@@ -23,11 +25,11 @@ export function ValidationDialog({ flows }: { flows: ApiKeyFlows }) {
                 flows.run({ type: "save", key: keyToKeep, skipValidation: true });
               }}
             >
-              Keep invalid API key
+              {t("providerPage.keepInvalidApiKey")}
             </Button>
           )}
           <Button variant="ink" autoFocus onClick={dismissFailure}>
-            Try another API key
+            {t("providerPage.tryAnotherApiKey")}
           </Button>
         </>
       }

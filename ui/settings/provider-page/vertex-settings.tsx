@@ -4,11 +4,13 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { CredentialsForm } from "./credentials-form.tsx";
 import { secretOrNone, useCredentials } from "./use-credentials.ts";
 import { useRevealedSetting } from "./use-revealed-setting.ts";
 
 export function VertexSettings() {
+  const { t } = useTranslator("settings");
   const { data: entry } = useRevealedSetting("vertex");
   const saved = {
     projectId: entry?.projectId ?? "",
@@ -31,38 +33,35 @@ export function VertexSettings() {
       save={save}
       notice={
         !isComplete && (
-          <Banner title="Configuration Required">
-            Provide Project, Location, and a service account JSON key with Vertex AI access.
+          <Banner title={t("providerPage.configurationRequired")}>
+            {t("providerPage.provideProjectLocationService")}
           </Banner>
         )
       }
     >
-      <Field label="Project ID">
+      <Field label={t("providerPage.projectId")}>
         <TextField
           size="lg"
-          placeholder="your-gcp-project-id"
+          placeholder={t("providerPage.gcpProjectId")}
           value={values.projectId}
           onValueChange={(value) => edit("projectId", value)}
         />
       </Field>
-      <Field
-        label="Location"
-        description={`If you see a "model not found" error, try a different region. Some partner models (MaaS) are only available in specific locations (e.g., us-central1, us-west2).`}
-      >
+      <Field label={t("providerPage.location")} description={t("providerPage.ifSeeModelNot")}>
         <TextField
           size="lg"
-          placeholder="us-central1"
+          placeholder={t("providerPage.usCentral1")}
           value={values.location}
           onValueChange={(value) => edit("location", value)}
         />
       </Field>
-      <Field label="Service Account JSON Key">
+      <Field label={t("providerPage.serviceAccountJsonKey")}>
         <TextArea
           mono
           rows={6}
           spellCheck={false}
           className="max-h-sm"
-          placeholder="Paste the full JSON contents of your service account key here"
+          placeholder={t("providerPage.pasteFullJsonContents")}
           value={values.key}
           onChange={({ target }) => edit("key", target.value)}
         />
@@ -76,6 +75,11 @@ function checkedJson(text: string): string {
     if (text) JSON.parse(text);
     return text;
   } catch (cause) {
-    throw new Error(`Service account JSON is invalid: ${errorMessage(cause)}`, { cause });
+    throw new Error(
+      String(
+        phrase("settings:providerPage.serviceAccountJsonInvalid", { cause: errorMessage(cause) }),
+      ),
+      { cause },
+    );
   }
 }

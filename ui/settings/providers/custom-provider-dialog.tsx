@@ -7,54 +7,63 @@ import {
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { useCustomProviderMutations } from "./use-custom-provider-mutations.ts";
 
-const fields = [
+interface ProviderField {
+  id: "id" | "name" | "apiBaseUrl" | "envVarName";
+  label: Phrase;
+  placeholder: Phrase;
+  help: Phrase;
+  pattern?: string;
+  /** What the browser says when the text does not fit the pattern. */
+  rule?: Phrase;
+}
+
+const fields: readonly ProviderField[] = [
   {
     id: "id",
-    label: "Provider ID",
-    placeholder: "E.g., my-provider",
-    help: "A unique identifier for this provider (no spaces).",
-    input: { pattern: customProviderPatterns.id, title: "No spaces, please." },
+    label: phrase("settings:providers.providerId"),
+    placeholder: phrase("settings:providers.eGMyProvider"),
+    help: phrase("settings:providers.uniqueIdentifierProviderNo"),
+    pattern: customProviderPatterns.id,
+    rule: phrase("settings:providers.noSpacesPlease"),
   },
   {
     id: "name",
-    label: "Display Name",
-    placeholder: "E.g., My Provider",
-    help: "The name that will be displayed in the UI.",
-    input: {},
+    label: phrase("settings:providers.displayName"),
+    placeholder: phrase("settings:providers.eGMyProvider2"),
+    help: phrase("settings:providers.nameDisplayedInUi"),
   },
   {
     id: "apiBaseUrl",
-    label: "API Base URL",
-    placeholder: "E.g., https://api.example.com/v1",
-    help: "The base URL for the API endpoint.",
-    input: {
-      pattern: customProviderPatterns.apiBaseUrl,
-      title: "It begins with http:// or https://",
-    },
+    label: phrase("settings:providers.apiBaseUrl"),
+    placeholder: phrase("settings:providers.eGHttpsApi"),
+    help: phrase("settings:providers.baseUrlApiEndpoint"),
+    pattern: customProviderPatterns.apiBaseUrl,
+    rule: phrase("settings:providers.beginsWithHttpOr"),
   },
   {
     id: "envVarName",
-    label: "Environment Variable (Optional)",
-    placeholder: "E.g., MY_PROVIDER_API_KEY",
-    help: "Environment variable name for the API key.",
-    input: {},
+    label: phrase("settings:providers.environmentVariableOptional"),
+    placeholder: phrase("settings:providers.eGMyProviderApi"),
+    help: phrase("settings:providers.environmentVariableNameApi"),
   },
-] as const;
+];
 
 const texts = {
   add: {
-    title: "Add Custom Provider",
-    description: "Connect to a custom language model provider API.",
-    submit: "Add Provider",
-    saving: "Adding...",
+    title: phrase("settings:providers.addCustomProvider"),
+    description: phrase("settings:providers.connectCustomLanguageModel"),
+    submit: phrase("settings:providers.addProvider"),
+    saving: phrase("settings:providers.adding"),
   },
   edit: {
-    title: "Edit Custom Provider",
-    description: "Update your custom language model provider configuration.",
-    submit: "Update Provider",
-    saving: "Updating...",
+    title: phrase("settings:providers.editCustomProvider"),
+    description: phrase("settings:providers.updateCustomLanguageModel"),
+    submit: phrase("settings:providers.updateProvider"),
+    saving: phrase("common:updating"),
   },
 };
 
@@ -66,6 +75,7 @@ interface CustomProviderDialogProps {
 }
 
 export function CustomProviderDialog({ editingProvider, ...dialog }: CustomProviderDialogProps) {
+  const { t } = useTranslator();
   const [values, setValues] = useState({
     id: editingProvider?.id.replace(CUSTOM_PROVIDER_ID_PREFIX, "") ?? "",
     name: editingProvider?.name ?? "",
@@ -78,26 +88,27 @@ export function CustomProviderDialog({ editingProvider, ...dialog }: CustomProvi
   return (
     <FormDialog
       {...dialog}
-      title={title}
-      description={description}
-      submitLabel={isPending ? saving : submit}
+      title={t(title)}
+      description={t(description)}
+      submitLabel={t(isPending ? saving : submit)}
       canSubmit={values.id !== "" && values.name !== "" && values.apiBaseUrl !== ""}
       isSaving={isPending}
       onSubmit={() => mutate(values, { onSuccess: () => dialog.onOpenChange(false) })}
     >
-      {fields.map(({ id, label, placeholder, help, input }) => (
+      {fields.map(({ id, label, placeholder, help, pattern, rule }) => (
         <Field
           key={id}
-          label={label}
-          description={help}
+          label={t(label)}
+          description={t(help)}
           disabled={isPending || (id === "id" && editingProvider !== undefined)}
         >
           <TextField
-            {...input}
+            pattern={pattern}
+            title={rule && t(rule)}
             id={id}
             size="lg"
             required={id !== "envVarName"}
-            placeholder={placeholder}
+            placeholder={t(placeholder)}
             value={values[id]}
             onValueChange={(value) => setValues({ ...values, [id]: value })}
           />

@@ -108,7 +108,7 @@ export function SupabaseIntegrationSetting() {
               onClick={() => disconnect.mutate(organization.organizationSlug)}
             >
               <Trash2 />
-              Disconnect
+              {t("settings:rows.disconnect")}
             </Button>
           </SettingRow>
         ))}
@@ -121,8 +121,8 @@ export function SupabaseIntegrationSetting() {
         />
         <SwitchRow
           id="skip-prune-edge-functions"
-          label="Keep extra Supabase edge functions"
-          description="When off, Morvint Studio offers to delete the edge functions that an app has deployed and has no code for any more. It never touches others."
+          label={t("settings:rows.keepExtraSupabaseEdge")}
+          description={t("settings:rows.whenOffMorvintStudio")}
           checked={settings.skipPruneEdgeFunctions === true}
           onChange={(skipPruneEdgeFunctions) => write({ skipPruneEdgeFunctions })}
         />
@@ -133,20 +133,24 @@ export function SupabaseIntegrationSetting() {
 
 /** After Google has revoked the tokens, disconnecting is the way to a new sign-in. */
 export function GoogleDriveIntegrationSetting() {
+  const { t } = useTranslator("settings");
   const { data: account, refetch } = useQuery(driveAccountQuery);
   const { mutate, isPending } = useMutation({
     mutationFn: () => ipcClient.googleDrive.disconnect(),
     onSuccess() {
-      showSuccess("Disconnected from Google Drive");
+      showSuccess(t("rows.disconnectedFromGoogleDrive"));
       return refetch();
     },
     meta: { showErrorToast: true },
   });
   if (!account?.connected) return null;
   return (
-    <SettingRow label="Google Drive" description={account.email && `Connected as ${account.email}`}>
+    <SettingRow
+      label="Google Drive"
+      description={account.email && t("rows.connectedAs", { email: account.email })}
+    >
       <Button variant="danger-line" size="sm" busy={isPending} onClick={() => mutate()}>
-        Disconnect from Google Drive
+        {t("rows.disconnectFromGoogleDrive")}
       </Button>
     </SettingRow>
   );

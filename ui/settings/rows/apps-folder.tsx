@@ -6,9 +6,11 @@ import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PathLine, RowWarning } from "./controls.tsx";
 
 export function CustomAppsFolderSetting() {
+  const { t } = useTranslator("settings");
   const { refreshSettings } = useSettings();
   const { data: folder, error } = useQuery({
     queryKey: queryKeys.settings.appsFolder,
@@ -25,35 +27,30 @@ export function CustomAppsFolderSetting() {
       const { path, canceled } = await ipcClient.system.selectCustomAppsFolder();
       if (path) {
         await apply(path);
-        showSuccess("Custom apps folder updated successfully");
-      } else if (!canceled)
-        showError(
-          "Unable to use selected folder. Please ensure it is a valid directory with write permissions.",
-        );
+        showSuccess(t("rows.customAppsFolderUpdated"));
+      } else if (!canceled) showError(t("rows.unableUseSelectedFolder"));
     },
-    onError: ({ message }) => showError(`Failed to set custom apps folder: ${message}`),
+    onError: ({ message }) => showError(t("rows.failedSetCustomApps", { message })),
   });
   const reset = useMutation({
     mutationFn: () => apply(null),
-    onSuccess: () => showSuccess("Apps folder reset successfully"),
-    onError: ({ message }) => showError(`Failed to reset apps folder path: ${message}`),
+    onSuccess: () => showSuccess(t("rows.appsFolderResetSuccessfully")),
+    onError: ({ message }) => showError(t("rows.failedResetAppsFolder", { message })),
   });
 
-  const { path = "Loading...", isPathAvailable = true, isPathDefault = true } = folder ?? {};
+  const { path = t("common:loading"), isPathAvailable = true, isPathDefault = true } = folder ?? {};
   return (
     <SettingRow
       tall
-      label="Customize Apps Folder"
+      label={t("rows.customizeAppsFolder")}
       description={
         <>
-          {isPathAvailable
-            ? "This is the top-level folder that Morvint Studio will store new applications in."
-            : "Your apps folder is inaccessible. Make sure that the folder exists and has write permissions, or change it."}
+          {isPathAvailable ? t("rows.topLevelFolderMorvint") : t("rows.appsFolderInaccessibleMake")}
           {error ? (
-            <RowWarning>Failed to fetch apps folder path: {error.message}</RowWarning>
+            <RowWarning>{t("rows.failedFetchAppsFolder", { message: error.message })}</RowWarning>
           ) : (
             <PathLine
-              caption={isPathDefault ? "Default Folder:" : "Custom Folder:"}
+              caption={isPathDefault ? t("rows.defaultFolder") : t("rows.customFolder")}
               path={path}
               isBroken={!isPathAvailable}
             />
@@ -64,7 +61,7 @@ export function CustomAppsFolderSetting() {
       <div className="flex gap-2">
         {!isPathDefault && (
           <Button variant="ghost" onClick={() => reset.mutate()}>
-            Reset to Default
+            {t("rows.resetDefault")}
           </Button>
         )}
         <Button
@@ -73,7 +70,7 @@ export function CustomAppsFolderSetting() {
           onClick={() => select.mutate()}
         >
           {!select.isPending && <FolderOpen />}
-          {select.isPending ? "Selecting..." : "Select A Folder"}
+          {select.isPending ? t("rows.selecting") : t("rows.selectFolder")}
         </Button>
       </div>
     </SettingRow>

@@ -1,9 +1,11 @@
 import type { ReactNode } from "react";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { Select, type SelectOption } from "#ui/kit/select.tsx";
+import { Select } from "#ui/kit/select.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
+import { type PhrasedOption, showOptions } from "#ui/base/translations/options.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 interface RowProps {
@@ -57,7 +59,7 @@ export function FlagRow({ flag, isOnByDefault = false, ...row }: FlagRowProps) {
 
 interface SelectRowProps<Value> extends RowProps {
   value: Value | null;
-  options: readonly SelectOption<Value>[];
+  options: readonly PhrasedOption<Value>[];
   /** Also shown for a stored value that is not among the options. */
   placeholder?: string;
   onChange: (value: Value) => void;
@@ -67,12 +69,20 @@ export function SelectRow<Value>({
   id,
   label,
   description,
+  options,
   onChange,
   ...select
 }: SelectRowProps<Value>) {
+  const { t } = useTranslator();
   return (
     <SettingRow htmlFor={id} label={label} description={description}>
-      <Select id={id} aria-describedby={`${id}-description`} onValueChange={onChange} {...select} />
+      <Select
+        id={id}
+        aria-describedby={`${id}-description`}
+        options={showOptions(options, t)}
+        onValueChange={onChange}
+        {...select}
+      />
     </SettingRow>
   );
 }

@@ -1,21 +1,20 @@
 import { FlagRow, RowWarning, SwitchRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export function CloudSandboxExperimentSwitch() {
+  const { t } = useTranslator("settings");
   const { settings, change } = useSettingWriter();
   const isOn = settings?.experiments?.enableCloudSandbox === true;
   return (
     <SwitchRow
       id="enable-cloud-sandbox-experiment"
-      label="Enable Cloud Sandbox"
+      label={t("rows.enableCloudSandbox")}
       description={
         <>
-          Run your app on the cloud, which is more secure and uses less local system resources.
+          {t("rows.runAppOnCloud")}
           {!isOn && settings?.runtimeMode2 === "cloud" && (
-            <RowWarning>
-              Cloud Sandbox is still active for the current app. Switch the runtime mode back to
-              Local to fully turn it off.
-            </RowWarning>
+            <RowWarning>{t("rows.cloudSandboxStillActive")}</RowWarning>
           )}
         </>
       }
@@ -28,40 +27,42 @@ export function CloudSandboxExperimentSwitch() {
 }
 
 export function MultiWindowSwitch() {
+  const { t } = useTranslator("settings");
   return (
     <FlagRow
       id="enable-multi-window"
       flag="enableMultiWindow"
-      label="Enable multiple windows"
-      description={'Show the experimental "Open in New Window" action in app context menus.'}
+      label={t("rows.enableMultipleWindows")}
+      description={t("rows.showExperimentalOpenIn")}
     />
   );
 }
 
 export function AutoApproveSafeMcpToolsSwitch() {
+  const { t } = useTranslator("settings");
   return (
     <FlagRow
       id="enable-auto-approve-safe-mcp-tools"
       flag="autoApproveSafeMcpTools"
-      label="Skip consent for safe MCP tools"
-      description="In Agent mode, use a fast model to judge each MCP tool call and skip the consent prompt for ones that look safe. Risky actions (deleting data, sending messages, changing access) still ask."
+      label={t("rows.skipConsentSafeMcp")}
+      description={t("rows.inAgentModeUse")}
     />
   );
 }
 
 export function McpToolSearchSwitch() {
+  const { t } = useTranslator("settings");
   const { settings, write } = useSettingWriter();
   const hasSandbox = settings?.enableSandboxScriptExecution === true;
   return (
     <SwitchRow
       id="enable-mcp-tool-search"
-      label="Enable MCP tool search"
+      label={t("rows.enableMcpToolSearch")}
       description={
         <>
-          When many MCP tools are enabled, let the agent search for the tools on demand instead of
-          listing every tool in its context. Requires sandbox script execution.
+          {t("rows.whenManyMcpTools")}
           {settings && !hasSandbox && (
-            <RowWarning>Cannot be enabled unless sandbox script execution is on.</RowWarning>
+            <RowWarning>{t("rows.cannotEnabledUnlessSandbox")}</RowWarning>
           )}
         </>
       }
@@ -73,34 +74,37 @@ export function McpToolSearchSwitch() {
 }
 
 export function PnpmWarningSwitch() {
+  const { t } = useTranslator("settings");
   return (
     <FlagRow
       id="enable-pnpm-minimum-release-age-warning"
       flag="enablePnpmMinimumReleaseAgeWarning"
-      label="Enable pnpm upgrade warning"
-      description="Show the pnpm release-age warning toast and one-click pnpm upgrade action."
+      label={t("rows.enablePnpmUpgradeWarning")}
+      description={t("rows.showPnpmReleaseAge")}
     />
   );
 }
 
 export function HomeAppSelectorSwitch() {
+  const { t } = useTranslator("settings");
   return (
     <FlagRow
       id="enable-select-app-from-home-chat-input"
       flag="enableSelectAppFromHomeChatInput"
-      label="Enable Select App from Home Chat Input"
-      description="Show an app selector in the home chat input to start a chat referencing an existing app."
+      label={t("rows.enableSelectAppFrom")}
+      description={t("rows.showAppSelectorIn")}
     />
   );
 }
 
 export function CodeExplorerSwitch() {
+  const { t } = useTranslator("settings");
   return (
     <FlagRow
       id="enable-code-explorer"
       flag="enableCodeExplorer"
-      label="Enable code explorer"
-      description="Let the local agent explore configured TypeScript projects with a compiler-backed code graph."
+      label={t("rows.enableCodeExplorer")}
+      description={t("rows.letLocalAgentExplore")}
     />
   );
 }

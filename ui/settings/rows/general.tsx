@@ -4,21 +4,29 @@ import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { type Theme, useTheme } from "#ui/base/services/theme.tsx";
 import { useAppVersion } from "#ui/base/data/use-app-version.ts";
 import { displayLanguages } from "#ui/base/translations/resources.ts";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { showOptions } from "#ui/base/translations/options.ts";
+import { phrase, useTranslator, verbatim } from "#ui/base/translations/translator.ts";
 import { SelectRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
-const themes: readonly { value: Theme; label: string }[] = [
-  { value: "system", label: "System" },
-  { value: "light", label: "Light" },
-  { value: "dark", label: "Dark" },
+const themes: readonly { value: Theme; label: Phrase }[] = [
+  { value: "system", label: phrase("settings:general.themeSystem") },
+  { value: "light", label: phrase("settings:general.themeLight") },
+  { value: "dark", label: phrase("settings:general.themeDark") },
 ];
 
 export function ThemeSetting() {
+  const { t } = useTranslator("settings");
   const { theme, setTheme } = useTheme();
   return (
-    <SettingRow label="Theme">
-      <Choice aria-label="Theme" value={theme} onValueChange={setTheme} options={themes} />
+    <SettingRow label={t("general.theme")}>
+      <Choice
+        aria-label={t("general.theme")}
+        value={theme}
+        onValueChange={setTheme}
+        options={showOptions(themes, t)}
+      />
     </SettingRow>
   );
 }
@@ -34,18 +42,39 @@ export function LanguageSetting() {
       description={t("general.languageDescription")}
       value={stored}
       placeholder={stored}
-      options={displayLanguages}
+      options={languageOptions}
       onChange={(language) => write({ language })}
     />
   );
 }
 
+const languageOptions = displayLanguages.map(({ value, label }) => ({
+  value,
+  label: verbatim(label),
+}));
+
 const zoomLevelOptions = [
-  { value: "90", label: "90%", description: "Slightly zoomed out to fit more content on screen." },
-  { value: "100", label: "100%", description: "Default zoom level." },
-  { value: "110", label: "110%", description: "Zoom in a little for easier reading." },
-  { value: "125", label: "125%", description: "Large zoom for improved readability." },
-  { value: "150", label: "150%", description: "Maximum zoom for maximum accessibility." },
+  {
+    value: "90",
+    label: verbatim("90%"),
+    description: phrase("settings:rows.slightlyZoomedOutFit"),
+  },
+  { value: "100", label: verbatim("100%"), description: phrase("settings:rows.defaultZoomLevel") },
+  {
+    value: "110",
+    label: verbatim("110%"),
+    description: phrase("settings:rows.zoomInLittleEasier"),
+  },
+  {
+    value: "125",
+    label: verbatim("125%"),
+    description: phrase("settings:rows.largeZoomImprovedReadability"),
+  },
+  {
+    value: "150",
+    label: verbatim("150%"),
+    description: phrase("settings:rows.maximumZoomMaximumAccessibility"),
+  },
 ] as const;
 
 export function ZoomLevelSetting() {
@@ -64,8 +93,9 @@ export function ZoomLevelSetting() {
 }
 
 export function AppVersionRow() {
+  const { t } = useTranslator("settings");
   return (
-    <SettingRow label="App Version">
+    <SettingRow label={t("rows.appVersion")}>
       <Badge className="font-mono">{useAppVersion() ?? "-"}</Badge>
     </SettingRow>
   );

@@ -1,11 +1,12 @@
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { FlagRow, SelectRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 interface LimitOption {
   value: number;
-  label: string;
-  description: string;
+  label: Phrase;
+  description: Phrase;
 }
 
 interface Limit {
@@ -21,28 +22,28 @@ const maxChatTurns: Limit = {
   options: [
     {
       value: 2,
-      label: "Economy (2)",
-      description: "Minimal context to reduce token usage and improve response times.",
+      label: phrase("settings:rows.economy2"),
+      description: phrase("settings:rows.minimalContextReduceToken"),
     },
     {
       value: 3,
-      label: "Default (3)",
-      description: "Balanced context size for most conversations.",
+      label: phrase("settings:rows.default3"),
+      description: phrase("settings:rows.balancedContextSizeMost"),
     },
     {
       value: 5,
-      label: "Plus (5)",
-      description: "Slightly higher context size for detailed conversations.",
+      label: phrase("settings:rows.plus5"),
+      description: phrase("settings:rows.slightlyHigherContextSize"),
     },
     {
       value: 10,
-      label: "High (10)",
-      description: "Extended context for complex conversations requiring more history.",
+      label: phrase("settings:rows.high10"),
+      description: phrase("settings:rows.extendedContextComplexConversations"),
     },
     {
       value: 100,
-      label: "Max (100)",
-      description: "Maximum context (not recommended due to cost and speed).",
+      label: phrase("settings:rows.max100"),
+      description: phrase("settings:rows.maximumContextNotRecommended"),
     },
   ],
 };
@@ -53,24 +54,28 @@ const maxToolCallSteps: Limit = {
   options: [
     {
       value: 50,
-      label: "Low (50)",
-      description: "Limits tool calls to 50. Good for focused tasks.",
+      label: phrase("settings:rows.low50"),
+      description: phrase("settings:rows.limitsToolCalls50"),
     },
     {
       value: 100,
-      label: "Medium (100)",
-      description: "Moderate limit for straightforward multi-step tasks.",
+      label: phrase("settings:rows.medium100"),
+      description: phrase("settings:rows.moderateLimitStraightforwardMulti"),
     },
-    { value: 250, label: "Default (250)", description: "Balanced limit for most tasks." },
+    {
+      value: 250,
+      label: phrase("settings:rows.default250"),
+      description: phrase("settings:rows.balancedLimitMostTasks"),
+    },
     {
       value: 500,
-      label: "High (500)",
-      description: "Extended limit for complex, long-running tasks (may increase cost and time).",
+      label: phrase("settings:rows.high500"),
+      description: phrase("settings:rows.extendedLimitComplexLong"),
     },
     {
       value: 800,
-      label: "Maximum (800)",
-      description: "Allows up to 800 tool calls for exceptionally large tasks.",
+      label: phrase("settings:rows.maximum800"),
+      description: phrase("settings:rows.allowsUp800Tool"),
     },
   ],
 };
@@ -85,11 +90,13 @@ interface LimitRowProps {
 function LimitRow({ limit: { key, defaultValue, options }, ...row }: LimitRowProps) {
   const { settings, write } = useSettingWriter();
   const current = settings?.[key] ?? defaultValue;
-  const describe = (limit: number) => options.find(({ value }) => value === limit)?.description;
+  const { t } = useTranslator();
+  const chosen = options.find(({ value }) => value === current);
+  const shown = chosen ?? options.find(({ value }) => value === defaultValue);
   return (
     <SelectRow
       {...row}
-      description={describe(current) ?? describe(defaultValue)}
+      description={shown && t(shown.description)}
       value={current}
       options={options.map(({ value, label }) => ({ value, label }))}
       // The default is not stored, so that it follows a later version's default.
@@ -123,13 +130,14 @@ export function MaxToolCallStepsSetting() {
 }
 
 export function ContextCompactionSwitch() {
+  const { t } = useTranslator("settings");
   return (
     <FlagRow
       id="context-compaction"
       flag="enableContextCompaction"
       isOnByDefault
-      label="Context Compaction"
-      description="Automatically compact long conversations to stay within context limits. Original messages are preserved in the app data directory."
+      label={t("rows.contextCompaction")}
+      description={t("rows.automaticallyCompactLongConversations")}
     />
   );
 }

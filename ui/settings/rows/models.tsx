@@ -8,6 +8,7 @@ import {
   useLanguageModelsByProviders,
 } from "#ui/base/data/use-language-models.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 const likeSelect = {
@@ -17,21 +18,20 @@ const likeSelect = {
 } as const;
 
 export function DefaultModelSetting() {
+  const { t } = useTranslator("settings");
   return (
-    <SettingRow
-      label="Default Model"
-      description="Used for new chats, and for tasks or worker personas that don't set their own model."
-    >
+    <SettingRow label={t("rows.defaultModel")} description={t("rows.usedNewChatsTasks")}>
       <ModelPicker {...likeSelect} />
     </SettingRow>
   );
 }
 
 export function RouterModelSetting() {
+  const { t } = useTranslator("settings");
   return (
     <SettingRow
-      label="Router Model"
-      description="The model that decides which candidate to use for each task or sub-task."
+      label={t("rows.routerModel")}
+      description={t("rows.modelDecidesWhichCandidate")}
       className="border-b-0"
     >
       <ModelPicker settingKey="routerModel" {...likeSelect} />
@@ -40,6 +40,7 @@ export function RouterModelSetting() {
 }
 
 export function RouterCandidateModels() {
+  const { t } = useTranslator("settings");
   const { settings, change } = useSettingWriter();
   const { data: providers = [] } = useLanguageModelProviders();
   const { data: catalog = {} } = useLanguageModelsByProviders();
@@ -55,19 +56,14 @@ export function RouterCandidateModels() {
 
   if (groups.length === 0)
     return (
-      <p className="border-b pb-3 text-small text-2">
-        Connect a provider to choose candidate models.
-      </p>
+      <p className="border-b pb-3 text-small text-2">{t("rows.connectProviderChooseCandidate")}</p>
     );
   return (
     <div className="border-b pb-3">
-      <p className="mb-2 text-small text-2">
-        The model "Auto" uses the candidate that you ticked first, of those whose provider is set
-        up.
-      </p>
+      <p className="mb-2 text-small text-2">{t("rows.modelAutoUsesCandidate")}</p>
       <div
         role="group"
-        aria-label="Candidate models"
+        aria-label={t("rows.candidateModels")}
         className="relative flex max-h-sm flex-col gap-3 overflow-y-auto rounded-2 border bg-sunken p-3"
       >
         {groups.map(([providerId, models]) => (

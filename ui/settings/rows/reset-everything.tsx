@@ -5,11 +5,12 @@ import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
-const consequence =
-  "This will delete all your apps, chats, and settings. This action cannot be undone.";
+const consequence = phrase("settings:rows.deleteAllAppsChats");
 
 export function ResetEverything() {
+  const { t } = useTranslator("settings");
   const [isAsking, setAsking] = useState(false);
   const {
     mutate: reset,
@@ -19,30 +20,30 @@ export function ResetEverything() {
     mutationFn: () => ipcClient.system.resetAll(),
     onError(error) {
       console.error("Error resetting:", error);
-      showError(error.message || "An unknown error occurred");
+      showError(error.message || t("rows.unknownErrorOccurred"));
     },
     onSettled: () => setAsking(false),
   });
-  const label = isPending ? "Resetting..." : "Reset Everything";
+  const label = isPending ? t("rows.resetting") : t("rows.resetEverything");
   return (
     <div className="mt-4 flex flex-wrap items-center gap-x-6 gap-y-2 rounded-2 border border-danger-line bg-danger-wash p-3">
       <div className="min-w-xs flex-1">
-        <h3 className="font-medium">Reset Everything</h3>
-        <p className="text-small text-2">{consequence}</p>
+        <h3 className="font-medium">{t("rows.resetEverything")}</h3>
+        <p className="text-small text-2">{t(consequence)}</p>
       </div>
       <Button variant="danger-line" busy={isPending} onClick={() => setAsking(true)}>
         {label}
       </Button>
       <ConfirmDialog
         isOpen={isAsking}
-        title="Reset Everything"
-        message={`Are you sure you want to reset everything? ${consequence}`}
+        title={t("rows.resetEverything")}
+        message={t("rows.sureWantResetEverything", { consequence })}
         confirmText={label}
         confirmDisabled={isPending}
         onConfirm={() => reset()}
         onCancel={() => setAsking(false)}
       >
-        <p className="text-2">Projects in folders of your own stay there.</p>
+        <p className="text-2">{t("rows.projectsInFoldersOwn")}</p>
       </ConfirmDialog>
       <RestartDialog open={isSuccess} />
     </div>
@@ -51,18 +52,19 @@ export function ResetEverything() {
 
 /** Cannot be left: without its data, the application can do nothing else. */
 function RestartDialog({ open }: { open: boolean }) {
+  const { t } = useTranslator("settings");
   return (
     <Dialog
       alert
       open={open}
-      title="Successfully reset everything"
-      description="Restart the application."
+      title={t("rows.successfullyResetEverything")}
+      description={t("rows.restartApplication")}
       footer={
         <Button
           variant="ink"
           onClick={() => void ipcClient.system.restartVelkrinStudio().catch(showError)}
         >
-          Restart
+          {t("rows.restart")}
         </Button>
       }
     />

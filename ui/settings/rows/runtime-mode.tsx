@@ -10,13 +10,14 @@ import { buildSettings } from "#ui/base/build-settings.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { RowWarning, SelectRow } from "./controls.tsx";
 
 const runtimeModes = [
-  { value: "host", label: "Local (default)" },
-  { value: "docker", label: "Docker (experimental)" },
-  { value: "cloud", label: "Cloud Sandbox" },
+  { value: "host", label: phrase("settings:rows.localDefault") },
+  { value: "docker", label: phrase("settings:rows.dockerExperimental") },
+  { value: "cloud", label: phrase("settings:rows.cloudSandbox") },
 ] as const;
 
 export function RuntimeModeSetting() {
@@ -32,7 +33,7 @@ export function RuntimeModeSetting() {
       // The mode applies when an app starts, which it does when its preview is shown again.
       if (runningAppId !== null) await stopApp(runningAppId);
     },
-    onError: ({ message }) => showError(`Failed to update runtime mode: ${message}`),
+    onError: ({ message }) => showError(t("rows.failedUpdateRuntimeMode", { message })),
   });
   if (!settings) return null;
 
@@ -53,16 +54,13 @@ export function RuntimeModeSetting() {
             {t("general.runtimeModeDescription")}
             {mode === "docker" && (
               <RowWarning>
-                Docker mode is <b>experimental</b> and requires{" "}
-                <WebLink url={buildSettings.dockerDesktopUrl}>Docker Desktop</WebLink> to be
-                installed and running
+                {richText(t("rows.dockerModeIsExperimental"), {
+                  b: <b />,
+                  link: <WebLink url={buildSettings.dockerDesktopUrl} />,
+                })}
               </RowWarning>
             )}
-            {mode === "cloud" && (
-              <p className="mt-1">
-                Cloud Sandbox runs previews remotely and gives you a shareable preview link.
-              </p>
-            )}
+            {mode === "cloud" && <p className="mt-1">{t("rows.cloudSandboxRunsPreviews")}</p>}
           </>
         }
         value={mode}

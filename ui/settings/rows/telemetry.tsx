@@ -12,7 +12,7 @@ export function TelemetrySwitch() {
     <SwitchRow
       id="telemetry-switch"
       label={t("telemetry.enable")}
-      description="This records anonymous usage data to improve the product."
+      description={t("rows.recordsAnonymousUsageData")}
       checked={settings?.telemetryConsent === "opted_in"}
       onChange={(isOn) => write({ telemetryConsent: isOn ? "opted_in" : "opted_out" })}
     />
@@ -20,9 +20,10 @@ export function TelemetrySwitch() {
 }
 
 export function TelemetryIdRow() {
+  const { t } = useTranslator("settings");
   const { settings } = useSettings();
   return (
-    <SettingRow label="Telemetry ID">
+    <SettingRow label={t("rows.telemetryId")}>
       <Badge className="font-mono">{settings?.telemetryUserId ?? "n/a"}</Badge>
     </SettingRow>
   );

@@ -3,19 +3,27 @@ import type { TessorinBridgeStatus } from "#bridge/contracts/settings.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { FlagRow } from "./controls.tsx";
 
 function tessorinBridgeStatusText(
   status: TessorinBridgeStatus | undefined,
   error: Error | null,
-): string {
-  if (!status) return error ? `Error: ${error.message}` : "Checking status…";
-  if (status.lastError) return `Error: ${status.lastError}`;
-  if (status.extensionConnected) return "Extension connected";
-  return status.running ? "Waiting for the Tessorin browser extension…" : "Starting…";
+): Phrase {
+  if (!status)
+    return error
+      ? phrase("settings:rows.error", { message: error.message })
+      : phrase("settings:rows.checkingStatus");
+  if (status.lastError) return phrase("settings:rows.error", { message: status.lastError });
+  if (status.extensionConnected) return phrase("settings:rows.extensionConnected");
+  return status.running
+    ? phrase("settings:rows.waitingTessorinBrowserExtension")
+    : phrase("settings:rows.starting");
 }
 
 export function TessorinBridgeSwitch() {
+  const { t } = useTranslator("settings");
   const isOn = useSettings().settings?.enableBrowserTessorinBridge === true;
   const { data: status, error } = useQuery({
     queryKey: queryKeys.tessorin.status,
@@ -27,13 +35,16 @@ export function TessorinBridgeSwitch() {
     <FlagRow
       id="enable-browser-limb-bridge"
       flag="enableBrowserTessorinBridge"
-      label="Enable Tessorin MCP Bridge"
+      label={t("rows.enableTessorinMcpBridge")}
       description={
         <>
-          Optional compatibility mode for the external Chrome/Tessorin extension. Studio's embedded
-          browser automation is used by default and does not require this bridge.
+          {t("rows.optionalCompatibilityModeExternal")}
           <p className="mt-1 text-1">
-            Status: {isOn ? tessorinBridgeStatusText(status, error) : "Stopped"}
+            {t("rows.bridgeStatus", {
+              status: isOn
+                ? tessorinBridgeStatusText(status, error)
+                : phrase("settings:rows.bridgeStopped"),
+            })}
           </p>
         </>
       }

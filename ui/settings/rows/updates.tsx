@@ -3,16 +3,17 @@ import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { buildSettings } from "#ui/base/build-settings.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { noticeToast, showError } from "#ui/base/toasts/toasts.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { SelectRow, SwitchRow } from "./controls.tsx";
 
 /** The host reads the update settings only when it starts. */
-function offerRestart(title: string): void {
+function offerRestart(title: Phrase): void {
   noticeToast({
     title,
-    description: "You will need to restart VelkrinStudio for your settings to take effect.",
+    description: phrase("settings:rows.needRestartVelkrinstudioSettings"),
     action: {
-      label: "Restart VelkrinStudio",
+      label: phrase("settings:rows.restartVelkrinstudio"),
       onClick: () => void ipcClient.system.restartVelkrinStudio().catch(showError),
     },
   });
@@ -21,10 +22,14 @@ function offerRestart(title: string): void {
 function offerStableDownload(): void {
   const url = buildSettings.downloadPageUrl;
   noticeToast({
-    title: "Using Stable release channel",
-    description:
-      "You'll stay on your current version until a newer stable release is available, or you can manually downgrade now.",
-    ...(url && { action: { label: "Download Stable", onClick: () => openExternalUrl(url) } }),
+    title: phrase("settings:rows.usingStableReleaseChannel"),
+    description: phrase("settings:rows.youllStayOnCurrent"),
+    ...(url && {
+      action: {
+        label: phrase("settings:rows.downloadStable"),
+        onClick: () => openExternalUrl(url),
+      },
+    }),
   });
 }
 
@@ -40,7 +45,7 @@ export function AutoUpdateSwitch() {
       checked={settings.enableAutoUpdate}
       onChange={(enableAutoUpdate) => {
         updateSettings({ enableAutoUpdate }).then(
-          () => offerRestart("Auto-update settings changed"),
+          () => offerRestart(phrase("settings:rows.autoUpdateChanged")),
           console.error,
         );
       }}
@@ -50,7 +55,7 @@ export function AutoUpdateSwitch() {
 
 const channelNotices = {
   stable: offerStableDownload,
-  beta: () => offerRestart("Using Beta release channel"),
+  beta: () => offerRestart(phrase("settings:rows.usingBetaReleaseChannel")),
 };
 
 export function ReleaseChannelSetting() {
@@ -64,8 +69,8 @@ export function ReleaseChannelSetting() {
       description={t("general.releaseChannelDescription")}
       value={settings.releaseChannel}
       options={[
-        { value: "stable", label: t("general.stable") },
-        { value: "beta", label: t("general.beta") },
+        { value: "stable", label: phrase("settings:general.stable") },
+        { value: "beta", label: phrase("settings:general.beta") },
       ]}
       onChange={(releaseChannel) => {
         updateSettings({ releaseChannel }).then(channelNotices[releaseChannel], console.error);

@@ -10,11 +10,13 @@ import { Card } from "#ui/kit/card.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { phrase, useTranslator, verbatim } from "#ui/base/translations/translator.ts";
 import { SelectRow, SwitchRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 /** Which browser the agent's website tasks use. */
 export function WebAutomationSettings() {
+  const { t } = useTranslator("settings");
   const { settings, write } = useSettingWriter();
   const detection = useQuery({
     queryKey: queryKeys.system.installedBrowsers,
@@ -37,26 +39,24 @@ export function WebAutomationSettings() {
       <header className="flex items-center gap-3 border-b py-3">
         <Globe className="shrink-0 text-2" />
         <div className="min-w-0 flex-1">
-          <h3 className="font-semibold">Web Automation</h3>
-          <p className="text-small text-2">
-            Choose the browser session used for live website tasks and recipe replay.
-          </p>
+          <h3 className="font-semibold">{t("rows.webAutomation")}</h3>
+          <p className="text-small text-2">{t("rows.chooseBrowserSessionUsed")}</p>
         </div>
         <Button busy={detection.isFetching} onClick={() => void detection.refetch()}>
           {!detection.isFetching && <RefreshCw />}
-          Detect
+          {t("rows.detect")}
         </Button>
       </header>
       <SelectRow<WebAutomationBrowser>
         id="web-automation-browser"
-        label="Preferred browser"
+        label={t("rows.preferredBrowser")}
         description={null}
         value={settings?.webAutomationBrowser ?? "auto"}
         options={[
-          { value: "auto", label: "Automatic" },
+          { value: "auto", label: phrase("settings:rows.automatic") },
           ...browsers.map(({ id, name, detected }) => ({
             value: id,
-            label: detected ? name : `${name} (not detected)`,
+            label: detected ? verbatim(name) : phrase("settings:rows.notDetected", { name }),
             disabled: !detected,
           })),
         ]}
@@ -64,7 +64,7 @@ export function WebAutomationSettings() {
       />
       <SwitchRow
         id="web-automation-external"
-        label="Use external browser session"
+        label={t("rows.useExternalBrowserSession")}
         description={null}
         checked={settings?.webAutomationSessionSource === "external"}
         onChange={(isOn) =>
@@ -79,8 +79,7 @@ export function WebAutomationSettings() {
         onChange={(path) => write({ webAutomationExecutablePath: path })}
       />
       <Banner variant="warn" className="my-4">
-        External sessions can access sites where you are signed in. Enable this only for trusted
-        automation tasks. Embedded mode is isolated and remains the default.
+        {t("rows.externalSessionsCanAccess")}
       </Banner>
       <DetectedBrowsers browsers={browsers.filter(({ detected }) => detected)} />
     </Card>
@@ -88,11 +87,12 @@ export function WebAutomationSettings() {
 }
 
 function ExecutableRow({ stored, onChange }: { stored: string; onChange: (path: string) => void }) {
+  const { t } = useTranslator("settings");
   // The stored value lags behind the typing, and would swallow letters.
   const [draft, setDraft] = useState<string | null>(null);
   const id = "web-automation-executable";
   return (
-    <SettingRow htmlFor={id} label="Browser executable (optional)">
+    <SettingRow htmlFor={id} label={t("rows.browserExecutableOptional")}>
       <TextField
         id={id}
         mono
@@ -111,14 +111,17 @@ function ExecutableRow({ stored, onChange }: { stored: string; onChange: (path: 
 }
 
 function DetectedBrowsers({ browsers }: { browsers: InstalledBrowser[] }) {
+  const { t } = useTranslator("settings");
   if (browsers.length === 0)
-    return <p className="text-small text-2">No supported installed browser detected.</p>;
+    return <p className="text-small text-2">{t("rows.noSupportedInstalledBrowser")}</p>;
   return (
-    <ul aria-label="Detected browsers" className="flex flex-col gap-1 text-small">
+    <ul aria-label={t("rows.detectedBrowsers")} className="flex flex-col gap-1 text-small">
       {browsers.map(({ id, name, profilePath, executablePath }) => (
         <li key={id} className="flex justify-between gap-4">
           <span className="shrink-0 font-medium">{name}</span>
-          <code className="truncate text-2">{profilePath ?? executablePath ?? "Detected"}</code>
+          <code className="truncate text-2">
+            {profilePath ?? executablePath ?? t("rows.detected")}
+          </code>
         </li>
       ))}
     </ul>

@@ -3,18 +3,27 @@ import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { MacNotificationHelp } from "#ui/shared/notifications/mac-notification-help.tsx";
 import { useEnableNotifications } from "#ui/shared/notifications/use-enable-notifications.ts";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { FlagRow, SelectRow, SwitchRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
-const chatModeLabels = { "local-agent": "Agent", build: "Build", ask: "Ask", plan: "Plan" };
+const chatModeLabels = {
+  "local-agent": phrase("settings:rows.agent"),
+  build: phrase("settings:rows.build"),
+  ask: phrase("settings:rows.ask"),
+  plan: phrase("home:preview.plan"),
+};
 const defaultChatModeOptions = [
   {
     value: "local-agent",
     label: chatModeLabels["local-agent"],
-    description: "Better at bigger tasks",
+    description: phrase("settings:rows.betterAtBiggerTasks"),
   },
-  { value: "build", label: chatModeLabels.build, description: "Generate and edit code" },
+  {
+    value: "build",
+    label: chatModeLabels.build,
+    description: phrase("settings:rows.generateEditCode"),
+  },
 ] as const;
 
 export function DefaultChatModeSetting() {
@@ -28,7 +37,7 @@ export function DefaultChatModeSetting() {
       label={t("workflow.defaultChatMode")}
       description={t("workflow.defaultChatModeDescription")}
       value={mode}
-      placeholder={chatModeLabels[mode]}
+      placeholder={t(chatModeLabels[mode])}
       options={defaultChatModeOptions}
       onChange={(defaultChatMode) => write({ defaultChatMode })}
     />
@@ -41,7 +50,7 @@ export function AutoApproveRow() {
     <SettingRow
       htmlFor="auto-approve"
       label={t("workflow.autoApprove")}
-      description="This will automatically approve code changes and run them."
+      description={t("workflow.autoApproveDescription")}
     >
       <AutoApproveSwitch showToast={false} showLabel={false} />
     </SettingRow>
@@ -62,34 +71,37 @@ export function AppBlueprintSwitch() {
 }
 
 export function TestingForNewAppsSwitch() {
+  const { t } = useTranslator("settings");
   return (
     <FlagRow
       id="enable-testing-for-new-apps"
       flag="enableTestingForNewApps"
-      label="Enable Testing for New Apps"
-      description="When creating a new app, opt it into AI E2E testing by default. This only affects apps created while this setting is on; existing apps are unchanged."
+      label={t("rows.enableTestingNewApps")}
+      description={t("rows.whenCreatingNewApp")}
     />
   );
 }
 
 export function AutoExpandPreviewSwitch() {
+  const { t } = useTranslator("settings");
   return (
     <FlagRow
       id="auto-expand-preview"
       flag="autoExpandPreviewPanel"
-      label="Auto-expand preview panel"
-      description="Automatically expand the preview panel when code changes are made."
+      label={t("rows.autoExpandPreviewPanel")}
+      description={t("rows.automaticallyExpandPreviewPanel")}
     />
   );
 }
 
 export function KeepPreviewsRunningSwitch() {
+  const { t } = useTranslator("settings");
   const { settings, write } = useSettingWriter();
   return (
     <SwitchRow
       id="keep-previews-running"
-      label="Keep app previews running forever"
-      description="Note: this may take more memory but allows faster preview loads when switching apps."
+      label={t("rows.keepAppPreviewsRunning")}
+      description={t("rows.noteMayTakeMore")}
       checked={settings?.previewIdleTimeoutPolicy === "never"}
       onChange={(isOn) => write({ previewIdleTimeoutPolicy: isOn ? "never" : "default" })}
     />
@@ -97,13 +109,14 @@ export function KeepPreviewsRunningSwitch() {
 }
 
 export function ChatEventNotificationsSwitch() {
+  const { t } = useTranslator("settings");
   const { isEnabled, enable, disable, showMacGuide, setShowMacGuide } = useEnableNotifications();
   return (
     <>
       <SwitchRow
         id="chat-event-notifications"
-        label="Enable notifications"
-        description="Show native notifications when a chat response completes or a questionnaire needs your input while the app is not focused."
+        label={t("rows.enableNotifications")}
+        description={t("rows.showNativeNotificationsWhen")}
         checked={isEnabled}
         onChange={(isOn) => void (isOn ? enable() : disable())}
       />

@@ -1,5 +1,6 @@
 import type { AppLogEntry } from "#bridge/contracts/misc.ts";
 import { truncateToUtf8Bytes, utf8ByteLength } from "#bridge/shared/utf8.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { maxMessageBytes, truncateLogText } from "./console-text.ts";
 
 export interface ConsoleEntry extends AppLogEntry {
@@ -38,7 +39,7 @@ function createConsoleOmissionEntry(appId: number, timestamp: number): ConsoleEn
     appId,
     level: "warn",
     type: "server",
-    message: "… [older preview logs omitted to stay within the console memory limit]",
+    message: String(phrase("home:shared.appRun.olderPreviewLogsOmitted")),
     sourceName: "VelkrinStudio",
     timestamp,
     __velkrinStudioConsoleOmissionMarker: true,

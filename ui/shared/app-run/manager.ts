@@ -58,6 +58,7 @@ export class AppRunRemoteManager {
         startedAt: Date.now(),
       });
       if (receipt.kind === "rejected")
+        // Not translated: a fault of the program.
         throw new Error(`App reload request rejected: ${receipt.reason}`);
     }).catch((error: unknown) => console.error("[app-run] Preview reload dispatch failed:", error));
   };
@@ -108,6 +109,7 @@ export class AppRunRemoteManager {
         return;
       }
     }
+    // Not translated: a fault of the program.
     throw new Error(`App run request rejected: ${end.refusal}`);
   }
 

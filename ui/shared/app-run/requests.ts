@@ -44,5 +44,6 @@ export function settledOutcome(
   const { kind: operation, outcome, error } = lastSettlement;
   return outcome === "succeeded"
     ? { kind: "succeeded", operation }
-    : { kind: "failed", operation, error: error ?? { message: "App runtime operation failed" } };
+    : // Not translated: a fault of the program.
+      { kind: "failed", operation, error: error ?? { message: "App runtime operation failed" } };
 }

@@ -16,6 +16,7 @@ export interface ChatAction {
   path?: string;
 }
 
+// Not translated: the model reads them.
 const prompts = {
   writeCodeProperly:
     "Write the code in the previous message in the correct format using `<velkrin-studio-write>` tags!",
@@ -64,6 +65,7 @@ function useChatAction({ id, path = "" }: ChatAction) {
     rebuild: { label: t("rebuildApp"), tip: t("rebuildAppDescription"), run: restart("rebuild") },
     restart: { label: t("restartApp"), tip: t("restartAppDescription"), run: restart("restart") },
     refresh: { label: t("refreshApp"), tip: t("refreshAppDescription"), run: refresh },
+    // Not translated: the model reads it.
     "keep-going": { label: t("keepGoing"), run: send("Keep going") },
     "add-typescript": { label: t("addTypeScript"), run: send(prompts.addTypeScript) },
   };
@@ -88,10 +90,11 @@ export function ChatActionButton({ id, path }: ChatAction) {
 }
 
 function UnsupportedButton({ id }: { id: string }) {
+  const { t } = useTranslator("home");
   useEffect(() => console.error(`Unsupported action: ${id}`), [id]);
   return (
     <Button size="sm" disabled className="max-w-tab">
-      <span className="truncate">Unsupported: {id}</span>
+      <span className="truncate">{t("shared.chatActions.unsupported", { id })}</span>
     </Button>
   );
 }

@@ -28,7 +28,7 @@ export function useSummarizeToNewChat(): { handleSummarize: () => Promise<void> 
         fromChatId: oldChatId,
       });
       selectChat({ chatId, appId });
-      // The host recognises this prompt and answers with the summary.
+      // Not translated: the host recognises this prompt and answers with the summary.
       streamMessage({ chatId, prompt: `Summarize from chat-id=${oldChatId}` });
     } catch (error) {
       showError(error);

@@ -9,6 +9,7 @@ export class FirstPromptController {
   readonly #store = new SnapshotStore<FirstPromptState>({ type: "idle" });
   readonly #observer = createTransitionTraceObserver("first_prompt");
   readonly #runner = new FirstPromptEffectRunner(() => {
+    // Not translated: a fault of the program.
     if (!this.#ports) throw new Error("First prompt dependencies are not initialised");
     return this.#ports;
   });

@@ -2,6 +2,7 @@ import { defaultAppPort } from "#bridge/shared/default-app-port.ts";
 import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 
+// Not translated: the host says it so.
 const alreadyLinked = "This app already has a Neon project linked. Disconnect it first.";
 
 /**
@@ -20,6 +21,7 @@ export async function createNeonProjectForTemplate({
     PAYLOAD_SECRET: crypto.randomUUID(),
     NEXT_PUBLIC_SERVER_URL: `http://localhost:${defaultAppPort(appId)}`,
     GMAIL_USER: "example@gmail.com",
+    // Not translated: it goes into the app's file.
     GOOGLE_APP_PASSWORD: "Generate an app password in your Google account",
   };
   await ipcClient.misc.changeAppEnvVars({

@@ -11,31 +11,36 @@ import { useLanguageModelProviders } from "#ui/base/data/use-language-model-prov
 import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
 import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ProviderIcon } from "../models/provider-icon.tsx";
 import { useFirstPromptStatus } from "./use-first-prompt.ts";
 
-const whyAi = "VelkrinStudio uses AI to build your app.";
+const whyAi = phrase("home:shared.firstPrompt.velkrinstudioUsesAiBuild");
 
 /** Opened by the first-prompt flow, also for a user who has a provider already. */
 export function AiSetupDialog(props: Pick<DialogProps, "open" | "onOpenChange">) {
+  const { t } = useTranslator("home");
   const isSetUp = useLanguageModelProviders().isAnyProviderSetup();
   const { hasArmedPayload } = useFirstPromptStatus();
   const firstOption = useRef<HTMLButtonElement>(null);
   const savedNote = (
     <span className="flex items-center gap-1.5 icon-14">
       <Check className="shrink-0 text-ok" />
-      Your prompt is saved — it'll send as soon as you're connected.
+      {t("shared.firstPrompt.promptSavedItllSend")}
     </span>
   );
-  const invitation = hasArmedPayload ? savedNote : whyAi;
+  const invitation = hasArmedPayload ? savedNote : t(whyAi);
   return (
     <Dialog
       {...props}
       size="lg"
       initialFocus={firstOption}
-      title={isSetUp ? "Manage AI setup" : "You're almost ready to build"}
-      description={isSetUp ? "Change how VelkrinStudio accesses AI." : invitation}
+      title={
+        isSetUp
+          ? t("shared.firstPrompt.manageAiSetup")
+          : t("shared.firstPrompt.youreAlmostReadyBuild")
+      }
+      description={isSetUp ? t("shared.firstPrompt.changeHowVelkrinstudioAccesses") : invitation}
     >
       <ProviderOptions firstOption={firstOption} />
     </Dialog>
@@ -50,8 +55,8 @@ export function AiProviderSetupPanel() {
     return <h2 className="py-6 text-center text-display">{t("setup.buildNewApp")}</h2>;
   return (
     <Card className="mb-4 p-4">
-      <h2 className="text-title">Connect AI to start building</h2>
-      <p className="mb-3 text-2">{whyAi}</p>
+      <h2 className="text-title">{t("shared.firstPrompt.connectAiStartBuilding")}</h2>
+      <p className="mb-3 text-2">{t(whyAi)}</p>
       <ProviderOptions />
     </Card>
   );
@@ -59,15 +64,16 @@ export function AiProviderSetupPanel() {
 
 /** For the foot of a chat whose free model lacks its OpenRouter key. */
 export function OpenRouterSetupButton({ className }: { className?: string }) {
+  const { t } = useTranslator("home");
   const setUp = useSetUpProvider();
   return (
     <ProviderOptionRow
-      label="Setup OpenRouter API Key"
+      label={t("shared.firstPrompt.setupOpenrouterApiKey")}
       icon={<ProviderIcon brand="openrouter" />}
       chip={
         <>
           <Gift />
-          Free models available
+          {t("shared.firstPrompt.freeModelsAvailable")}
         </>
       }
       onClick={() => setUp("openrouter")}
@@ -87,6 +93,7 @@ function useSetUpProvider() {
 }
 
 function ProviderOptions({ firstOption }: { firstOption?: Ref<HTMLButtonElement> }) {
+  const { t } = useTranslator("home");
   const setUp = useSetUpProvider();
   return (
     <div className="@container">
@@ -95,17 +102,17 @@ function ProviderOptions({ firstOption }: { firstOption?: Ref<HTMLButtonElement>
           ref={firstOption}
           label="Google"
           icon={<ProviderIcon brand="gemini" />}
-          chip="Free"
+          chip={t("shared.firstPrompt.free")}
           onClick={() => setUp("google")}
         />
         <ProviderOptionRow
           label="OpenRouter"
           icon={<ProviderIcon brand="openrouter" />}
-          chip="Free"
+          chip={t("shared.firstPrompt.free")}
           onClick={() => setUp("openrouter")}
         />
         <ProviderOptionRow
-          label="Other providers"
+          label={t("shared.firstPrompt.otherProviders")}
           icon={<KeyRound />}
           onClick={() => setUp("other")}
         />

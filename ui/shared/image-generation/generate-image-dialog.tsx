@@ -7,6 +7,9 @@ import { TextArea } from "#ui/kit/text-area.tsx";
 import { TileChoice } from "#ui/kit/tile-choice.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { showOptions } from "#ui/base/translations/options.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ImageModelPicker } from "./image-model-picker.tsx";
 import { imageStyles } from "./image-styles.tsx";
 import { TargetAppSelector } from "./target-app-selector.tsx";
@@ -26,6 +29,7 @@ export function GenerateImageDialog(props: GenerateImageDialogProps) {
 }
 
 function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogProps) {
+  const { t } = useTranslator("home");
   // The folder of chats without an app keeps only pictures that are made in such a chat.
   const apps = useApps().apps.filter(
     ({ id, isDefaultChatProject }) => !isDefaultChatProject || id === defaultAppId,
@@ -45,8 +49,11 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
   const problem =
     model.problem ??
     missingHint(prompt !== "", app !== undefined) ??
-    (isTooLong ? "The prompt is too long" : null);
-  const lengthText = `${prompt.length.toLocaleString()} of ${maxImagePromptLength.toLocaleString()} characters`;
+    (isTooLong ? phrase("home:shared.imageGeneration.promptTooLong") : null);
+  const lengthText = t("shared.imageGeneration.promptLength", {
+    length: prompt.length,
+    max: maxImagePromptLength,
+  });
   const close = () => {
     wasClosed.current = true;
     onOpenChange(false);
@@ -72,46 +79,52 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
       open={open}
       onOpenChange={close}
       initialFocus={promptField}
-      title="Generate Image"
-      description="Describe the image you want to generate and choose a visual style."
+      title={t("shared.imageGeneration.generateImage")}
+      description={t("shared.imageGeneration.describeImageWantGenerate")}
       footer={
         <>
-          <span className="mr-auto self-center text-small text-3">{problem}</span>
-          <Button onClick={close}>Cancel</Button>
+          <span className="mr-auto self-center text-small text-3">{problem && t(problem)}</span>
+          <Button onClick={close}>{t("common:cancel")}</Button>
           <Button
             variant="ink"
             busy={isStarting}
             disabled={problem !== null}
             onClick={() => void generate()}
           >
-            {isStarting ? "Starting..." : "Generate"}
+            {isStarting
+              ? t("shared.imageGeneration.starting")
+              : t("shared.imageGeneration.generate")}
           </Button>
         </>
       }
     >
       <div className="flex flex-col gap-4">
         <section className="rounded-2 border px-3 pt-2 pb-3">
-          <h3 className="mb-1 font-medium">Image model</h3>
+          <h3 className="mb-1 font-medium">{t("shared.imageGeneration.imageModel")}</h3>
           <ImageModelPicker model={model} />
         </section>
-        <Field label="Prompt" description={lengthText} error={isTooLong && lengthText}>
+        <Field
+          label={t("shared.imageGeneration.prompt")}
+          description={lengthText}
+          error={isTooLong && lengthText}
+        >
           <TextArea
             ref={promptField}
             rows={5}
             className="max-h-sm"
-            placeholder="Describe the image you want to create..."
+            placeholder={t("shared.imageGeneration.describeImageWantCreate")}
             value={typedPrompt}
             onChange={({ target }) => setPrompt(target.value)}
           />
         </Field>
         <TileChoice
-          label="Style"
-          options={imageStyles}
+          label={t("shared.imageGeneration.style")}
+          options={showOptions(imageStyles, t)}
           value={themeMode}
           onValueChange={setThemeMode}
         />
         <div className="flex flex-col gap-1">
-          <span className="font-medium">Save to App</span>
+          <span className="font-medium">{t("shared.imageGeneration.saveApp")}</span>
           <TargetAppSelector
             apps={apps}
             selectedAppId={app?.id ?? null}
@@ -123,7 +136,9 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
   );
 }
 
-function missingHint(hasPrompt: boolean, hasApp: boolean): string | null {
-  if (hasApp) return hasPrompt ? null : "Enter a prompt to generate";
-  return hasPrompt ? "Select an app to save to" : "Enter a prompt and select an app";
+function missingHint(hasPrompt: boolean, hasApp: boolean): Phrase | null {
+  if (hasApp) return hasPrompt ? null : phrase("home:shared.imageGeneration.enterPromptGenerate");
+  return hasPrompt
+    ? phrase("home:shared.imageGeneration.selectAppSave")
+    : phrase("home:shared.imageGeneration.enterPromptSelectApp");
 }

@@ -1,23 +1,29 @@
 import { Box, Camera, Layers, Square } from "lucide-react";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 export const imageStyles = [
-  { value: "plain", label: "Plain", description: "No style applied", icon: <Square /> },
+  {
+    value: "plain",
+    label: phrase("home:shared.imageGeneration.plain"),
+    description: phrase("home:shared.imageGeneration.noStyleApplied"),
+    icon: <Square />,
+  },
   {
     value: "3d-clay",
-    label: "3D / Clay",
-    description: "Soft, rounded clay aesthetic",
+    label: phrase("home:shared.imageGeneration.n3dClay"),
+    description: phrase("home:shared.imageGeneration.softRoundedClayAesthetic"),
     icon: <Box />,
   },
   {
     value: "real-photography",
-    label: "Photography",
-    description: "Photorealistic DSLR quality",
+    label: phrase("home:shared.imageGeneration.photography"),
+    description: phrase("home:shared.imageGeneration.photorealisticDslrQuality"),
     icon: <Camera />,
   },
   {
     value: "isometric-illustration",
-    label: "Isometric",
-    description: "Clean geometric illustrations",
+    label: phrase("home:shared.imageGeneration.isometric"),
+    description: phrase("home:shared.imageGeneration.cleanGeometricIllustrations"),
     icon: <Layers />,
   },
 ] as const;

@@ -5,6 +5,7 @@ import type { ImageGenerationResult } from "#bridge/shared/machines/image-genera
 import { Button } from "#ui/kit/button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const resultDurationMs = 10_000;
 
@@ -33,7 +34,7 @@ export class ImageGenerationToasts {
     this.#show(
       "progress",
       <Toast variant="busy" onClose={() => this.dismiss()}>
-        {count > 1 ? `Generating ${count} images…` : "Generating image…"}
+        {String(phrase("home:shared.imageGeneration.generatingImages", { count }))}
       </Toast>,
       { duration: Infinity },
     );
@@ -48,10 +49,16 @@ export class ImageGenerationToasts {
     this.dismiss();
     this.#show(
       "result",
-      <Toast variant="ok" title="Image ready" onClose={() => this.showProgress()}>
-        <p className="text-2">Saved to {result.appName}</p>
+      <Toast
+        variant="ok"
+        title={String(phrase("home:shared.imageGeneration.imageReady"))}
+        onClose={() => this.showProgress()}
+      >
+        <p className="text-2">
+          {String(phrase("home:shared.imageGeneration.savedTo", { appName: result.appName }))}
+        </p>
         <Button size="sm" className="mt-2" onClick={() => this.#onOpenImage(result)}>
-          Open image
+          {String(phrase("home:shared.imageGeneration.openImage"))}
         </Button>
       </Toast>,
       { duration: resultDurationMs, onAutoClose: () => this.showProgress() },

@@ -4,6 +4,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { CommandItem, CommandList } from "#ui/kit/command-list.tsx";
 import { fieldFrame } from "#ui/kit/field-frame.ts";
 import { Popover } from "#ui/kit/popover.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface TargetAppSelectorProps {
   apps: readonly { id: number; name: string }[];
@@ -22,11 +23,12 @@ export function TargetAppSelector({
   onSelect,
   disabled,
 }: TargetAppSelectorProps) {
+  const { t } = useTranslator("home");
   const [isOpen, setOpen] = useState(false);
   const selected = apps.find(({ id }) => id === selectedAppId);
   return (
     <Popover
-      label="Target app"
+      label={t("shared.imageGeneration.targetApp")}
       open={isOpen}
       onOpenChange={setOpen}
       className="w-(--anchor-width) p-0"
@@ -34,22 +36,22 @@ export function TargetAppSelector({
         <button
           type="button"
           role="combobox"
-          aria-label="Select target app"
+          aria-label={t("shared.imageGeneration.selectTargetApp")}
           aria-haspopup="listbox"
           disabled={disabled}
           className={fieldFrame({ size: "lg", edge: "quiet" })}
         >
           <span className={cn("flex-1 truncate text-left", !selected && "text-3")}>
-            {selected?.name ?? "Select an app..."}
+            {selected?.name ?? t("shared.imageGeneration.selectApp")}
           </span>
           <ChevronsUpDown className="text-3" />
         </button>
       }
     >
       <CommandList
-        label="Apps"
-        placeholder="Search apps..."
-        empty="No apps found."
+        label={t("shared.imageGeneration.apps")}
+        placeholder={t("shared.imageGeneration.searchApps")}
+        empty={t("shared.imageGeneration.noAppsFound")}
         score={containsSearch}
         className="max-h-sm"
       >

@@ -10,6 +10,7 @@ import type { DispatchOptions } from "#ui/machines/dispatch-envelope.ts";
 import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
 import { useRemoteActor } from "#ui/machines/use-remote-actor.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const newId = (kind: string) => defaultIdSource.next(`image-generation-${kind}`);
 
@@ -22,6 +23,7 @@ export type ImageRequest = Omit<ImageGenerationJobSpec, "id" | "startedAt">;
 
 /** Starts and cancels jobs. A failure shows as a toast, and is never retried by itself. */
 export function useImageGeneration() {
+  const { t } = useTranslator("home");
   const actor = useRemoteMachineManager().actor(
     imageGenerationWindowMachine,
     imageGenerationActorKey,
@@ -48,7 +50,7 @@ export function useImageGeneration() {
       const requestId = newId("request");
       const intent = { type: "SUBMIT", job, requestId, operationId: newId("runtime") } as const;
       if (await send(intent, { correlationId: requestId })) return job.id;
-      showError("Image generation is temporarily unavailable. Please try again.");
+      showError(t("shared.imageGeneration.imageGenerationTemporarilyUnavailable"));
       return null;
     },
     async cancel(jobId: string): Promise<void> {
@@ -57,7 +59,7 @@ export function useImageGeneration() {
       const { activeInvocationRef, requestId: causationId } = job;
       const intent = { type: "CANCEL_REQUESTED", jobId, activeInvocationRef } as const;
       if (!(await send(intent, { correlationId: newId("cancel"), causationId })))
-        showError("Could not cancel image generation. Please try again.");
+        showError(t("shared.imageGeneration.couldNotCancelImage"));
     },
   };
 }

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { modelSelectionKey } from "#bridge/shared/model-effort.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 interface TypedModel {
   /** Of the stored model that the user began to change. */
@@ -30,9 +31,9 @@ export function useImageModel() {
 
   const problem = () => {
     if (!settings || isStored || (isEmpty && hasGateway)) return null;
-    if (isEmpty) return "Choose an image model";
-    if (!provider) return "Select the image model's provider";
-    return name ? null : "Enter the image model's id";
+    if (isEmpty) return phrase("home:shared.imageGeneration.chooseImageModel");
+    if (!provider) return phrase("home:shared.imageGeneration.selectImageModelsProvider");
+    return name ? null : phrase("home:shared.imageGeneration.enterImageModelsId");
   };
 
   return {

@@ -1,6 +1,7 @@
 import { toast } from "sonner";
 import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const mediaAddress = (appPart: string, fileName: string) =>
   toPagePath(
@@ -42,6 +43,6 @@ async function tryToOpen(what: string, opening: Promise<void>): Promise<void> {
     await opening;
   } catch (error) {
     console.error(`Failed to open ${what}:`, error);
-    toast.error("Could not open file. It may have been moved or deleted.");
+    toast.error(String(phrase("home:shared.media.couldNotOpenFile")));
   }
 }

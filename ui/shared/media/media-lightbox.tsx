@@ -4,6 +4,7 @@ import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Picture } from "#ui/kit/picture.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { openAppMediaFile, openLocalFile } from "./media-addresses.ts";
 import { mediaKindOf } from "./media-kind.ts";
 
@@ -20,6 +21,7 @@ interface MediaLightboxProps {
 
 /** Shows one picture, video, sound or document over the whole window while it is mounted. */
 export function MediaLightbox({ filePath, mediaFile, onClose, ...content }: MediaLightboxProps) {
+  const { t } = useTranslator("home");
   const closeButton = useRef<HTMLButtonElement>(null);
   const openFile = () =>
     filePath || !mediaFile
@@ -29,7 +31,7 @@ export function MediaLightbox({ filePath, mediaFile, onClose, ...content }: Medi
     <Dialog.Root open onOpenChange={(open) => !open && onClose()}>
       <Dialog.Portal>
         <Dialog.Popup
-          aria-label={`Expanded image: ${content.alt}`}
+          aria-label={t("shared.media.expandedImage", { alt: content.alt })}
           initialFocus={closeButton}
           className="fixed inset-0 flex items-center justify-center bg-picture-foot outline-none"
           onClick={(event) => {
@@ -43,12 +45,12 @@ export function MediaLightbox({ filePath, mediaFile, onClose, ...content }: Medi
             {(filePath || mediaFile) && (
               <Button onClick={() => void openFile()}>
                 <ExternalLink />
-                Open file
+                {t("shared.media.openFile")}
               </Button>
             )}
             <Button ref={closeButton} onClick={onClose}>
               <X />
-              Close
+              {t("common:close")}
             </Button>
           </div>
         </Dialog.Popup>
@@ -62,12 +64,13 @@ function MediaContent({
   alt,
   onError,
 }: Pick<MediaLightboxProps, "imageUrl" | "alt" | "onError">) {
+  const { t } = useTranslator("home");
   const [failedUrl, setFailedUrl] = useState<string>();
   if (failedUrl === imageUrl) {
     return (
       <div role="alert" className="rounded-3 bg-raised">
-        <EmptyState icon={<FileX />} title="This file can't be shown">
-          It may be damaged, too large, moved or deleted.
+        <EmptyState icon={<FileX />} title={t("shared.media.fileCantShown")}>
+          {t("shared.media.mayDamagedTooLarge")}
         </EmptyState>
       </div>
     );

@@ -1,8 +1,8 @@
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const replacements: [RegExp, string][] = [
-  [/```.*?```/gs, " Code omitted. "],
   [/`([^`]+)`/g, "$1"],
   [/!\[[^\][]*\]\([^)]*\)/g, ""],
   [/\[([^\][]+)\]\([^)]*\)/g, "$1"],
@@ -15,7 +15,9 @@ const replacements: [RegExp, string][] = [
 
 /** The words of a Markdown text, without its marks and its code. */
 function markdownToSpeech(markdown: string): string {
-  return replacements.reduce((text, [mark, by]) => text.replace(mark, by), markdown).trim();
+  const codeOmitted = ` ${String(phrase("home:shared.messages.codeOmitted"))} `;
+  const words = markdown.replaceAll(/```.*?```/gs, codeOmitted);
+  return replacements.reduce((text, [mark, by]) => text.replace(mark, by), words).trim();
 }
 
 /**

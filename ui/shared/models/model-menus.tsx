@@ -6,33 +6,35 @@ import {
   useLanguageModelsByProviders,
 } from "#ui/base/data/use-language-models.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator, verbatim } from "#ui/base/translations/translator.ts";
 import { ModelRow, type RowActions } from "./model-row.tsx";
 import { ModelIcon } from "./provider-icon.tsx";
 import type { LocalModelList } from "./use-local-models.ts";
 
-const countModels = ({ length }: readonly unknown[]) =>
-  length === 1 ? "1 model" : `${length} models`;
+const countModels = ({ length: count }: readonly unknown[]) =>
+  phrase("home:shared.models.modelCount", { count });
 
 /** One submenu for each provider that is set up and has models. */
 export function CloudModelMenus({ actions }: { actions: RowActions }) {
+  const { t } = useTranslator("home");
   const catalog = useLanguageModelsByProviders();
   const providers = useLanguageModelProviders();
-  if (catalog.isLoading || providers.isLoading) return <Note>Loading models...</Note>;
+  if (catalog.isLoading || providers.isLoading)
+    return <Note>{t("shared.models.loadingModels")}</Note>;
 
   const lists = Object.entries(catalog.data ?? {});
-  if (lists.length === 0) return <Note>No models available</Note>;
+  if (lists.length === 0) return <Note>{t("shared.models.noModelsAvailable")}</Note>;
   const groups = lists.filter(
     ([id, models]) => id !== "auto" && models.length > 0 && providers.isProviderSetup(id),
   );
   if (groups.length === 0) {
-    return (
-      <Note>No providers configured. Add an API key in provider settings to see cloud models.</Note>
-    );
+    return <Note>{t("shared.models.noProvidersConfiguredAdd")}</Note>;
   }
   return groups.map(([provider, models]) => {
     const name = providers.data?.find(({ id }) => id === provider)?.name ?? provider;
     return (
-      <ProviderMenu key={provider} provider={provider} name={name} status={countModels(models)}>
+      <ProviderMenu key={provider} provider={provider} name={name} status={t(countModels(models))}>
         {models.map((model) => (
           <ModelRow
             key={model.id ?? model.apiName}
@@ -47,18 +49,19 @@ export function CloudModelMenus({ actions }: { actions: RowActions }) {
   });
 }
 
+// Not translated: names of products.
 const localServers = {
   ollama: {
     name: "Ollama",
-    errorHint: () => "Is Ollama running?",
-    empty: "No local models found",
-    emptyHint: "Ensure Ollama is running and models are pulled.",
+    errorHint: () => phrase("home:shared.models.ollamaRunning"),
+    empty: phrase("home:shared.models.noLocalModelsFound"),
+    emptyHint: phrase("home:shared.models.ensureOllamaRunningModels"),
   },
   lmstudio: {
     name: "LM Studio",
-    errorHint: (error: Error) => error.message,
-    empty: "No loaded models found",
-    emptyHint: "Ensure LM Studio is running and models are loaded.",
+    errorHint: (error: Error) => verbatim(error.message),
+    empty: phrase("home:shared.models.noLoadedModelsFound"),
+    emptyHint: phrase("home:shared.models.ensureLmStudioRunning"),
   },
 };
 
@@ -69,12 +72,15 @@ interface LocalModelMenuProps {
 }
 
 export function LocalModelMenu(props: LocalModelMenuProps) {
+  const { t } = useTranslator();
   const { provider, list } = props;
   return (
     <ProviderMenu
       provider={provider}
       name={localServers[provider].name}
-      status={localStatus(list)}
+      status={
+        <span className={list.error ? "text-danger" : undefined}>{t(localStatus(list))}</span>
+      }
       disabled={list.loading}
     >
       <LocalModelRows {...props} />
@@ -82,18 +88,20 @@ export function LocalModelMenu(props: LocalModelMenuProps) {
   );
 }
 
-function localStatus({ loading, error, models }: LocalModelList): ReactNode {
-  if (loading) return "Loading...";
-  if (error) return <span className="text-danger">Error loading</span>;
-  return models.length > 0 ? countModels(models) : "None available";
+function localStatus({ loading, error, models }: LocalModelList): Phrase {
+  if (loading) return phrase("common:loading");
+  if (error) return phrase("home:shared.models.errorLoading");
+  return models.length > 0 ? countModels(models) : phrase("home:shared.models.noneAvailable");
 }
 
 function LocalModelRows({ provider, list, actions }: LocalModelMenuProps) {
+  const { t } = useTranslator("home");
   const { models, loading, error } = list;
   const { errorHint, empty, emptyHint } = localServers[provider];
-  if (loading && models.length === 0) return <Note>Loading models...</Note>;
-  if (error) return <Note title="Error loading models">{errorHint(error)}</Note>;
-  if (models.length === 0) return <Note title={empty}>{emptyHint}</Note>;
+  if (loading && models.length === 0) return <Note>{t("shared.models.loadingModels")}</Note>;
+  if (error)
+    return <Note title={t("shared.models.errorLoadingModels")}>{t(errorHint(error))}</Note>;
+  if (models.length === 0) return <Note title={t(empty)}>{t(emptyHint)}</Note>;
   return models.map(({ modelName, displayName }) => (
     <ModelRow
       key={modelName}
@@ -114,6 +122,7 @@ interface ProviderMenuProps {
 }
 
 function ProviderMenu({ provider, name, status, disabled, children }: ProviderMenuProps) {
+  const { t } = useTranslator("home");
   return (
     <SubMenu
       label={name}
@@ -121,7 +130,7 @@ function ProviderMenu({ provider, name, status, disabled, children }: ProviderMe
       icon={<ModelIcon providerId={provider} />}
       disabled={disabled}
     >
-      <MenuLabel>{name} Models</MenuLabel>
+      <MenuLabel>{t("shared.models.models2", { name })}</MenuLabel>
       <MenuSeparator />
       {children}
     </SubMenu>

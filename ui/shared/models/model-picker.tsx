@@ -4,7 +4,8 @@ import { Button, type ButtonProps } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Menu, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
-import { titleCaseWords } from "../text.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { effortLabel } from "./effort-label.ts";
 import { CloudModelMenus, LocalModelMenu } from "./model-menus.tsx";
 import type { RowActions } from "./model-row.tsx";
 import { useLmStudioModels, useOllamaModels } from "./use-local-models.ts";
@@ -23,6 +24,7 @@ export function ModelPicker({
   className,
   ...button
 }: ModelPickerProps) {
+  const { t } = useTranslator("home");
   const [open, setOpen] = useState(false);
   const choice = useModelChoice(settingKey, chatId);
   const ollama = useOllamaModels();
@@ -34,7 +36,7 @@ export function ModelPicker({
     choice.isCurrent({ provider, name: modelName }),
   );
   const displayName = (localModel ?? choice.currentCatalogModel)?.displayName ?? current.name;
-  const text = `${displayName} (${titleCaseWords(current.effortLevel)})`;
+  const text = `${displayName} (${t(effortLabel(current.effortLevel))})`;
 
   const actions: RowActions = {
     ...choice,
@@ -69,7 +71,7 @@ export function ModelPicker({
           <span className="truncate">
             {displayName === "Auto" && (
               <span className="text-3 in-data-popup-open:text-2 in-[button:hover]:text-2">
-                Model:{" "}
+                {t("shared.models.model")}
               </span>
             )}
             {text}
@@ -80,7 +82,7 @@ export function ModelPicker({
     >
       <CloudModelMenus actions={actions} />
       <MenuSeparator />
-      <SubMenu label="Local models" icon={<HardDrive className="icon-16" />}>
+      <SubMenu label={t("shared.models.localModels")} icon={<HardDrive className="icon-16" />}>
         <LocalModelMenu provider="ollama" list={ollama} actions={actions} />
         <LocalModelMenu provider="lmstudio" list={lmStudio} actions={actions} />
       </SubMenu>

@@ -12,7 +12,8 @@ import {
   MenuSeparator,
 } from "#ui/kit/menu.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { titleCaseWords } from "../text.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { effortLabel } from "./effort-label.ts";
 import { ModelIcon } from "./provider-icon.tsx";
 import type { ModelChoice, ModelOption } from "./use-model-choice.ts";
 
@@ -31,15 +32,16 @@ const isOnChevron = ({ target }: MouseEvent) =>
 
 /** A click or Enter chooses the model; its chevron or the right arrow opens its effort levels. */
 export function ModelRow({ displayName, actions, ...option }: ModelRowProps) {
+  const { t } = useTranslator("home");
   const { model, catalogModel } = option;
   const isCurrent = actions.isCurrent(model);
   const effort = actions.effortOf(option);
   const { defaultEffortLevel, possibleEffortLevels } = effortSettingsOf(catalogModel);
   const label = [
     displayName,
-    isCurrent && "Selected",
-    `Effort: ${titleCaseWords(effort)}`,
-    "Press Enter to select; press Right Arrow to configure effort.",
+    isCurrent && t("shared.models.selected"),
+    t("shared.models.effort", { effort: effortLabel(effort) }),
+    t("shared.models.pressEnterSelectPress"),
   ];
 
   const row = (
@@ -70,7 +72,7 @@ export function ModelRow({ displayName, actions, ...option }: ModelRowProps) {
       </span>
       {isCurrent && <Check className="text-accent" />}
       <span data-effort-level className={cn("font-normal", menuHint)}>
-        {titleCaseWords(effort)}
+        {t(effortLabel(effort))}
       </span>
       <span
         data-effort-chevron
@@ -91,13 +93,15 @@ export function ModelRow({ displayName, actions, ...option }: ModelRowProps) {
         row
       )}
       <MenuPopup side="right" align="start" sideOffset={2} alignOffset={-5}>
-        <MenuLabel>Effort</MenuLabel>
+        <MenuLabel>{t("shared.models.effort2")}</MenuLabel>
         <MenuSeparator />
         <MenuRadioGroup value={effort} onValueChange={(level) => actions.choose(option, level)}>
           {possibleEffortLevels.map((level) => (
             <MenuRadioItem key={level} value={level}>
-              {titleCaseWords(level)}
-              {level === defaultEffortLevel && <span className={menuHint}> (default)</span>}
+              {t(effortLabel(level))}
+              {level === defaultEffortLevel && (
+                <span className={menuHint}> {t("shared.models.default")}</span>
+              )}
             </MenuRadioItem>
           ))}
         </MenuRadioGroup>

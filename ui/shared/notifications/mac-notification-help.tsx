@@ -1,27 +1,31 @@
 import type { ReactNode } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+
+const marks = { b: <b /> };
 
 export function MacNotificationHelp({ open, onClose }: { open: boolean; onClose: () => void }) {
+  const { t } = useTranslator("home");
   return (
     <Dialog
       open={open}
       onOpenChange={onClose}
-      title="Allow Notifications on macOS"
-      description="If you didn't receive a test notification, you may need to allow notifications for Morvint Studio in macOS. Here are two ways to do it:"
+      title={t("shared.notifications.allowNotificationsOnMacos")}
+      description={t("shared.notifications.ifDidntReceiveTest")}
       footer={
         <Button variant="ink" onClick={onClose}>
-          Got it
+          {t("shared.notifications.gotIt")}
         </Button>
       }
     >
       <div className="flex flex-col gap-2">
-        <Way title="Option 1: From the Notification Permission Prompt">
-          Click the <b>"Options"</b> dropdown on the notification and select <b>"Allow"</b>.
+        <Way title={t("shared.notifications.option1FromNotification")}>
+          {richText(t("shared.notifications.clickOptions"), marks)}
         </Way>
-        <Way title="Option 2: System Settings">
-          Open <b>System Settings → Notifications → Application Notifications → Morvint Studio</b>{" "}
-          and enable <b>"Allow Notifications"</b>.
+        <Way title={t("shared.notifications.option2SystemSettings")}>
+          {richText(t("shared.notifications.openSystemSettings"), marks)}
         </Way>
       </div>
     </Dialog>

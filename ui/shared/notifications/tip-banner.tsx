@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const tipBannerTones = {
   info: { ground: "bg-sunken", icon: "text-2" },
@@ -31,6 +32,7 @@ export function TipBanner({
   enableDisabled = false,
   ...props
 }: TipBannerProps) {
+  const { t } = useTranslator("home");
   const tone = tipBannerTones[variant];
   return (
     <div
@@ -42,7 +44,12 @@ export function TipBanner({
       <Button size="sm" disabled={enableDisabled} onClick={onEnable}>
         {enableLabel}
       </Button>
-      <IconButton size="sm" label="Dismiss" className="-ml-1" onClick={onSkip}>
+      <IconButton
+        size="sm"
+        label={t("shared.notifications.dismiss")}
+        className="-ml-1"
+        onClick={onSkip}
+      >
         <X />
       </IconButton>
     </div>

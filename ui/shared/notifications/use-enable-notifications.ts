@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { isMacPlatform } from "#ui/kit/platform.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import {
   hasNotifications,
   requestNotificationPermission,
@@ -39,6 +40,6 @@ export function useEnableNotifications() {
 
 function sendTestNotification(): void {
   showNotification("Velkrin Studio", {
-    body: "Notifications are working! You'll be notified when responses finish or input is needed.",
+    body: String(phrase("home:shared.notifications.notificationsWorkingYoullNotified")),
   });
 }

@@ -1,8 +1,10 @@
 import { isSameOrigin, type PreviewIframeState } from "./frame/state.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 type PathValidation =
   | { type: "empty" }
-  | { type: "invalid"; message: string }
+  | { type: "invalid"; message: Phrase }
   | { type: "valid"; path: string };
 
 const placeholderOrigin = "http://preview.invalid";
@@ -19,7 +21,7 @@ export function validatePreviewPath(input: string): PathValidation {
     // "/.//host" becomes "//host", which names another origin when it is resolved again.
     path.startsWith("//");
   return leavesApp
-    ? { type: "invalid", message: "Enter a relative preview path like /about." }
+    ? { type: "invalid", message: phrase("home:shared.preview.enterRelativePreviewPath") }
     : { type: "valid", path };
 }
 

@@ -11,14 +11,14 @@ export function AutoApproveSwitch({ showToast = true, showLabel = true }) {
     updateSettings({ autoApproveChanges }).then(
       () => {
         if (autoApproveChanges && showToast)
-          showInfo("You can disable auto-approve in the Settings.");
+          showInfo(t("home:shared.proposals.canDisableAutoApprove"));
       },
       () => {},
     );
   return (
     <Switch
       id="auto-approve"
-      aria-label="Auto-approve"
+      aria-label={t("home:shared.proposals.autoApprove")}
       label={showLabel ? t("workflow.autoApprove") : undefined}
       checked={settings?.autoApproveChanges ?? false}
       onCheckedChange={(isOn) => void change(isOn)}

@@ -9,6 +9,8 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { TileChoice } from "#ui/kit/tile-choice.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { showOptions } from "#ui/base/translations/options.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ReferenceImages } from "./reference-images.tsx";
 import { type ThemeFormProps, ThemeNameFields, ThemePromptField } from "./theme-fields.tsx";
 import { useReferenceImages } from "./use-reference-images.ts";
@@ -16,40 +18,40 @@ import { useReferenceImages } from "./use-reference-images.ts";
 const sources = [
   {
     value: "images",
-    label: "Upload Images",
-    description: "Use screenshots from your device",
+    label: phrase("home:shared.themes.uploadImages"),
+    description: phrase("home:shared.themes.useScreenshotsFromDevice"),
     icon: <ImageUp />,
-    running: "Generating prompt...",
-    done: "Theme prompt generated successfully",
-    hint: 'Upload images and click "Generate" to create a theme prompt.',
+    running: phrase("home:shared.themes.generatingPrompt"),
+    done: phrase("home:shared.themes.themePromptGeneratedSuccessfully"),
+    hint: phrase("home:shared.themes.uploadImagesClickGenerate"),
   },
   {
     value: "website",
-    label: "Website URL",
-    description: "Extract design from a live website",
+    label: phrase("home:shared.themes.websiteUrl"),
+    description: phrase("home:shared.themes.extractDesignFromLive"),
     icon: <Globe />,
-    running: "Generating from website...",
-    done: "Theme prompt generated from website",
-    hint: 'Enter a website URL and click "Generate" to extract a theme.',
+    running: phrase("home:shared.themes.generatingFromWebsite"),
+    done: phrase("home:shared.themes.themePromptGeneratedFrom"),
+    hint: phrase("home:shared.themes.enterWebsiteUrlClick"),
   },
 ] as const;
 
 const modes = [
   {
     value: "inspired",
-    label: "Inspired",
-    description:
-      "Extracts an abstract, reusable design system. Does not replicate the original UI.",
+    label: phrase("home:shared.themes.inspired"),
+    description: phrase("home:shared.themes.extractsAbstractReusableDesign"),
   },
   {
     value: "high-fidelity",
-    label: "High Fidelity",
-    description: "Recreates the visual system from the image as closely as possible.",
+    label: phrase("home:shared.themes.highFidelity"),
+    description: phrase("home:shared.themes.recreatesVisualSystemFrom"),
   },
 ] as const;
 
 /** Lets a model write a theme's prompt from screenshots or from a website. */
 export function AiThemeGenerator(form: ThemeFormProps) {
+  const { t } = useTranslator("home");
   const [sourceName, setSourceName] = useState<(typeof sources)[number]["value"]>("images");
   const [generationMode, setMode] = useState<(typeof modes)[number]["value"]>("inspired");
   const [url, setUrl] = useState("");
@@ -78,15 +80,19 @@ export function AiThemeGenerator(form: ThemeFormProps) {
       showSuccess(source.done);
     },
     onError: (error) =>
-      showError(`Failed to generate theme: ${errorMessage(error) || "Unknown error"}`),
+      showError(
+        t("shared.themes.generationFailed", {
+          error: errorMessage(error) || t("shared.themes.unknownError"),
+        }),
+      ),
   });
 
   return (
     <div className="flex flex-col gap-4">
-      <ThemeNameFields {...form} placeholder="My AI-Generated Theme" />
+      <ThemeNameFields {...form} placeholder={t("shared.themes.myAiGeneratedTheme")} />
       <TileChoice
-        label="Reference Source"
-        options={sources}
+        label={t("shared.themes.referenceSource")}
+        options={showOptions(sources, t)}
         value={sourceName}
         onValueChange={setSourceName}
       />
@@ -94,46 +100,46 @@ export function AiThemeGenerator(form: ThemeFormProps) {
         <ReferenceImages {...uploads} />
       ) : (
         <Field
-          label="Website URL"
-          description="Enter a website URL to extract its design system"
+          label={t("shared.themes.websiteUrl")}
+          description={t("shared.themes.enterWebsiteUrlExtract")}
           disabled={generation.isPending}
         >
           <TextField
             size="lg"
             type="url"
-            placeholder="https://example.com"
+            placeholder={t("shared.themes.httpsExampleCom")}
             value={url}
             onValueChange={setUrl}
           />
         </Field>
       )}
       <Field
-        label="Keywords (optional)"
-        description="Add keywords or reference designs to guide the generation"
+        label={t("shared.themes.keywordsOptional")}
+        description={t("shared.themes.addKeywordsOrReference")}
       >
         <TextField
           size="lg"
-          placeholder="modern, minimal, dark mode, glassmorphism..."
+          placeholder={t("shared.themes.modernMinimalDarkMode")}
           value={keywords}
           onValueChange={setKeywords}
         />
       </Field>
       <TileChoice
-        label="Generation Mode"
-        options={modes}
+        label={t("shared.themes.generationMode")}
+        options={showOptions(modes, t)}
         value={generationMode}
         onValueChange={setMode}
       />
       {model ? (
         <TileChoice
-          label="Model Selection"
+          label={t("shared.themes.modelSelection")}
           options={models.map(({ id, label }) => ({ value: id, label }))}
           value={model}
           onValueChange={setModel}
         />
       ) : (
-        <Absent label="Model Selection">
-          {isLoading ? "Loading models..." : "No models available"}
+        <Absent label={t("shared.themes.modelSelection")}>
+          {isLoading ? t("shared.themes.loadingModels") : t("shared.themes.noModelsAvailable")}
         </Absent>
       )}
       <Button
@@ -143,16 +149,18 @@ export function AiThemeGenerator(form: ThemeFormProps) {
         onClick={() => model && generation.mutate(model)}
       >
         {!generation.isPending && <Sparkles />}
-        {generation.isPending ? source.running : "Generate Theme Prompt"}
+        {generation.isPending ? t(source.running) : t("shared.themes.generateThemePrompt")}
       </Button>
       {form.draft.prompt || generation.isSuccess ? (
         <ThemePromptField
           {...form}
-          label="Generated Prompt"
-          placeholder="Generated prompt will appear here..."
+          label={t("shared.themes.generatedPrompt")}
+          placeholder={t("shared.themes.generatedPromptAppearHere")}
         />
       ) : (
-        <Absent label="Generated Prompt">No prompt generated yet. {source.hint}</Absent>
+        <Absent label={t("shared.themes.generatedPrompt")}>
+          {t("shared.themes.noPromptGeneratedYet", { hint: source.hint })}
+        </Absent>
       )}
     </div>
   );

@@ -12,6 +12,7 @@ import {
   ThemePromptField,
 } from "./theme-fields.tsx";
 import { useCreateCustomTheme } from "#ui/base/data/use-themes.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface CustomThemeDialogProps {
   open: boolean;
@@ -25,6 +26,7 @@ type Way = keyof typeof emptyDrafts;
 
 /** Creates a custom theme. What was typed stays for the next opening until it is saved. */
 export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: CustomThemeDialogProps) {
+  const { t } = useTranslator("home");
   const [way, setWay] = useState<Way>("manual");
   const [drafts, setDrafts] = useState(emptyDrafts);
   const creation = useCreateCustomTheme();
@@ -36,13 +38,17 @@ export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: Custom
         description: description.trim() || undefined,
         prompt: prompt.trim(),
       });
-      showSuccess("Custom theme created successfully");
+      showSuccess(t("shared.themes.customThemeCreatedSuccessfully"));
       onThemeCreated?.(id);
       setDrafts(emptyDrafts);
       setWay("manual");
       onOpenChange(false);
     } catch (error) {
-      showError(`Failed to create theme: ${errorMessage(error) || "Unknown error"}`);
+      showError(
+        t("shared.themes.creationFailed", {
+          error: errorMessage(error) || t("shared.themes.unknownError"),
+        }),
+      );
     }
   };
 
@@ -58,16 +64,16 @@ export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: Custom
       size="lg"
       open={open}
       onOpenChange={onOpenChange}
-      title="Create Custom Theme"
-      description="Create a custom theme using manual configuration or AI-powered generation."
+      title={t("customTheme.title")}
+      description={t("customTheme.description")}
     >
       <Tabs value={way} onValueChange={setWay}>
         <TabList className="mb-4">
           <Tab value="ai" icon={<Sparkles />}>
-            AI-Powered Generator
+            {t("shared.themes.aiPoweredGenerator")}
           </Tab>
           <Tab value="manual" icon={<PenLine />}>
-            Manual Configuration
+            {t("shared.themes.manualConfiguration")}
           </Tab>
         </TabList>
         {/* It keeps its uploads while the other tab is shown. */}
@@ -75,11 +81,11 @@ export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: Custom
           <AiThemeGenerator {...formOf("ai")} />
         </TabPanel>
         <TabPanel value="manual" className="flex flex-col gap-4">
-          <ThemeNameFields {...formOf("manual")} placeholder="My Custom Theme" />
+          <ThemeNameFields {...formOf("manual")} placeholder={t("shared.themes.myCustomTheme")} />
           <ThemePromptField
             {...formOf("manual")}
-            label="Theme Prompt"
-            placeholder="Enter your theme system prompt..."
+            label={t("shared.themes.themePrompt")}
+            placeholder={t("shared.themes.enterThemeSystemPrompt")}
           />
         </TabPanel>
       </Tabs>

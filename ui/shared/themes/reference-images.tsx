@@ -2,6 +2,7 @@ import { Upload, X } from "lucide-react";
 import { useRef } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { maxThemeImages, type useReferenceImages } from "./use-reference-images.ts";
 
 export function ReferenceImages({
@@ -10,10 +11,11 @@ export function ReferenceImages({
   upload,
   remove,
 }: ReturnType<typeof useReferenceImages>) {
+  const { t } = useTranslator("home");
   const input = useRef<HTMLInputElement>(null);
   return (
     <div className="flex flex-col gap-1">
-      <span className="font-medium">Reference Images</span>
+      <span className="font-medium">{t("shared.themes.referenceImages")}</span>
       <button
         type="button"
         disabled={isUploading}
@@ -22,9 +24,9 @@ export function ReferenceImages({
       >
         <span className="flex items-center gap-1.5 font-medium icon-14">
           {isUploading ? <Spinner /> : <Upload />}
-          {isUploading ? "Uploading..." : "Click to upload images"}
+          {isUploading ? t("common:uploading") : t("shared.themes.clickUploadImages")}
         </span>
-        <span className="text-small text-2">Upload UI screenshots to inspire your theme</span>
+        <span className="text-small text-2">{t("shared.themes.uploadUiScreenshotsInspire")}</span>
       </button>
       <input
         ref={input}
@@ -39,9 +41,9 @@ export function ReferenceImages({
         }}
       />
       <span className="text-small text-3">
-        {images.length} / {maxThemeImages} images
+        {t("shared.themes.images", { chosen: images.length, max: maxThemeImages })}
         {images.length === maxThemeImages && (
-          <span className="text-danger"> • Maximum reached</span>
+          <span className="text-danger"> {t("shared.themes.maximumReached")}</span>
         )}
       </span>
       <ul className="flex gap-2 empty:hidden">
@@ -49,13 +51,13 @@ export function ReferenceImages({
           <li key={image.preview} className="group relative">
             <img
               src={image.preview}
-              alt={`Upload ${index + 1}`}
+              alt={t("shared.themes.upload", { number: index + 1 })}
               className="size-[64px] rounded-2 border object-cover"
             />
             <IconButton
               size="xs"
               variant="ink"
-              label={`Remove upload ${index + 1}`}
+              label={t("shared.themes.removeUpload", { number: index + 1 })}
               className="absolute top-0.5 right-0.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
               onClick={() => void remove(image)}
             >

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from "react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { readAsDataUrl } from "#ui/machines/chat-stream/attachments.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 export interface ThemeSourceImage {
   /** Of the host's temporary copy. */
@@ -18,6 +19,7 @@ const maxThemeImageBytes = 10 * mebibyte;
 
 /** The screenshots from which a theme is generated. The host's copies go when the view does. */
 export function useReferenceImages() {
+  const { t } = useTranslator("home");
   const [images, setImages] = useState<readonly ThemeSourceImage[]>([]);
   const [isUploading, setUploading] = useState(false);
   /** Null once the view is gone. */
@@ -45,23 +47,29 @@ export function useReferenceImages() {
 
   const remove = async (image: ThemeSourceImage) => {
     held.current?.delete(image);
-    await cleanUp([image]).catch(() => showError("Failed to cleanup temporary image files"));
+    await cleanUp([image]).catch(() => showError(t("shared.themes.failedCleanupTemporaryImage")));
     setImages((list) => list.filter((other) => other !== image));
   };
 
   return { images, isUploading, upload, remove };
 }
 
-function overflowMessage(room: number, skipped: number): string {
-  if (room === 0) return `Maximum ${maxThemeImages} images allowed`;
-  return `Only ${countOf(room, "image")} can be added. ${skipped} file${skipped === 1 ? " was" : "s were"} skipped.`;
+function overflowMessage(room: number, skipped: number): Phrase {
+  if (room === 0) return phrase("home:shared.themes.maximumImagesAllowed", { max: maxThemeImages });
+  return phrase("home:shared.themes.filesSkipped", {
+    room: phrase("home:shared.themes.onlyRoomFor", { count: room }),
+    count: skipped,
+  });
 }
 
-function refusalOf({ name, type, size }: File): string | null {
+function refusalOf({ name, type, size }: File): Phrase | null {
   if (!type.startsWith("image/"))
-    return `Please upload only image files. "${name}" is not a valid image.`;
+    return phrase("home:shared.themes.pleaseUploadOnlyImage", { name });
   if (size > maxThemeImageBytes)
-    return `File "${name}" exceeds 10MB limit (${(size / mebibyte).toFixed(1)}MB)`;
+    return phrase("home:shared.themes.fileExceeds10mbLimit", {
+      name,
+      size: (size / mebibyte).toFixed(1),
+    });
   return null;
 }
 
@@ -74,11 +82,16 @@ async function uploadImage(file: File): Promise<ThemeSourceImage[]> {
   }
   try {
     const [, data] = (await readAsDataUrl(file)).split(",");
-    if (!data) throw new Error("Failed to extract image data");
+    if (!data) throw new Error(String(phrase("home:shared.themes.failedExtractImageData")));
     const { path } = await ipcClient.template.saveThemeImage({ data, filename: file.name });
     return [{ path, preview: URL.createObjectURL(file) }];
   } catch (error) {
-    showError(`Error processing "${file.name}": ${errorMessage(error) || "Unknown error"}`);
+    showError(
+      phrase("home:shared.themes.processingFailed", {
+        name: file.name,
+        error: errorMessage(error) || phrase("home:shared.themes.unknownError"),
+      }),
+    );
     return [];
   }
 }

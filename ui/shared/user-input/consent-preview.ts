@@ -1,6 +1,8 @@
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { commandLine } from "#bridge/shared/command-line.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 // Strict: the user approves what is shown, so a field that is not shown keeps the text as it is.
 const commandPreview = z.strictObject({
@@ -11,12 +13,15 @@ const commandPreview = z.strictObject({
 });
 
 /** The host describes a command as JSON; people read it more safely as a command line. */
-export function readablePreview(preview: string): { text: string; note?: string } {
+export function readablePreview(preview: string): { text: string; note?: Phrase } {
   const { data } = commandPreview.safeParse(parseJson(preview));
   if (!data) return { text: preview };
   return {
     text: commandLine([data.command, ...data.args]),
-    note: `In ${data.workingDirectory}, for at most ${data.timeoutSeconds} s`,
+    note: phrase("home:shared.userInput.inAtMostS", {
+      workingDirectory: data.workingDirectory,
+      timeoutSeconds: data.timeoutSeconds,
+    }),
   };
 }
 

@@ -10,6 +10,8 @@ import {
   useChatConsents,
   useUserInputRequestStore,
 } from "./use-user-input.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { InfoMark } from "../info-mark.tsx";
 import { readablePreview, revealHidden } from "./consent-preview.ts";
@@ -69,22 +71,25 @@ function ToolConsentBanner({
           {mcp ? <Plug /> : <Terminal />}
         </span>
         <h2 className="min-w-0 font-semibold wrap-anywhere">
-          Allow <code className="text-code font-medium">{toolName}</code>
-          {mcp?.serverName && (
-            <>
-              {" from "}
-              <code className="text-code font-medium">{revealHidden(mcp.serverName)}</code>
-            </>
-          )}{" "}
-          to run?
+          {richText(
+            t(`home:shared.userInput.${mcp?.serverName ? "allowToolOfServer" : "allowTool"}`),
+            {
+              tool: <code className="text-code font-medium">{toolName}</code>,
+              server: (
+                <code className="text-code font-medium">{revealHidden(mcp?.serverName ?? "")}</code>
+              ),
+            },
+          )}
         </h2>
         {queueTotal > 1 && (
-          <span className="shrink-0 text-small leading-chip text-2">(1 of {queueTotal})</span>
+          <span className="shrink-0 text-small leading-chip text-2">
+            {t("home:shared.userInput.firstOf", { all: queueTotal })}
+          </span>
         )}
         {toolDescription && <InfoMark text={toolDescription} />}
         <IconButton
           size="sm"
-          label="Close"
+          label={t("common:close")}
           className="-my-0.5 -mr-1 ml-auto"
           disabled={!isNoticed}
           onClick={onClose}
@@ -138,10 +143,10 @@ function ToolConsentBanner({
           {t("allowOnce")}
         </Button>
         <Button size="sm" disabled={!isNoticed} onClick={() => onDecision("decline")}>
-          Decline
+          {t("common:decline")}
         </Button>
         {!isRead && (
-          <p className="self-center text-small text-2">To allow it, read it to its end.</p>
+          <p className="self-center text-small text-2">{t("home:shared.userInput.allowReadEnd")}</p>
         )}
       </div>
     </section>
@@ -161,12 +166,13 @@ const collapsedLines = 6;
 
 interface InputPreviewProps {
   text: string;
-  note?: string;
+  note?: Phrase;
   /** Called once the end of the text has been in view. */
   onRead: (isRead: true) => void;
 }
 
 function InputPreview({ text, note, onRead }: InputPreviewProps) {
+  const { t } = useTranslator("home");
   const [isExpanded, setExpanded] = useState(false);
   const [overflows, setOverflows] = useState(false);
   const noteEnd = useCallback(
@@ -200,14 +206,14 @@ function InputPreview({ text, note, onRead }: InputPreviewProps) {
       >
         {keepWordsWhole(revealHidden(text), note !== undefined)}
       </pre>
-      {note && <p className="mt-0.5 text-micro wrap-anywhere text-3">{revealHidden(note)}</p>}
+      {note && <p className="mt-0.5 text-micro wrap-anywhere text-3">{revealHidden(t(note))}</p>}
       {overflows && (
         <button
           type="button"
           className="mt-1 text-small font-medium text-accent hover:underline"
           onClick={() => setExpanded(!isExpanded)}
         >
-          {isExpanded ? "Show less" : "Show more"}
+          {isExpanded ? t("common:showLess") : t("common:showMore")}
         </button>
       )}
     </div>

@@ -118,6 +118,7 @@ export class VersionPreviewClient {
       "session" in state &&
       state.session.targetVersionId === intent.versionId;
     if (isSelectedAlready) return null;
+    // Not translated: a fault of the program.
     throw new Error("The version operation was not accepted");
   }
 }

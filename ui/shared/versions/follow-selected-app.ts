@@ -1,6 +1,7 @@
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { attempt, type VersionPreviewClient } from "./client.ts";
 import { newVersionPreviewOperationId } from "./events.ts";
 import { PreviewWatch } from "./preview-watch.ts";
@@ -33,6 +34,6 @@ async function leaveApp(client: VersionPreviewClient, appId: number, nextAppId: 
     );
     client.panes.send(appId, { type: "APP_CHANGED", nextAppId });
   } catch {
-    showError("Version preview could not finish switching apps. Reopen the app and try again.");
+    showError(phrase("home:shared.versions.versionPreviewCouldNot"));
   }
 }

@@ -1,4 +1,5 @@
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { attempt, type VersionPreviewClient } from "./client.ts";
 import { RecoveryToast } from "./recovery-toast.tsx";
 import type { VersionPreviewActor } from "./settlement.ts";
@@ -67,9 +68,7 @@ export class PreviewWatch {
       else if (acquired && !this.#client.panes.isPaneVisible(appId))
         await this.#client.giveBackLease(appId);
     } catch {
-      showError(
-        "Version preview could not be restored after the window reloaded. Reopen the app and try again.",
-      );
+      showError(phrase("home:shared.versions.versionPreviewCouldNotRestored"));
     }
   }
 }

@@ -2,14 +2,14 @@ import { toast } from "sonner";
 import { Button } from "#ui/kit/button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { attempt } from "./client.ts";
 import { newVersionPreviewOperationId } from "./events.ts";
 import type { VersionPreviewActor } from "./settlement.ts";
 
 const titles = {
-  "recovery-required":
-    "Unable to return to the branch that was active before previewing this version.",
-  "restore-recovery-required": "Version restore needs attention.",
+  "recovery-required": phrase("home:shared.versions.unableReturnBranchActive"),
+  "restore-recovery-required": phrase("home:shared.versions.versionRestoreNeedsAttention"),
 };
 
 /** One toast, for as long as an app's repository needs the user's help. */
@@ -31,11 +31,11 @@ export class RecoveryToast {
     // With a new id each time: a toast that is still fading out would take its successor along.
     const id = toast.custom(
       () => (
-        <Toast variant="danger" title={titles[state.type]}>
+        <Toast variant="danger" title={String(titles[state.type])}>
           <p className="line-clamp-6 whitespace-pre-line text-2">{message}</p>
           {state.type === "recovery-required" && (
             <Button size="sm" className="mt-2" onClick={() => void this.#retryReturn()}>
-              Retry
+              {String(phrase("common:retry"))}
             </Button>
           )}
         </Toast>
@@ -56,10 +56,12 @@ export class RecoveryToast {
       await attempt(async () => {
         await this.#actor.resync();
         const { kind } = await this.#actor.dispatch(intent);
-        if (kind !== "applied") throw new Error("The version recovery retry was not accepted");
+        if (kind !== "applied")
+          // Not translated: a fault of the program.
+          throw new Error("The version recovery retry was not accepted");
       });
     } catch {
-      showError("Version recovery could not be started. Please try again.");
+      showError(phrase("home:shared.versions.versionRecoveryCouldNot"));
     }
   }
 }

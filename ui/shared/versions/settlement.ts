@@ -52,4 +52,5 @@ function outcomeOf(
 }
 
 const failure = (error?: { message: string }) =>
+  // Not translated: a fault of the program.
   new Error(error?.message ?? "Version operation failed");

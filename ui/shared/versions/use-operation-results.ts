@@ -8,6 +8,7 @@ import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const events = createEventClient(versionPreviewEvents);
 
@@ -28,7 +29,7 @@ export function useOperationResults(): void {
         const { messages } = await ipcClient.chat.getChat(chatId);
         store.set(replaceChatMessagesAtom, chatId, messages);
       } catch {
-        showWarning("The version changed, but the restored chat could not be refreshed.");
+        showWarning(String(phrase("home:shared.versions.versionChangedButRestored")));
       }
     }
     async function openChat(appId: number, chatId: number) {

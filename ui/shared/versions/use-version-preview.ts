@@ -5,6 +5,7 @@ import {
 } from "#bridge/shared/machines/version-preview.ts";
 import { useRemoteActor } from "#ui/machines/use-remote-actor.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import type { VersionPaneEvent } from "./events.ts";
 import { useVersionPreviewManager } from "./provider.ts";
 import {
@@ -53,5 +54,5 @@ export function useVersionPreview(appId: number | null) {
 
 function showUnavailable(error: unknown): void {
   console.error("Version preview event failed:", error);
-  showError("Version controls are temporarily unavailable. Please try again.");
+  showError(phrase("home:shared.versions.versionControlsTemporarilyUnavailable"));
 }

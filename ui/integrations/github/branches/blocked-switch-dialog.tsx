@@ -1,10 +1,14 @@
 import { useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { type GitHubOps, newGitHubOperationId } from "../ops/use-github-ops.ts";
 
-const names = { merge: "Merge", rebase: "Rebase" };
+const names = {
+  merge: phrase("home:integrations.github.merge"),
+  rebase: phrase("home:integrations.github.rebase"),
+};
 
 /** Offers to abort the merge or the rebase that keeps the user from another branch. */
 export function BlockedSwitchDialog({ ops }: { ops: GitHubOps }) {
@@ -30,9 +34,10 @@ export function BlockedSwitchDialog({ ops }: { ops: GitHubOps }) {
     >
       <div className="flex flex-col gap-3">
         <p>
-          {t("integrations.githubBranch.operationInProgress", { type })} Switching to{" "}
-          <span className="font-mono text-code wrap-anywhere">{target}</span> will abort this
-          operation.
+          {t("integrations.githubBranch.operationInProgress", { type: names[type] })}{" "}
+          {richText(t("integrations.githubBranch.switchingAborts", { target }), {
+            branch: <span className="font-mono text-code wrap-anywhere" />,
+          })}
         </p>
         {hasConflicts && (
           <Banner variant="warn" title={t("integrations.githubBranch.unresolvedConflicts")}>

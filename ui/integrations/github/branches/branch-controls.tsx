@@ -35,7 +35,7 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
         <Select
           aria-label={
             running === "switch"
-              ? "Switching branches"
+              ? t("integrations.github.switchingBranches")
               : t("integrations.githubBranch.selectBranch")
           }
           className="min-w-0 flex-1"
@@ -54,7 +54,10 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
         <Menu
           align="end"
           trigger={
-            <IconButton label="Branch actions" disabled={!canMutateBranches}>
+            <IconButton
+              label={t("integrations.github.branchActions")}
+              disabled={!canMutateBranches}
+            >
               {running === "pull" || running === "switch" ? <Spinner /> : <Ellipsis />}
             </IconButton>
           }
@@ -78,7 +81,7 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
             disabled={!canMutateBranches}
             onClick={() => ops.request({ type: "pull" })}
           >
-            Git pull
+            {t("integrations.github.gitPull")}
           </MenuItem>
         </Menu>
       </div>

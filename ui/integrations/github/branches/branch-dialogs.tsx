@@ -76,7 +76,7 @@ function RenameBranchDialog(props: BranchDialogProps) {
       title={t("integrations.githubBranch.renameBranch")}
       description={t("integrations.githubBranch.renameBranchDescription", { name: branch })}
       confirmText={t("integrations.githubBranch.rename")}
-      busyText="Renaming..."
+      busyText={t("integrations.github.renaming")}
     >
       <Field label={t("integrations.githubBranch.newName")}>
         <TextField mono size="lg" placeholder={branch} value={name} onValueChange={setName} />

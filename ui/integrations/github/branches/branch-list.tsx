@@ -23,7 +23,11 @@ export function BranchList({
     <Menu
       align="end"
       trigger={
-        <IconButton size="sm" label={`Actions for ${branch}`} disabled={disabled}>
+        <IconButton
+          size="sm"
+          label={t("integrations.github.actionsFor", { branch })}
+          disabled={disabled}
+        >
           <Ellipsis />
         </IconButton>
       }

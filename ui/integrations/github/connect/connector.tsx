@@ -44,8 +44,8 @@ export function GitHubConnector({
   return (
     <div className="flex flex-col gap-3">
       {linkedRepo && (
-        <Banner variant="warn" title="Reconnect your GitHub account">
-          This app is linked to {linkedRepo}, but GitHub credentials are missing from settings.
+        <Banner variant="warn" title={t("integrations.github.reconnectGithubAccount")}>
+          {t("integrations.github.appLinkedButGithub", { linkedRepo })}
         </Banner>
       )}
       <GitHubSignIn appId={appId} onConnected={() => setOpen(true)} />
@@ -62,8 +62,8 @@ function RepoSetup({ appId, folderName }: Pick<GitHubConnectorProps, "appId" | "
     <div className="flex flex-col gap-3">
       <ConnectionNote
         connection={ops.connection}
-        loading="Loading GitHub controls…"
-        unavailable="GitHub controls are temporarily unavailable."
+        loading={t("integrations.github.loadingGithubControls")}
+        unavailable={t("integrations.github.githubControlsTemporarilyUnavailable2")}
       />
       <Choice<typeof mode>
         aria-label={t("integrations.github.setupGithubRepo")}

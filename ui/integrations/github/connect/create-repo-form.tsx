@@ -47,7 +47,13 @@ export function CreateRepoForm({ ops, folderName }: { ops: GitHubOps; folderName
         <TextField size="lg" value={repo} onValueChange={setTypedName} />
       </Field>
       <Field label={t("integrations.github.branch")} disabled={isConnecting(ops)}>
-        <TextField mono size="lg" placeholder="main" value={branch} onValueChange={setBranch} />
+        <TextField
+          mono
+          size="lg"
+          placeholder={t("integrations.github.main")}
+          value={branch}
+          onValueChange={setBranch}
+        />
       </Field>
     </ConnectForm>
   );
@@ -55,6 +61,7 @@ export function CreateRepoForm({ ops, folderName }: { ops: GitHubOps; folderName
 
 /** `available` is undefined until GitHub has replied about this very name. */
 function useRepoAvailability(repo: string) {
+  const { t } = useTranslator("home");
   const isSettled = useDebouncedValue(repo, typingPauseMs) === repo;
   const { data, error, isFetching } = useQuery({
     queryKey: queryKeys.github.availability({ repo }),
@@ -63,7 +70,8 @@ function useRepoAvailability(repo: string) {
     gcTime: 0,
   });
   let problem: string | undefined;
-  if (error) problem = errorMessage(error) || "Failed to check repo availability.";
-  else if (data?.available === false) problem = data.error || "Repository name is not available.";
+  if (error) problem = errorMessage(error) || t("integrations.github.failedCheckRepoAvailability");
+  else if (data?.available === false)
+    problem = data.error || t("integrations.github.repositoryNameNotAvailable");
   return { available: data?.available, isChecking: isFetching, problem };
 }

@@ -52,7 +52,7 @@ export function ExistingRepoForm({ ops }: { ops: GitHubOps }) {
           value={fullName}
           options={repos.map(({ full_name: value, private: isPrivate }) => ({
             value,
-            label: isPrivate ? `${value} (private)` : value,
+            label: isPrivate ? t("integrations.github.private", { repository: value }) : value,
           }))}
           onValueChange={(next) => {
             setFullName(next);

@@ -11,13 +11,14 @@ import { WebLink } from "#ui/shared/web-link.tsx";
 import { useConnectionFlow, useConnectionFlowReturn } from "../../use-connection-flow.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
-const statusTexts: Partial<Record<ConnectionFlowState["status"], string>> = {
-  starting: "Requesting device code from GitHub...",
-  "awaiting-return": "Please authorize in your browser.",
-  "exchanging-token": "Connecting to GitHub...",
-  connected: "Successfully connected to GitHub!",
+const statusTexts: Partial<Record<ConnectionFlowState["status"], Phrase>> = {
+  starting: phrase("home:integrations.github.requestingDeviceCodeFrom"),
+  "awaiting-return": phrase("home:integrations.github.pleaseAuthorizeInBrowser"),
+  "exchanging-token": phrase("home:integrations.github.connectingGithub"),
+  connected: phrase("home:integrations.github.successfullyConnectedGithub"),
 };
 
 const showFailure = (error: unknown) => showError(errorMessage(error));
@@ -61,7 +62,9 @@ export function GitHubSignIn({ appId, onConnected }: GitHubSignInProps) {
           <h3 className="font-semibold">{t("integrations.github.githubConnection")}</h3>
           {flow.status === "failed" && (
             <p role="alert" className="wrap-anywhere text-danger">
-              Error: {flow.message || "An unknown error occurred."}
+              {t("integrations.github.signInFailed", {
+                message: flow.message || phrase("home:integrations.github.unknownError"),
+              })}
             </p>
           )}
           {flow.status === "awaiting-return" && flow.userCode && flow.verificationUri && (
@@ -69,7 +72,7 @@ export function GitHubSignIn({ appId, onConnected }: GitHubSignInProps) {
           )}
           {statusText && (
             <div role="status" className="flex items-center justify-between gap-2">
-              <Status variant={isFlowActive ? "busy" : "ok"}>{statusText}</Status>
+              <Status variant={isFlowActive ? "busy" : "ok"}>{t(statusText)}</Status>
               {isFlowActive && (
                 <Button
                   size="sm"

@@ -8,6 +8,7 @@ import {
 } from "#bridge/shared/machines/github-ops.ts";
 import { useRemoteActor } from "#ui/machines/use-remote-actor.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { gitHubOpsCapabilities, projectGitHubOps } from "./projection.ts";
 
 export type GitHubOps = ReturnType<typeof useGitHubOps>;
@@ -24,7 +25,7 @@ export function useGitHubOps(appId: number, { reconcileOnMount = true } = {}) {
   const send = useCallback(
     (intent: GitHubOpsIntent) => {
       dispatch(intent).catch(() =>
-        showError("GitHub controls are temporarily unavailable. Please try again."),
+        showError(phrase("home:integrations.github.githubControlsTemporarilyUnavailable")),
       );
     },
     [dispatch],

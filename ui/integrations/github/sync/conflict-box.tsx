@@ -1,10 +1,11 @@
 import { CircleCheck, GitMerge, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStreamState } from "#ui/machines/chat-stream/state-hooks.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { Conflicts } from "../ops/projection.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 import { useAiConflictResolution } from "./use-ai-conflict-resolution.ts";
@@ -16,39 +17,45 @@ interface ConflictBoxProps {
 
 const stages: Record<
   Conflicts["stage"],
-  (conflicts: Conflicts) => { icon: ReactNode; title: string; text: string }
+  (conflicts: Conflicts) => { icon: ReactNode; title: Phrase; text: Phrase }
 > = {
-  conflicted: ({ files: { length }, continuation }) => ({
+  conflicted: ({ files: { length: count }, continuation }) => ({
     icon: <GitMerge className="text-warn" />,
-    title: continuation ? "Sync paused" : "Merge paused",
-    text: `Resolve ${countOf(length, "conflict")} to ${continuation ? "continue syncing" : "finish merging"}.`,
+    title: continuation
+      ? phrase("home:integrations.github.syncPaused")
+      : phrase("home:integrations.github.mergePaused"),
+    text: continuation
+      ? phrase("home:integrations.github.resolveToContinueSyncing", { count })
+      : phrase("home:integrations.github.resolveToFinishMerging", { count }),
   }),
   resolving: () => ({
     icon: <Spinner />,
-    title: "Resolving conflicts in chat…",
-    text: "Follow progress in the chat.",
+    title: phrase("home:integrations.github.resolvingConflictsInChat"),
+    text: phrase("home:integrations.github.followProgressInChat"),
   }),
   checking: () => ({
     icon: <Spinner />,
-    title: "Verifying resolution…",
-    text: "Checking the repository for remaining conflicts.",
+    title: phrase("home:integrations.github.verifyingResolution"),
+    text: phrase("home:integrations.github.checkingRepositoryRemainingConflicts"),
   }),
-  "verification-failed": ({
-    verificationError = "Morvint Studio couldn't check the repository.",
-  }) => ({
+  "verification-failed": ({ verificationError }) => ({
     icon: <TriangleAlert className="text-warn" />,
-    title: "Couldn't verify the resolution",
-    text: `${verificationError} Your resolved changes are still safe.`,
+    title: phrase("home:integrations.github.couldntVerifyResolution"),
+    text: phrase("home:integrations.github.resolvedChangesStillSafe", {
+      verificationError:
+        verificationError ?? phrase("home:integrations.github.morvintStudioCouldntCheck"),
+    }),
   }),
   "ready-to-sync": () => ({
     icon: <CircleCheck className="text-ok" />,
-    title: "Conflicts resolved",
-    text: "Your changes are ready to sync to GitHub.",
+    title: phrase("home:integrations.github.conflictsResolved"),
+    text: phrase("home:integrations.github.changesReadySyncGithub"),
   }),
 };
 
 /** Leads from the conflicts of a merge or a rebase to the next sync. */
 export function ConflictBox({ ops, conflicts }: ConflictBoxProps) {
+  const { t } = useTranslator("home");
   const { stage, files, resolutionChatId = null } = conflicts;
   const { icon, title, text } = stages[stage](conflicts);
   const isWorking = stage === "resolving" || stage === "checking";
@@ -58,12 +65,12 @@ export function ConflictBox({ ops, conflicts }: ConflictBoxProps) {
       <span className="flex h-chip items-center">{icon}</span>
       <div className="flex min-w-0 flex-1 flex-col gap-2">
         <div role="status">
-          <div className="font-semibold">{title}</div>
-          <div className="wrap-anywhere text-2">{text}</div>
+          <div className="font-semibold">{t(title)}</div>
+          <div className="wrap-anywhere text-2">{t(text)}</div>
         </div>
         {stage === "conflicted" && (
           <ul
-            aria-label="Conflicted files"
+            aria-label={t("integrations.github.conflictedFiles")}
             className="max-h-40 overflow-y-auto font-mono text-code"
           >
             {files.map((file) => (
@@ -80,6 +87,7 @@ export function ConflictBox({ ops, conflicts }: ConflictBoxProps) {
 }
 
 function ConflictControls({ ops, conflicts }: ConflictBoxProps) {
+  const { t } = useTranslator("home");
   const { stage, files, continuation, abortOperation } = conflicts;
   const { capabilities } = ops;
   const { resolveWithAI, isResolving } = useAiConflictResolution(ops.appId);
@@ -93,7 +101,9 @@ function ConflictControls({ ops, conflicts }: ConflictBoxProps) {
           disabled={!capabilities.canResolveConflicts}
           onClick={() => resolveWithAI(files)}
         >
-          {isOpeningChat ? "Opening chat…" : "Resolve with AI"}
+          {isOpeningChat
+            ? t("integrations.github.openingChat")
+            : t("integrations.github.resolveWithAi")}
         </Button>
       )}
       {stage === "verification-failed" && (
@@ -102,7 +112,7 @@ function ConflictControls({ ops, conflicts }: ConflictBoxProps) {
           disabled={!capabilities.canRetryConflictVerification}
           onClick={() => ops.send({ type: "RETRY_CONFLICT_VERIFICATION" })}
         >
-          Try again
+          {t("integrations.github.tryAgain")}
         </Button>
       )}
       {stage === "ready-to-sync" && continuation && (
@@ -111,14 +121,14 @@ function ConflictControls({ ops, conflicts }: ConflictBoxProps) {
           disabled={!capabilities.canContinueSync}
           onClick={() => ops.request(continuation)}
         >
-          Continue to Sync
+          {t("integrations.github.continueSync")}
         </Button>
       )}
       <Button
         disabled={!capabilities.canCancelSync || isResolving}
         onClick={() => ops.request(abortOperation)}
       >
-        {continuation ? "Cancel sync" : "Cancel merge"}
+        {continuation ? t("integrations.github.cancelSync") : t("integrations.github.cancelMerge")}
       </Button>
     </div>
   );

@@ -69,9 +69,9 @@ function ForcePush({ ops }: { ops: GitHubOps }) {
   const disabled = !ops.capabilities.canForcePush;
   return (
     <>
-      <p className="text-2">Sync again to merge what others have pushed meanwhile.</p>
+      <p className="text-2">{t("integrations.github.syncAgainMergeWhat")}</p>
       <Button variant="danger-line" disabled={disabled} onClick={() => setAsking(true)}>
-        Force Push (Dangerous)
+        {t("integrations.github.forcePushDangerous")}
       </Button>
       <ConfirmDialog
         isOpen={isAsking}

@@ -29,8 +29,8 @@ export function GitHubSyncPanel({ appId, linkedRepo, hasBranch }: GitHubSyncPane
     <div className="flex flex-col gap-3">
       <ConnectionNote
         connection={ops.connection}
-        loading="Loading repository status…"
-        unavailable="Repository controls are temporarily unavailable."
+        loading={t("integrations.github.loadingRepositoryStatus")}
+        unavailable={t("integrations.github.repositoryControlsTemporarilyUnavailable")}
       />
       <p className="text-2">
         {t("integrations.github.connectedToRepo")}{" "}
@@ -68,11 +68,8 @@ export function GitHubSyncPanel({ appId, linkedRepo, hasBranch }: GitHubSyncPane
 
 /** A push sends only commits, and an agent's turn makes none. */
 function UnpushedChangesNote({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const { hasUncommittedFiles } = useUncommittedFiles(appId);
   if (!hasUncommittedFiles) return null;
-  return (
-    <Banner variant="warn">
-      Uncommitted changes are not on GitHub. Use "Review & commit" in the chat, then sync again.
-    </Banner>
-  );
+  return <Banner variant="warn">{t("integrations.github.uncommittedChangesNotOn")}</Banner>;
 }

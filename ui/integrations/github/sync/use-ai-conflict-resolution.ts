@@ -11,7 +11,9 @@ import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
+// Not translated: the model reads it.
 function resolutionPrompt(files: readonly string[]): string {
   return [
     `Please resolve the Git merge conflicts in the following ${files.length > 1 ? "files" : "file"}:`,
@@ -24,6 +26,7 @@ const logFailure = (text: string) => (error: unknown) => console.error(text, err
 
 /** Hands conflicted files to the agent in a new chat. A claim keeps other windows from doing so too. */
 export function useAiConflictResolution(appId: number) {
+  const { t } = useTranslator("home");
   const machines = useRemoteMachineManager();
   const chatStreams = useChatStreamManager();
   const createChat = useCreateChat();
@@ -78,7 +81,8 @@ export function useAiConflictResolution(appId: number) {
         throw error;
       }
     },
-    onError: (error) => showError(errorMessage(error) || "Failed to start conflict resolution"),
+    onError: (error) =>
+      showError(errorMessage(error) || t("integrations.github.failedStartConflictResolution")),
   });
   return { resolveWithAI: start.mutate, isResolving: start.isPending };
 }

@@ -40,7 +40,11 @@ export function searchEntries(entries: McpCatalogEntry[], search: string): McpCa
   );
 }
 
-export function groupByCategory(entries: McpCatalogEntry[]): [string, McpCatalogEntry[]][] {
-  const groups = Map.groupBy(entries, ({ category }) => category ?? "Other");
+/** `other` is the heading of those without a category. */
+export function groupByCategory(
+  entries: McpCatalogEntry[],
+  other: string,
+): [string, McpCatalogEntry[]][] {
+  const groups = Map.groupBy(entries, ({ category }) => category ?? other);
   return [...groups].toSorted(([a], [b]) => a.localeCompare(b));
 }

@@ -1,4 +1,6 @@
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { commandLineOf, type StdioEntry } from "./entries.ts";
 
 interface LocalPluginConfirmDialogProps {
@@ -12,24 +14,25 @@ export function LocalPluginConfirmDialog({
   onConfirm,
   onCancel,
 }: LocalPluginConfirmDialogProps) {
+  const { t } = useTranslator("settings");
   if (!entry) return null;
   return (
     <ConfirmDialog
       isOpen
-      title="Run this plugin on your computer?"
+      title={t("plugins.runPluginOnComputer")}
       message={
         <>
-          <strong>{entry.name}</strong> runs locally by downloading and executing an npm package on
-          your computer, with the same access as any program you run. Morvint Studio curates this
-          catalog, but the package is maintained by a third party and runs without a sandbox.
+          {richText(t("plugins.runsLocally", { name: entry.name }), {
+            strong: <strong />,
+          })}
         </>
       }
-      confirmText="Add plugin"
+      confirmText={t("plugins.addPlugin2")}
       confirmVariant="ink"
       onConfirm={onConfirm}
       onCancel={onCancel}
     >
-      <div className="mb-1 text-small text-2">This will run:</div>
+      <div className="mb-1 text-small text-2">{t("plugins.thisWillRun")}</div>
       {/* It wraps, so that nothing of what the user agrees to is out of sight. */}
       <pre className="rounded-2 border bg-sunken p-2 font-mono text-small wrap-anywhere whitespace-pre-wrap">
         {commandLineOf(entry)}

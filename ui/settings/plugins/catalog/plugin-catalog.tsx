@@ -4,6 +4,7 @@ import type { McpCatalogEntry } from "#bridge/contracts/mcp.ts";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useMcpCatalog } from "../data/queries.ts";
 import { useMcpConnectFlows } from "../data/use-connect-flows.ts";
 import { PluginGrid } from "../plugin-parts.tsx";
@@ -15,6 +16,7 @@ import { useAddFromCatalog } from "./use-add-from-catalog.ts";
 const heading = "mb-2 flex items-center gap-1.5 text-small font-semibold text-2 icon-14";
 
 export function PluginCatalog() {
+  const { t } = useTranslator("settings");
   const entries = useMcpCatalog().data?.entries ?? [];
   const { data: servers = [] } = useMcpServers();
   const { connectingServerId } = useMcpConnectFlows();
@@ -41,22 +43,22 @@ export function PluginCatalog() {
         onCancel={adding.cancelPendingStdio}
       />
       <SearchField
-        aria-label="Search catalog"
-        placeholder="Search catalog"
+        aria-label={t("plugins.searchCatalog")}
+        placeholder={t("plugins.searchCatalog")}
         value={search}
         onValueChange={setSearch}
       />
-      {found.length === 0 && <EmptyState title="No catalog entries match your search." />}
+      {found.length === 0 && <EmptyState title={t("plugins.noCatalogEntriesMatch")} />}
       {featured.length > 0 && (
         <section data-testid="catalog-featured">
           <h3 className={heading}>
             <Sparkles />
-            Featured
+            {t("plugins.featured")}
           </h3>
           <PluginGrid>{featured.map(card)}</PluginGrid>
         </section>
       )}
-      {groupByCategory(found).map(([category, members]) => (
+      {groupByCategory(found, t("plugins.other")).map(([category, members]) => (
         <section key={category}>
           <h3 className={heading}>{category}</h3>
           <PluginGrid>{members.map(card)}</PluginGrid>

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { McpCatalogEntry } from "#bridge/contracts/mcp.ts";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useMcpConnectFlows } from "../data/use-connect-flows.ts";
 import { useOpenPlugin } from "../data/use-open-plugin.ts";
 import { usePluginMutations } from "../data/use-plugin-mutations.ts";
@@ -8,6 +9,7 @@ import { requiresMcpOAuth, type StdioEntry } from "./entries.ts";
 
 /** An entry that runs a program waits in `pendingStdioEntry` until the user has confirmed it. */
 export function useAddFromCatalog() {
+  const { t } = useTranslator("settings");
   const [pendingStdioEntry, setPendingStdioEntry] = useState<StdioEntry | null>(null);
   const { addFromCatalog: addition } = usePluginMutations();
   const { onServerCreated } = useMcpConnectFlows();
@@ -23,7 +25,7 @@ export function useAddFromCatalog() {
       { slug: entry.slug, expectedStdioConfig },
       {
         onSuccess(server) {
-          showSuccess(`Added "${server.name}"`);
+          showSuccess(t("plugins.added", { name: server.name }));
           if (entry.inputs?.length) openPlugin(server.id);
           else if (requiresMcpOAuth(entry)) {
             openPlugin(server.id);

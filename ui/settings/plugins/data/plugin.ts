@@ -1,10 +1,12 @@
 import type { McpCatalogInput, McpServer, McpToolList } from "#bridge/contracts/mcp.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 /** Why a server could not be connected. */
 export interface McpOAuthFeedback {
   serverId: number;
   kind: "unauthorized" | "credentials" | "discovery_failed";
-  message: string;
+  message: Phrase;
 }
 
 /** A server with all that the pages show about it. */
@@ -40,13 +42,12 @@ export function unauthorizedFeedback(
     ? {
         serverId,
         kind: "credentials",
-        message:
-          "This server rejected the provided credentials. Check that your API key or token is correct.",
+        message: phrase("settings:plugins.serverRejectedProvidedCredentials"),
       }
     : {
         serverId,
         kind: "unauthorized",
-        message: "This server requires authentication. Enable OAuth and try again.",
+        message: phrase("settings:plugins.serverRequiresAuthenticationEnable"),
       };
 }
 

@@ -2,6 +2,7 @@ import { atom, useAtom, useSetAtom } from "jotai";
 import type { McpServer } from "#bridge/contracts/mcp.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator, verbatim } from "#ui/base/translations/translator.ts";
 import type { McpOAuthFeedback } from "./plugin.ts";
 import { useMcpCallbackPort } from "./queries.ts";
 import { usePluginMutations } from "./use-plugin-mutations.ts";
@@ -11,6 +12,7 @@ const connectingServerIdAtom = atom<number | null>(null);
 export const oauthFeedbackAtom = atom<McpOAuthFeedback | null>(null);
 
 export function useMcpConnectFlows() {
+  const { t } = useTranslator("settings");
   const [connectingServerId, setConnectingServerId] = useAtom(connectingServerIdAtom);
   const setFeedback = useSetAtom(oauthFeedbackAtom);
   const { startOAuth, disconnectOAuth, updateServer } = usePluginMutations();
@@ -34,26 +36,23 @@ export function useMcpConnectFlows() {
       // A stored port is the one that the server's client was registered with.
       callbackPort: oauthCallbackPort === null ? probedPort : undefined,
     });
-    const message = error ?? "OAuth flow failed";
-    if (success) showSuccess("OAuth connection successful");
+    const message = error ? verbatim(error) : phrase("settings:plugins.oauthFailed");
+    if (success) showSuccess(t("plugins.oauthSucceeded"));
     else if (errorKind !== "discovery_failed") showError(message);
     else {
       setFeedback({ serverId, kind: errorKind, message });
-      if (isNew) showError("OAuth connection failed. This server doesn't support OAuth.");
+      if (isNew) showError(t("plugins.oauthConnectionFailedServer"));
     }
   }
 
   async function onServerCreated(server: McpServer): Promise<void> {
     if (server.oauthEnabled) {
-      showInfo(`Connecting OAuth for "${server.name}"…`);
+      showInfo(t("plugins.connectingOauth", { name: server.name }));
       await whileConnecting(server.id, () => signIn(server, { isNew: true }));
       return;
     }
     const probe = await ipcClient.mcp.probeConnection(server.id).catch(() => null);
-    if (probe?.status === "unauthorized")
-      showError(
-        "Server connection failed. This server requires authentication. Try enabling OAuth.",
-      );
+    if (probe?.status === "unauthorized") showError(t("plugins.serverConnectionFailedServer"));
   }
 
   return {
@@ -62,7 +61,7 @@ export function useMcpConnectFlows() {
     onServerCreated,
     onConnect: (server: McpServer) => whileConnecting(server.id, () => signIn(server)),
     onDisconnect: (id: number) =>
-      disconnectOAuth.mutate(id, { onSuccess: () => showSuccess("Disconnected OAuth") }),
+      disconnectOAuth.mutate(id, { onSuccess: () => showSuccess(t("plugins.disconnectedOauth")) }),
     onEnableOAuthAndRetry: (id: number) =>
       whileConnecting(id, async () =>
         signIn(await updateServer.mutateAsync({ id, oauthEnabled: true })),

@@ -5,17 +5,42 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 type Row = [key: string, value: string];
 
 const rowLook = "flex min-h-tall items-center gap-2 border-b";
 
+interface ListTexts {
+  none: Phrase;
+  add: Phrase;
+  saved: Phrase;
+  key: Phrase;
+  value: Phrase;
+}
+
+export const environmentTexts: ListTexts = {
+  none: phrase("settings:plugins.noEnvironmentVariables"),
+  add: phrase("settings:toolsMcp.addEnvVar"),
+  saved: phrase("settings:plugins.environmentVariablesSaved"),
+  key: phrase("settings:toolsMcp.keyPlaceholder"),
+  value: phrase("settings:toolsMcp.valuePlaceholder"),
+};
+
+export const headerTexts: ListTexts = {
+  none: phrase("settings:plugins.noHeaders"),
+  add: phrase("settings:plugins.addHeader"),
+  saved: phrase("settings:plugins.headersSaved"),
+  key: phrase("settings:toolsMcp.key"),
+  value: phrase("settings:toolsMcp.value"),
+};
+
 interface KeyValueListEditorProps {
   /** Its values are masked. */
   record: Record<string, string> | null;
   readValue: (key: string) => Promise<string>;
-  itemLabel: "Environment Variable" | "Header";
+  texts: ListTexts;
   disabled: boolean;
   isSaving: boolean;
   /** Calls `onSaved` only if the whole record was stored. */
@@ -26,7 +51,7 @@ interface KeyValueListEditorProps {
 export function KeyValueListEditor({
   record,
   readValue,
-  itemLabel,
+  texts,
   disabled,
   isSaving,
   onSave,
@@ -41,12 +66,11 @@ export function KeyValueListEditor({
     meta: { showErrorToast: true },
   });
   const rows: Row[] = Object.entries(record ?? {});
-  const isHeader = itemLabel === "Header";
 
   function save(newRows: Row[]): void {
     onSave(Object.fromEntries(newRows), () => {
       setEdited(undefined);
-      showSuccess(`${itemLabel}s saved`);
+      showSuccess(texts.saved);
     });
   }
 
@@ -63,7 +87,7 @@ export function KeyValueListEditor({
     <RowForm
       key={row[0]}
       row={row}
-      isHeader={isHeader}
+      texts={texts}
       disabled={disabled || isSaving}
       onSave={saveEditedRow}
       onCancel={() => setEdited(undefined)}
@@ -78,11 +102,15 @@ export function KeyValueListEditor({
           <div key={key} className={rowLook}>
             <span className="min-w-0 flex-1 truncate font-mono font-medium">{key}</span>
             <span className="flex-1 text-3">••••••••</span>
-            <IconButton label={`Edit ${key}`} disabled={disabled} onClick={() => edit.mutate(key)}>
+            <IconButton
+              label={t("plugins.edit", { key })}
+              disabled={disabled}
+              onClick={() => edit.mutate(key)}
+            >
               <Pencil />
             </IconButton>
             <IconButton
-              label={`Delete ${key}`}
+              label={t("plugins.delete", { key })}
               disabled={disabled || isSaving}
               onClick={() => save(rows.filter(([other]) => other !== key))}
             >
@@ -95,12 +123,10 @@ export function KeyValueListEditor({
         formFor(["", ""])
       ) : (
         <div className="flex min-h-tall items-center justify-between gap-2">
-          <span className="text-2">
-            {rows.length === 0 && `No ${itemLabel.toLowerCase()}s configured`}
-          </span>
+          <span className="text-2">{rows.length === 0 && t(texts.none)}</span>
           <Button disabled={disabled} onClick={() => setEdited(null)}>
             <Plus />
-            {isHeader ? "Add Header" : t("toolsMcp.addEnvVar")}
+            {t(texts.add)}
           </Button>
         </div>
       )}
@@ -110,13 +136,13 @@ export function KeyValueListEditor({
 
 interface RowFormProps {
   row: Row;
-  isHeader: boolean;
+  texts: ListTexts;
   disabled: boolean;
   onSave: (row: Row) => void;
   onCancel: () => void;
 }
 
-function RowForm({ row, isHeader, disabled, onSave, onCancel }: RowFormProps) {
+function RowForm({ row, texts, disabled, onSave, onCancel }: RowFormProps) {
   const { t } = useTranslator("settings");
   const [key, setKey] = useState(row[0]);
   const [value, setValue] = useState(row[1]);
@@ -139,21 +165,21 @@ function RowForm({ row, isHeader, disabled, onSave, onCancel }: RowFormProps) {
         {...field}
         autoFocus
         aria-label={t("toolsMcp.key")}
-        placeholder={t(isHeader ? "toolsMcp.key" : "toolsMcp.keyPlaceholder")}
+        placeholder={t(texts.key)}
         value={key}
         onValueChange={setKey}
       />
       <TextField
         {...field}
         aria-label={t("toolsMcp.value")}
-        placeholder={t(isHeader ? "toolsMcp.value" : "toolsMcp.valuePlaceholder")}
+        placeholder={t(texts.value)}
         value={value}
         onValueChange={setValue}
       />
-      <IconButton type="submit" label="Save" disabled={disabled}>
+      <IconButton type="submit" label={t("common:save")} disabled={disabled}>
         <Check />
       </IconButton>
-      <IconButton label="Cancel" onClick={onCancel}>
+      <IconButton label={t("common:cancel")} onClick={onCancel}>
         <X />
       </IconButton>
     </form>

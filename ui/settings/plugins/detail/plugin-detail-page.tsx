@@ -5,6 +5,7 @@ import { DeleteItemDialog } from "#ui/kit/delete-item-dialog.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { GoBackButton } from "#ui/shared/go-back-button.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { canConnect, type McpOAuthFeedback, type Plugin } from "../data/plugin.ts";
 import { useMcpConnectFlows } from "../data/use-connect-flows.ts";
 import { usePluginMutations } from "../data/use-plugin-mutations.ts";
@@ -34,13 +35,17 @@ export function McpPluginDetailPage({ serverId }: { serverId: number }) {
 }
 
 function PluginDetail({ plugin }: { plugin: Plugin }) {
+  const { t } = useTranslator("settings");
   const { server, feedback, isLocked } = plugin;
   const navigate = useNavigate();
   return (
     <Page data-testid="plugin-detail">
       <PageHeader
         back={
-          <GoBackButton label="All Plugins" onClick={() => void navigate({ to: "/plugins" })} />
+          <GoBackButton
+            label={t("plugins.allPlugins")}
+            onClick={() => void navigate({ to: "/plugins" })}
+          />
         }
         title={server.name}
         status={
@@ -56,7 +61,7 @@ function PluginDetail({ plugin }: { plugin: Plugin }) {
       />
       {feedback && !isLocked && <ConnectionAlert feedback={feedback} />}
       {plugin.needsSetup && <SetupSection plugin={plugin} />}
-      {plugin.isSetupLoading && <p className="mb-6 text-2">Loading setup…</p>}
+      {plugin.isSetupLoading && <p className="mb-6 text-2">{t("plugins.loadingSetup")}</p>}
       {!isLocked && <SecretsSection server={server} />}
       <ToolsSection plugin={plugin} />
     </Page>
@@ -64,6 +69,7 @@ function PluginDetail({ plugin }: { plugin: Plugin }) {
 }
 
 function PluginActions({ plugin }: { plugin: Plugin }) {
+  const { t } = useTranslator("settings");
   const { server, isLocked } = plugin;
   const { isDisconnecting, onDisconnect } = useMcpConnectFlows();
   const { deleteServer } = usePluginMutations();
@@ -73,13 +79,13 @@ function PluginActions({ plugin }: { plugin: Plugin }) {
       {canConnect(plugin) && <ConnectButton server={server} />}
       {server.oauthEnabled && server.oauthConnected && !isLocked && (
         <Button disabled={isDisconnecting} onClick={() => onDisconnect(server.id)}>
-          {isDisconnecting ? "Disconnecting…" : "Disconnect"}
+          {isDisconnecting ? t("plugins.disconnecting") : t("plugins.disconnect")}
         </Button>
       )}
       <DeleteItemDialog
         itemName={server.name}
-        itemType="Plugin"
-        trigger={<Button>Delete</Button>}
+        itemType={t("plugins.plugin")}
+        trigger={<Button>{t("common:delete")}</Button>}
         isDeleting={deleteServer.isPending}
         onDelete={() => deleteServer.mutate(server.id)}
       />
@@ -89,14 +95,14 @@ function PluginActions({ plugin }: { plugin: Plugin }) {
 
 const alerts = {
   unauthorized: {
-    title: "Server requires authentication",
-    retry: { label: "Enable OAuth & retry", flow: "onEnableOAuthAndRetry" },
+    title: phrase("settings:plugins.serverRequiresAuthentication"),
+    retry: { label: phrase("settings:plugins.enableOauthRetry"), flow: "onEnableOAuthAndRetry" },
   },
   discovery_failed: {
-    title: "Server doesn't support OAuth",
-    retry: { label: "Disable OAuth & retry", flow: "onDisableOAuthAndRetry" },
+    title: phrase("settings:plugins.serverDoesntSupportOauth"),
+    retry: { label: phrase("settings:plugins.disableOauthRetry"), flow: "onDisableOAuthAndRetry" },
   },
-  credentials: { title: "Authentication failed", retry: null },
+  credentials: { title: phrase("settings:plugins.authenticationFailed"), retry: null },
 } as const;
 
 function ConnectionAlert({
@@ -104,6 +110,7 @@ function ConnectionAlert({
 }: {
   feedback: McpOAuthFeedback;
 }) {
+  const { t } = useTranslator();
   const flows = useMcpConnectFlows();
   const { title, retry } = alerts[kind];
   const action = retry && (
@@ -112,12 +119,12 @@ function ConnectionAlert({
       disabled={flows.connectingServerId !== null}
       onClick={() => void flows[retry.flow](serverId)}
     >
-      {retry.label}
+      {t(retry.label)}
     </Button>
   );
   return (
-    <Banner variant="danger" className="mb-6" title={title} action={action}>
-      {message}
+    <Banner variant="danger" className="mb-6" title={t(title)} action={action}>
+      {t(message)}
     </Banner>
   );
 }

@@ -2,27 +2,32 @@ import type { McpServer } from "#bridge/contracts/mcp.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { PageSection } from "#ui/kit/page.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { usePluginMutations } from "../data/use-plugin-mutations.ts";
 import { KeyringUnavailableWarning } from "../plugin-parts.tsx";
-import { KeyValueListEditor } from "./key-value-list-editor.tsx";
+import { environmentTexts, headerTexts, KeyValueListEditor } from "./key-value-list-editor.tsx";
 
 const environment = {
-  itemLabel: "Environment Variable",
+  title: phrase("settings:plugins.environmentVariables"),
   field: "envJson",
   unreadable: "envUnreadable",
+  texts: environmentTexts,
 } as const;
 const headers = {
-  itemLabel: "Header",
+  title: phrase("settings:plugins.headers"),
   field: "headersJson",
   unreadable: "headersUnreadable",
+  texts: headerTexts,
 } as const;
 
 /** The environment of a local server, or the headers for a remote one. */
 export function SecretsSection({ server }: { server: McpServer }) {
   const { updateServer } = usePluginMutations();
-  const { itemLabel, field, unreadable } = server.transport === "stdio" ? environment : headers;
+  const { t } = useTranslator();
+  const isLocal = server.transport === "stdio";
+  const { title, field, unreadable, texts } = isLocal ? environment : headers;
   return (
-    <PageSection title={`${itemLabel}s`}>
+    <PageSection title={t(title)}>
       <div className="mt-3 flex flex-col gap-2 empty:hidden">
         <KeyringUnavailableWarning />
         {server[unreadable] && <UndecryptableValuesNotice />}
@@ -32,7 +37,7 @@ export function SecretsSection({ server }: { server: McpServer }) {
         readValue={async (key) =>
           (await ipcClient.mcp.revealValues({ serverId: server.id, field }))[key] ?? ""
         }
-        itemLabel={itemLabel}
+        texts={texts}
         disabled={!server.enabled || server[unreadable]}
         isSaving={updateServer.isPending}
         onSave={(record, onSuccess) =>
@@ -44,11 +49,10 @@ export function SecretsSection({ server }: { server: McpServer }) {
 }
 
 export function UndecryptableValuesNotice() {
+  const { t } = useTranslator("settings");
   return (
-    <Banner variant="danger" title="Saved values can't be read">
-      These values are stored encrypted and could not be decrypted, usually because the OS keyring
-      is unavailable. Editing is disabled so the saved values aren't overwritten. Restore the
-      keyring and reopen this page, or delete and re-add the plugin to enter them again.
+    <Banner variant="danger" title={t("plugins.savedValuesCantRead")}>
+      {t("plugins.valuesStoredEncryptedCould")}
     </Banner>
   );
 }

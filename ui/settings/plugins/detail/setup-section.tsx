@@ -4,26 +4,32 @@ import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { PageSection } from "#ui/kit/page.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { Plugin } from "../data/plugin.ts";
 import { useMcpConnectFlows } from "../data/use-connect-flows.ts";
 import { usePluginMutations } from "../data/use-plugin-mutations.ts";
 import { KeyringUnavailableWarning, RedirectUri } from "../plugin-parts.tsx";
 import { UndecryptableValuesNotice } from "./secrets-section.tsx";
 
-const oauthLabels = { oauthClientId: "Client ID", oauthClientSecret: "Client secret" };
+const oauthLabels = {
+  oauthClientId: phrase("settings:plugins.clientId"),
+  oauthClientSecret: phrase("settings:plugins.clientSecret"),
+};
 
 const mcpAuthFieldKey = (input: McpCatalogInput) =>
   "name" in input ? `${input.kind}:${input.name}` : input.kind;
 
 /** Asks for what the server's catalog entry needs, and enables the server with it. */
 export function SetupSection({ plugin }: { plugin: Plugin }) {
+  const { t } = useTranslator("settings");
   const { server, inputs } = plugin;
   const isUnreadable = inputs.some(
     ({ kind }) =>
       (kind === "header" && server.headersUnreadable) || (kind === "env" && server.envUnreadable),
   );
   return (
-    <PageSection title="Finish setup" data-testid="plugin-setup">
+    <PageSection title={t("plugins.finishSetup")} data-testid="plugin-setup">
       <div className="pt-3">
         {isUnreadable ? <UndecryptableValuesNotice /> : <PluginSetupForm plugin={plugin} />}
       </div>
@@ -32,6 +38,7 @@ export function SetupSection({ plugin }: { plugin: Plugin }) {
 }
 
 function PluginSetupForm({ plugin: { server, inputs } }: { plugin: Plugin }) {
+  const { t } = useTranslator("settings");
   const [texts, setTexts] = useState<Record<string, string>>({});
   const { updateServer } = usePluginMutations();
   const { onConnect } = useMcpConnectFlows();
@@ -57,7 +64,7 @@ function PluginSetupForm({ plugin: { server, inputs } }: { plugin: Plugin }) {
       {inputs.map((input) => {
         const key = mcpAuthFieldKey(input);
         return (
-          <Field key={key} label={"label" in input ? input.label : oauthLabels[input.kind]}>
+          <Field key={key} label={"label" in input ? input.label : t(oauthLabels[input.kind])}>
             <TextField
               size="lg"
               id={`setup-${server.id}-${key}`}
@@ -72,8 +79,9 @@ function PluginSetupForm({ plugin: { server, inputs } }: { plugin: Plugin }) {
       })}
       {inputs.some(({ kind }) => kind === "oauthClientId") && (
         <p className="text-small text-2">
-          Register this as the app's redirect URI at the provider:{" "}
-          <RedirectUri storedPort={server.oauthCallbackPort} />
+          {richText(t("plugins.registerRedirectUri"), {
+            uri: <RedirectUri storedPort={server.oauthCallbackPort} />,
+          })}
         </p>
       )}
       <Button
@@ -82,7 +90,7 @@ function PluginSetupForm({ plugin: { server, inputs } }: { plugin: Plugin }) {
         className="self-start"
         disabled={!inputs.every(textOf) || updateServer.isPending}
       >
-        {updateServer.isPending ? "Saving…" : "Save & enable"}
+        {updateServer.isPending ? t("plugins.saving") : t("plugins.saveEnable")}
       </Button>
     </form>
   );

@@ -3,28 +3,31 @@ import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { PageSection } from "#ui/kit/page.tsx";
 import { Select } from "#ui/kit/select.tsx";
+import { showOptions } from "#ui/base/translations/options.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { Plugin } from "../data/plugin.ts";
 import { usePluginMutations } from "../data/use-plugin-mutations.ts";
 
 const consentOptions = [
-  { value: "ask", label: "Ask" },
-  { value: "always", label: "Always allow" },
-  { value: "denied", label: "Deny" },
+  { value: "ask", label: phrase("settings:plugins.ask") },
+  { value: "always", label: phrase("settings:plugins.alwaysAllow") },
+  { value: "denied", label: phrase("settings:plugins.deny") },
 ] as const;
 
 const consentsForAll = [
-  ["always", "Allow all"],
-  ["ask", "Ask for all"],
-  ["denied", "Deny all"],
+  ["always", phrase("settings:plugins.allowAll")],
+  ["ask", phrase("settings:plugins.askAll")],
+  ["denied", phrase("settings:plugins.denyAll")],
 ] as const;
 
 const withoutTools = {
-  ok: "No tools discovered.",
-  unauthorized: "Tools will be listed once the server is connected.",
-  error: "Tool discovery failed.",
+  ok: phrase("settings:plugins.noToolsDiscovered"),
+  unauthorized: phrase("settings:plugins.toolsListedOnceServer"),
+  error: phrase("settings:plugins.toolDiscoveryFailed"),
 };
 
 export function ToolsSection({ plugin: { server, listing } }: { plugin: Plugin }) {
+  const { t } = useTranslator("settings");
   const { setToolConsent, setAllToolConsents } = usePluginMutations();
   const serverId = server.id;
   const tools = listing?.tools ?? [];
@@ -38,13 +41,13 @@ export function ToolsSection({ plugin: { server, listing } }: { plugin: Plugin }
           disabled={setAllToolConsents.isPending}
           onClick={() => setAllToolConsents.mutate({ serverId, toolNames, consent })}
         >
-          {label}
+          {t(label)}
         </Button>
       ))}
     </div>
   );
   return (
-    <PageSection title="Tools" actions={actions}>
+    <PageSection title={t("plugins.tools")} actions={actions}>
       {tools.map(({ name, description, consent: current = "ask" }) => (
         <div key={name} className="flex min-h-setting items-center gap-6 border-b">
           <div className="min-w-0 flex-1">
@@ -53,8 +56,8 @@ export function ToolsSection({ plugin: { server, listing } }: { plugin: Plugin }
           </div>
           <Select
             className="w-xs shrink-0"
-            aria-label={`Consent for ${name}`}
-            options={consentOptions}
+            aria-label={t("plugins.consentFor", { name })}
+            options={showOptions(consentOptions, t)}
             value={current}
             onValueChange={(consent) =>
               setToolConsent.mutate({ serverId, toolName: name, consent })
@@ -68,8 +71,9 @@ export function ToolsSection({ plugin: { server, listing } }: { plugin: Plugin }
 }
 
 function NoTools({ listing }: Pick<Plugin, "listing">) {
-  if (!listing) return <EmptyState title="Discovering tools…" />;
-  const title = withoutTools[listing.status];
+  const { t } = useTranslator("settings");
+  if (!listing) return <EmptyState title={t("plugins.discoveringTools")} />;
+  const title = t(withoutTools[listing.status]);
   if (listing.status !== "error") return <EmptyState title={title} />;
   return (
     <Banner variant="danger" className="mt-3" title={title}>

@@ -6,6 +6,7 @@ import { usePreviewIframeManager } from "../frame/provider.ts";
 import { ScreenshotManager } from "./manager.ts";
 
 const screenshot = createManagerProvider<ScreenshotManager>({
+  // Not translated: for the log.
   name: "Screenshot",
   useOwnedManager: () => {
     const frames = usePreviewIframeManager();

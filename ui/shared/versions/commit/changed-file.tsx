@@ -2,12 +2,29 @@ import { FileMinus, FilePen, FilePlus, FileSymlink } from "lucide-react";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const statuses = {
-  added: { label: "Added", badge: "ok", icon: <FilePlus className="text-ok" /> },
-  modified: { label: "Modified", badge: "warn", icon: <FilePen className="text-warn" /> },
-  deleted: { label: "Deleted", badge: "danger", icon: <FileMinus className="text-danger" /> },
-  renamed: { label: "Renamed", badge: "ask", icon: <FileSymlink className="text-accent" /> },
+  added: {
+    label: phrase("home:shared.versions.added"),
+    badge: "ok",
+    icon: <FilePlus className="text-ok" />,
+  },
+  modified: {
+    label: phrase("chat:modified"),
+    badge: "warn",
+    icon: <FilePen className="text-warn" />,
+  },
+  deleted: {
+    label: phrase("home:shared.versions.deleted"),
+    badge: "danger",
+    icon: <FileMinus className="text-danger" />,
+  },
+  renamed: {
+    label: phrase("chat:renamed"),
+    badge: "ask",
+    icon: <FileSymlink className="text-accent" />,
+  },
 } as const;
 
 /** A path that is too long loses its beginning, so that the file's name stays. */
@@ -44,6 +61,7 @@ interface ChangedFilesListProps {
 }
 
 export function ChangedFilesList({ files, onSelectFile, disabled, testId }: ChangedFilesListProps) {
+  const { t } = useTranslator();
   return (
     <div
       data-testid={testId}
@@ -59,7 +77,7 @@ export function ChangedFilesList({ files, onSelectFile, disabled, testId }: Chan
           onClick={() => onSelectFile(file.path)}
         >
           <ChangedFile file={file} />
-          <Badge variant={statuses[file.status].badge}>{statuses[file.status].label}</Badge>
+          <Badge variant={statuses[file.status].badge}>{t(statuses[file.status].label)}</Badge>
         </button>
       ))}
     </div>

@@ -5,6 +5,7 @@ import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useScreenshotManager } from "../../preview/screenshot/provider.ts";
 import { useVersionPreview } from "../use-version-preview.ts";
 import { defaultCommitMessage } from "./default-message.ts";
@@ -23,6 +24,7 @@ export type CommitDialogModel = ReturnType<typeof useCommitDialog>;
 
 /** The state and the actions of one commit dialog, which closes when its view goes away. */
 export function useCommitDialog(request: CommitDialogRequest, files: readonly UncommittedFile[]) {
+  const { t } = useTranslator("home");
   const { source, appId } = request;
   const store = useStore();
   const screenshots = useScreenshotManager();
@@ -45,15 +47,17 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
   const commit = useMutation({
     mutationFn: () => ipcClient.git.commitChanges({ appId, message: message.trim() }),
     onSuccess() {
-      finish("Changes committed successfully");
+      finish(t("shared.versions.changesCommittedSuccessfully"));
       screenshots.send(appId, { type: "CAPTURE_REQUESTED", source: "commit" });
     },
-    onError: (error) => showError(`Failed to commit: ${errorMessage(error)}`),
+    onError: (error) =>
+      showError(t("shared.versions.failedCommit", { error: errorMessage(error) })),
   });
   const discard = useMutation({
     mutationFn: () => ipcClient.git.discardChanges({ appId }),
-    onSuccess: () => finish("All changes discarded"),
-    onError: (error) => showError(`Failed to discard changes: ${errorMessage(error)}`),
+    onSuccess: () => finish(t("shared.versions.allChangesDiscarded")),
+    onError: (error) =>
+      showError(t("shared.versions.failedDiscardChanges", { error: errorMessage(error) })),
   });
 
   return {
