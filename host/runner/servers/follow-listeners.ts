@@ -45,16 +45,23 @@ export async function listPorts(run: LocalRun): Promise<number[]> {
 async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefined> {
   const ownPort = getAppPort(run.appId);
   const ports = await listPorts(run);
-  const found = await Promise.all(ports.map(async (port) => ({ port, rank: await rankOf(port) })));
+  const found = await Promise.all(
+    ports.map(async (port) => ({ port, rank: await rankOf(`http://localhost:${port}/`) })),
+  );
   const [best] = found
     .filter(({ rank }) => rank > (orApi ? 0 : 1))
     .toSorted((a, b) => b.rank - a.rank || Number(b.port === ownPort) - Number(a.port === ownPort));
   return best?.port;
 }
 
-async function rankOf(port: number): Promise<number> {
+export async function isBetterPage(address: string, than: string): Promise<boolean> {
+  const [rank, otherRank] = await Promise.all([rankOf(address), rankOf(than)]);
+  return rank > otherRank;
+}
+
+async function rankOf(address: string): Promise<number> {
   try {
-    const { status, headers, body } = await fetch(`http://localhost:${port}/`, {
+    const { status, headers, body } = await fetch(address, {
       headers: { accept: "text/html" },
       redirect: "manual",
       signal: AbortSignal.timeout(requestTimeoutMs),

@@ -5,7 +5,7 @@ import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
-import { listPorts } from "./follow-listeners.ts";
+import { isBetterPage, listPorts } from "./follow-listeners.ts";
 import { getAppPort } from "./ports.ts";
 import { ensurePreviewProxy } from "./preview-proxy.ts";
 import type { AppStart, LocalRun } from "./running-apps.ts";
@@ -90,27 +90,31 @@ export function createAddressFinder(): (text: string) => string | undefined {
 function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
   let isInstalled = false;
   let ownAddress: string | undefined;
-  const foreignAddresses = new Set<string>();
+  const otherAddresses = new Set<string>();
 
-  /** An app may just as well print the address of a service that it calls. */
-  const isForeign = async (address: string, port: number) => {
+  /** An app may just as well print the address of a service that it calls, or of its API. */
+  const isOther = async (address: string, port: number) => {
     if (run.mode !== "host" || port === getAppPort(appId)) return false;
-    if (run.proxy?.originalUrl === address) return false;
-    const ports = foreignAddresses.has(address) ? [] : await listPorts(run);
-    if (ports.length > 0 && !ports.includes(port)) foreignAddresses.add(address);
-    return foreignAddresses.has(address);
+    const shown = run.proxy?.originalUrl;
+    if (shown === address) return false;
+    if (otherAddresses.has(address)) return true;
+    const ports = await listPorts(run);
+    const isForeign = ports.length > 0 && !ports.includes(port);
+    if (isForeign || (shown && (await isBetterPage(shown, address)))) otherAddresses.add(address);
+    return otherAddresses.has(address);
   };
   /** Once the server has named the port that we gave it, other addresses are just its log. */
   const isLogged = (address: string) => ownAddress !== undefined && ownAddress !== address;
 
   const follow = async (address: string) => {
+    if (previewUrl) return ensurePreviewProxy(run, previewUrl);
     const port = Number(URL.parse(address)?.port);
     if (port === getAppPort(appId)) ownAddress ??= address;
     // Before the ports are looked up: a server may log an address with each request.
-    if (isLogged(address) || (await isForeign(address, port)) || isLogged(address)) return;
+    if (isLogged(address) || (await isOther(address, port)) || isLogged(address)) return;
     // The app, and whatever it has registered elsewhere, knows itself by this name.
     const url = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
-    await ensurePreviewProxy(run, previewUrl ?? url);
+    return ensurePreviewProxy(run, url);
   };
   return (address: string) => {
     if (!isInstalled) void recordBuildsOfInstall(appId);

@@ -117,6 +117,24 @@ test("a server that prints only the addresses of others is found by its port", a
   expect(await app.get()).toContain("Silent");
 });
 
+test("an API that is up after the page leaves it the preview", async () => {
+  const servers = `
+    const { createServer } = require("node:http");
+    const serve = (type, text) => {
+      const server = createServer((request, response) => {
+        response.setHeader("content-type", type).end(text);
+        console.log("sent " + type);
+      });
+      server.listen(0, () => console.log("http://localhost:" + server.address().port));
+    };
+    serve("text/html", "<head></head>Page");
+    setTimeout(serve, 1_000, "application/json", "{}");`;
+  const app = addRunnableApp(host, { "server.cjs": servers });
+  await app.start();
+  await expect.poll(app.printed).toContain("sent application/json");
+  expect(await app.get()).toContain("Page");
+});
+
 test("a second start takes the server over, a restart replaces it, and a crash is reported", async () => {
   const app = addRunnableApp(host, { "node_modules/old/index.js": "" });
   // The second one overtakes the first while it is starting.
