@@ -41,6 +41,13 @@ export async function listPorts(run: LocalRun): Promise<number[]> {
   return [...new Set(ports)];
 }
 
+/** Names the processes that listen on the port of an address; empty when they can't be seen. */
+export async function findServer(address: string): Promise<string> {
+  const port = Number(URL.parse(address)?.port);
+  const pids = (await listListeners()).flatMap((each) => (each.port === port ? each.pid : []));
+  return [...new Set(pids)].toSorted((a, b) => a - b).join();
+}
+
 /** Of several, a page is preferred to an API. A debugger's port is none of them. */
 async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefined> {
   const ownPort = getAppPort(run.appId);

@@ -175,6 +175,21 @@ test("a restart by host code keeps the preview, and one that is cancelled before
   });
 });
 
+test("the preview loads again for a server that was started again, not for one that logs requests", async () => {
+  const run = "node server.cjs $(cat port)";
+  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand: `${run}; ${run}` });
+  await app.start();
+  const loads = async () => (await app.snapshot()).previewReloadEpoch;
+  const before = await loads();
+  for (let second = 0; second < 4; second++) {
+    await app.get(`/print?text=http://localhost:${app.port}/api%0A`);
+    await delay(1_000);
+  }
+  expect(await loads()).toBe(before);
+  await app.get("/crash").catch(() => {});
+  await expect.poll(loads).toBe(before + 1);
+});
+
 test("a stop is not shown as a failed command", async () => {
   const lastWords = `process.on("SIGTERM", () => process.stdout.write("ELIFECYCLE Command failed.", process.exit));`;
   const app = addRunnableApp(host, { "server.cjs": lastWords + smallServer("Hello") });
