@@ -1,4 +1,5 @@
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { normalizeApiKey } from "#bridge/shared/models/api-key.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { getShellEnvVar } from "#host/base/login-shell.ts";
@@ -11,4 +12,13 @@ export async function findProviderKey(
   const saved = normalizeApiKey(settings.providerSettings[id]?.apiKey?.value, name);
   if (saved || !envVarName) return saved;
   return normalizeApiKey(await getShellEnvVar(envVarName), name);
+}
+
+/** The same for a call that a cloud provider refuses without a key. */
+export async function requireProviderKey(
+  ...[provider, settings]: Parameters<typeof findProviderKey>
+): Promise<string | undefined> {
+  const key = await findProviderKey(provider, settings);
+  if (key || provider.type !== "cloud") return key;
+  throw validationError(`Add an API key for ${provider.name} in Settings to use its models.`);
 }

@@ -19,7 +19,7 @@ import {
 } from "../addresses.ts";
 import { requireProvider } from "../catalog/lists.ts";
 import { extraProviderOptions, openRouterHeaders } from "../clients/common-options.ts";
-import { findProviderKey } from "../provider-key.ts";
+import { requireProviderKey } from "../provider-key.ts";
 
 const logger = createLogger("get_image_model_client");
 
@@ -77,16 +77,15 @@ const factoryOf = ({ id, type }: LanguageModelProvider) =>
 export const canGenerateImages = (provider: LanguageModelProvider): boolean =>
   factoryOf(provider) !== undefined;
 
-/** A missing key fails only the first call. */
 async function getImageModelClient(selection: ModelSelection, settings: Settings) {
   const provider = await requireProvider(selection.provider);
-  const apiKey = await findProviderKey(provider, settings);
   const factory = factoryOf(provider);
   if (!factory) {
     throw validationError(
       `Provider "${provider.name || provider.id}" does not support image generation. Use a custom OpenAI-compatible provider, OpenAI, or Google instead.`,
     );
   }
+  const apiKey = await requireProviderKey(provider, settings);
   const client = await factory({ apiKey, ...extraProviderOptions(apiKey) }, provider);
   return {
     imageModel: client.imageModel(selection.name),

@@ -44,6 +44,13 @@ describe("an image", () => {
     expect(JSON.parse(request?.body ?? "")).toMatchObject({ model: "painter", prompt: "a fox" });
   });
 
+  test("needs the key of its provider", async () => {
+    const selection = { provider: "openai", name: "painter" };
+    await expect(
+      generateImageWithModel(selection, { providerSettings: {} }, "a fox"),
+    ).rejects.toThrow("Add an API key for OpenAI in Settings");
+  });
+
   test("comes from the chat when the images endpoint fails", async () => {
     const parts = [{ text: "Here" }, { inlineData: { mimeType: "image/png", data: base64 } }];
     server.script(/:generateContent|:predict/, refuse(400, "Not this way"));

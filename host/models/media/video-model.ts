@@ -5,7 +5,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { getGoogleBaseUrl } from "../addresses.ts";
 import { requireProvider } from "../catalog/lists.ts";
 import { extraProviderOptions } from "../clients/common-options.ts";
-import { findProviderKey } from "../provider-key.ts";
+import { requireProviderKey } from "../provider-key.ts";
 
 const logger = createLogger("get_video_model_client");
 
@@ -17,7 +17,6 @@ type Settings = Pick<UserSettings, "providerSettings">;
 
 async function getVideoModelClient(selection: ModelSelection, settings: Settings) {
   const provider = await requireProvider(selection.provider);
-  const apiKey = await findProviderKey(provider, settings);
   if (provider.id !== "google") {
     throw new VelkrinStudioError(
       `Provider "${provider.name || provider.id}" does not support video generation. Video generation is currently available through Google (Veo) models, ${example}`,
@@ -30,6 +29,7 @@ async function getVideoModelClient(selection: ModelSelection, settings: Settings
       ErrorKind.Validation,
     );
   }
+  const apiKey = await requireProviderKey(provider, settings);
   const { createGoogle } = await import("@ai-sdk/google");
   const options = { apiKey, baseURL: getGoogleBaseUrl(), ...extraProviderOptions(apiKey) };
   return createGoogle(options).video(selection.name);
