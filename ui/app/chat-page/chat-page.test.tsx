@@ -6,7 +6,11 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
-import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import {
+  isChatPanelHiddenAtom,
+  isPreviewOpenAtom,
+  showPreviewModeAtom,
+} from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
@@ -159,5 +163,11 @@ test("the browser comes forward once for a message that uses it", async () => {
   await screen.getByRole("button", { name: "Chats" }).click();
   chat.append(" and read_page again");
   await expect.element(screen.getByRole("img", { name: "Browser active" })).toBeVisible();
+  await expect.element(screen.getByText("The app")).toBeVisible();
+
+  // As "View Plan" does in the chat.
+  await screen.getByRole("button", { name: /^Browser/ }).click();
+  await expect.element(screen.getByText("The web")).toBeVisible();
+  chat.store.set(showPreviewModeAtom, "plan");
   await expect.element(screen.getByText("The app")).toBeVisible();
 });

@@ -1,6 +1,8 @@
-import { type ReactNode, useDeferredValue, useState } from "react";
+import { useAtom } from "jotai";
+import { type ReactNode, useDeferredValue, useEffect } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
+import { browserTabAtom } from "#ui/base/state/panels.ts";
 import { useOnBrowserUse } from "./use-on-browser-use.ts";
 
 interface SideAreaProps {
@@ -15,7 +17,8 @@ interface SideAreaProps {
 
 /** What stands beside the chat: the app or the project's files, or the agent's browser. */
 export function SideArea({ chatId, isChatProject, preview, projectFiles, browser }: SideAreaProps) {
-  const [browserTab, setBrowserTab] = useState<"closed" | "behind" | "shown">("closed");
+  const [browserTab, setBrowserTab] = useAtom(browserTabAtom);
+  useEffect(() => () => setBrowserTab("closed"), [setBrowserTab]);
   useOnBrowserUse(chatId, () => setBrowserTab("shown"));
   const showsBrowser = browserTab === "shown";
   // The chat is painted first; what stands beside it has to wait for the host anyway.

@@ -7,6 +7,19 @@ export const previewModeAtom = atom<ChatTabPresentation["previewMode"]>("preview
 export const isPreviewOpenAtom = atom(true);
 export const isChatPanelHiddenAtom = atom(false);
 
+/** The agent's browser, which can take the place of the preview. */
+export const browserTabAtom = atom<"closed" | "behind" | "shown">("closed");
+
+/** Brings a mode of the preview to the front, whatever stands there. */
+export const showPreviewModeAtom = atom(
+  null,
+  (_get, set, mode: ChatTabPresentation["previewMode"]) => {
+    set(previewModeAtom, mode);
+    set(isPreviewOpenAtom, true);
+    set(browserTabAtom, (tab) => (tab === "shown" ? "behind" : tab));
+  },
+);
+
 /** The chats whose terminal panel was opened or closed. */
 export const terminalOpenByChatAtom = atom<ReadonlyMap<number, boolean>>(new Map());
 

@@ -9,11 +9,7 @@ import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
-import {
-  isChatPanelHiddenAtom,
-  isPreviewOpenAtom,
-  previewModeAtom,
-} from "#ui/base/state/panels.ts";
+import { isChatPanelHiddenAtom, showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 
@@ -37,8 +33,7 @@ export function useOpenChat(appId: number): (chatId: number) => void {
     selectChat({ chatId, appId });
     // Afterwards: selecting a chat brings back the panels as that chat last had them.
     store.set(isChatPanelHiddenAtom, false);
-    store.set(isPreviewOpenAtom, true);
-    store.set(previewModeAtom, "security");
+    store.set(showPreviewModeAtom, "security");
   };
 }
 

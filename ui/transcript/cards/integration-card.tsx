@@ -17,7 +17,7 @@ import {
   type DatabaseProvider,
   integrationProviderChoiceAtom,
 } from "#ui/base/state/integrations.ts";
-import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
+import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
@@ -52,8 +52,7 @@ export function AddIntegrationCard({ properties, content }: CardInput) {
 
   const configure = (requestId: string) => {
     store.set(integrationProviderChoiceAtom, (choices) => withEntry(choices, requestId, selection));
-    store.set(previewModeAtom, "configure");
-    store.set(isPreviewOpenAtom, true);
+    store.set(showPreviewModeAtom, "configure");
     setConfiguring(true);
   };
   const goBack = (requestId: string) => {

@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useSavedChatPlan } from "#ui/base/data/use-chat-plan.ts";
 import { isPlanHandoffBusy, usePlanHandoffSnapshot } from "#ui/shared/use-plan-handoff.ts";
-import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
+import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { CardInput } from "./frame/card-input.ts";
@@ -16,16 +16,9 @@ export function WritePlanCard({ properties: { title, summary, complete }, state 
   const isGenerating = state === "pending" || complete === "false";
   const { savedPlan, hasPlanInMemory } = useSavedChatPlan({ enabled: !isGenerating });
   const [showsSummary, setShowsSummary] = useState(false);
-  const setPreviewMode = useSetAtom(previewModeAtom);
-  const setPreviewOpen = useSetAtom(isPreviewOpenAtom);
+  const showPreviewMode = useSetAtom(showPreviewModeAtom);
   const viewButton = (hasPlanInMemory || savedPlan) && (
-    <Button
-      size="sm"
-      onClick={() => {
-        setPreviewMode("plan");
-        setPreviewOpen(true);
-      }}
-    >
+    <Button size="sm" onClick={() => showPreviewMode("plan")}>
       <Eye />
       View Plan
     </Button>

@@ -7,7 +7,7 @@ import { ChangeLetter } from "#ui/shared/versions/change-letter.tsx";
 import { countLineChanges } from "./line-changes.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useVersionChanges } from "#ui/base/data/use-versions.ts";
-import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
+import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
 
 interface ModifiedFilesPanelProps {
   appId: number;
@@ -27,8 +27,7 @@ export function ModifiedFilesPanel({
   const changes = useVersionChanges(appId, versionId).changes ?? [];
   const showDiff = (path: string) => {
     send({ type: "VIEW_VERSION_DIFF", appId, versionId, file: { versionId, path } });
-    store.set(previewModeAtom, "code");
-    store.set(isPreviewOpenAtom, true);
+    store.set(showPreviewModeAtom, "code");
   };
   return (
     <Card data-testid="modified-files-card">

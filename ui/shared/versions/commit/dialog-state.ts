@@ -1,7 +1,7 @@
 // Ties the two commit dialogs of a window to the diff that the code view shows for them.
 import { atom } from "jotai";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
-import { isPreviewOpenAtom, previewModeAtom, stagedDiffFileAtom } from "#ui/base/state/panels.ts";
+import { showPreviewModeAtom, stagedDiffFileAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 export interface CommitDialogRequest {
@@ -32,8 +32,7 @@ export const openStagedDiffAtom = atom(
     set(commitDialogRequestAtom, null);
     set(stagedDiffReturnToAtom, returnTo);
     set(stagedDiffFileAtom, path);
-    set(previewModeAtom, "code");
-    set(isPreviewOpenAtom, true);
+    set(showPreviewModeAtom, "code");
   },
 );
 
