@@ -168,7 +168,12 @@ export const miscEvents = {
   /** What an app's operations wait for, in a sentence; null once they go on. */
   appWaiting: defineEvent({
     channel: "app:waiting",
-    payload: z.object({ appId: z.number(), message: z.string().nullable() }),
+    payload: z.object({
+      appId: z.number(),
+      message: z.string().nullable(),
+      /** Whether stopping the app's server ends the wait. */
+      endsWithServer: z.boolean().optional(),
+    }),
   }),
   errorToast: defineEvent({ channel: "toast:error", payload: errorToastMessageSchema }),
 };

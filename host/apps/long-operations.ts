@@ -25,10 +25,13 @@ const unattended = new Set([
 
 export const describeLongOperation = (operation: string) => longOperations[operation];
 
-/** Whether someone must be told that the operation waits for this work. */
-export const needsNotice = (operation: string, work: string) =>
-  !unattended.has(operation) && !isSecondStart(operation, work);
+/** Whether someone must be told that the first operation waits for the other. */
+export const needsNotice = (operation: string, other: string) =>
+  !unattended.has(operation) && !isSecondStart(operation, other);
 
 /** Who opens an app again while its server starts sees in the preview how far that is. */
-const isSecondStart = (operation: string, work: string) =>
-  operation === "app-runtime:start" && work === longOperations[operation];
+const isSecondStart = (operation: string, other: string) =>
+  operation === "app-runtime:start" && operation === other;
+
+/** Whether the operation ends with the app's server. An installation may never end by itself. */
+export const endsWithServer = (operation: string) => operation.startsWith("app-runtime:");

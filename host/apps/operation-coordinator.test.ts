@@ -64,7 +64,7 @@ test("says what others wait for, but not to a second start, whose preview shows 
   begin("app-runtime:start", "runtime");
   expect(awaited).toBeUndefined();
   begin("delete-packages", "runtime");
-  expect(awaited).toBe("the start of its server");
+  expect(awaited).toBe("app-runtime:start");
   first();
 });
 

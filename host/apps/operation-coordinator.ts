@@ -95,13 +95,13 @@ export class AppDeletionInProgressError extends Error {
  * the order in which they came. One operation may run others as parts of itself.
  */
 export class AppOperationCoordinator {
-  readonly #onWait: ((appId: number, work: string | undefined) => void) | undefined;
+  readonly #onWait: ((appId: number, operation: string | undefined) => void) | undefined;
   readonly #states = new Map<number, AppState>();
   /** The operations that the calling code is a part of. */
   readonly #enclosing = new AsyncLocalStorage<Entry[]>();
 
   /** `onWait` receives which long operation on an app others wait for now, if any. */
-  constructor(onWait?: (appId: number, work: string | undefined) => void) {
+  constructor(onWait?: (appId: number, operation: string | undefined) => void) {
     this.#onWait = onWait;
   }
 
@@ -233,7 +233,7 @@ export class AppOperationCoordinator {
     const state = this.#stateOf(appId);
     const waiting: Entry[] = [];
     const inLine: Entry[] = [];
-    let longWork: string | undefined;
+    let awaited: string | undefined;
     for (const entry of state.queue) {
       const conflicts = conflictsWith(entry.claims);
       const isAhead = (other: Entry) => !entry.outer.includes(other) && conflicts(other);
@@ -243,14 +243,14 @@ export class AppOperationCoordinator {
         continue;
       }
       waiting.push(entry);
-      const work = longWorkAmong(running);
-      if (work === undefined) inLine.push(entry);
-      else if (needsNotice(entry.operation, work)) longWork ??= work;
+      const longOne = findLong(running);
+      if (longOne === undefined) inLine.push(entry);
+      else if (needsNotice(entry.operation, longOne)) awaited ??= longOne;
     }
     state.queue = waiting;
     if (isQuiet(state)) for (const wake of state.deletion?.drainWaiters ?? []) wake();
-    else if (state.deletion?.drainWaiters.size) longWork ??= longWorkAmong([...state.active]);
-    this.#onWait?.(appId, longWork);
+    else if (state.deletion?.drainWaiters.size) awaited ??= findLong([...state.active]);
+    this.#onWait?.(appId, awaited);
     this.#forgetIfIdle(appId, state);
   }
 
@@ -274,8 +274,8 @@ function isQuiet({ active, queue }: AppState): boolean {
   return active.size === 0 && queue.length === 0;
 }
 
-function longWorkAmong(entries: Entry[]): string | undefined {
-  return entries.map(({ operation }) => describeLongOperation(operation)).find(Boolean);
+function findLong(entries: Entry[]): string | undefined {
+  return entries.map(({ operation }) => operation).find(describeLongOperation);
 }
 
 function mergeClaims(resources: AppOperationRequest["resources"]): Claims {

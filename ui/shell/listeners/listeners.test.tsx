@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { type AppBlueprint, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
 import { planEvents } from "#bridge/contracts/plan.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
@@ -55,9 +56,12 @@ test("what an app waits for is shown until it goes on", async () => {
     useWaitingNotices();
     return <Toaster />;
   });
-  const message = "Shop is waiting for a command of the agent to end.";
-  host.send(miscEvents.appWaiting, { appId: 1, message });
+  const message = "Shop is waiting for the installation of packages to end.";
+  host.send(miscEvents.appWaiting, { appId: 1, message, endsWithServer: true });
   await expect.element(page.getByText(message)).toBeVisible();
+  host.accept(appContracts.stopApp);
+  await page.getByRole("button", { name: "Stop the app" }).click();
+  expect(host.take(appContracts.stopApp)).toEqual([{ appId: 1 }]);
   host.send(miscEvents.appWaiting, { appId: 1, message: null });
   await expect.element(page.getByText(message)).not.toBeInTheDocument();
 });

@@ -1,22 +1,31 @@
 import { useEffect } from "react";
 import { toast } from "sonner";
-import { miscEvents } from "#bridge/contracts/misc.ts";
-import { createEventClient } from "#bridge/window/clients.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
+import { Button } from "#ui/kit/button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
-
-const misc = createEventClient(miscEvents);
 
 /** Says what a button that seems stuck is waiting for, until it goes on. */
 export function useWaitingNotices(): void {
   useEffect(
     () =>
-      misc.onAppWaiting(({ appId, message }) => {
+      ipcClient.events.misc.onAppWaiting(({ appId, message, endsWithServer }) => {
         const id = `app-waiting-${appId}`;
         if (message === null) toast.dismiss(id);
         else {
           const view = (
             <Toast variant="busy" onClose={() => toast.dismiss(id)}>
-              {message}
+              <p>{message}</p>
+              {endsWithServer && (
+                <Button
+                  variant="line"
+                  size="sm"
+                  className="mt-2 block"
+                  onClick={() => void ipcClient.app.stopApp({ appId }).catch(showError)}
+                >
+                  Stop the app
+                </Button>
+              )}
             </Toast>
           );
           toast.custom(() => view, { id, duration: Infinity });
