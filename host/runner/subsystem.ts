@@ -9,6 +9,7 @@ import { scheduleCloudSandboxSync } from "./cloud/sync.ts";
 import { upgradeManagedNodeInBackground } from "./node/install.ts";
 import { refreshNodeSearchPath } from "./node/search-path.ts";
 import { managedPnpmMajor } from "./pnpm/managed-pnpm.ts";
+import { appUsesPnpm, readPackageManagerSignals } from "./pnpm/package-manager.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./pnpm/migration.ts";
 import { runCommandWithBuildSelfHeal } from "./pnpm/self-heal.ts";
 import { managedPnpmEnv } from "./processes/managed-tools.ts";
@@ -42,6 +43,7 @@ const sandboxes: CloudSandboxSync = { scheduleCloudSandboxSync };
 const toolchain: AppToolchain = {
   runLoggedCommand,
   runCommandWithBuildSelfHeal,
+  usesPnpm: (appPath) => appUsesPnpm(readPackageManagerSignals(appPath)),
   managedPnpmEnv,
   managedPnpmMajor,
   needsPnpmMigration,

@@ -1,3 +1,4 @@
+import { useLocation } from "@tanstack/react-router";
 import type { AppListItem } from "#bridge/contracts/app.ts";
 import { Card } from "#ui/kit/card.tsx";
 import { DatabaseSections } from "./database/database-sections.tsx";
@@ -6,9 +7,12 @@ import { GitHubRepoPanel } from "./github/repo-panel.tsx";
 import { AppUpgradesPanel } from "./upgrades/app-upgrades-panel.tsx";
 import { CapacitorPanel } from "./upgrades/capacitor-panel.tsx";
 
+const scrollTo = (section: HTMLElement | null) => section?.scrollIntoView();
+
 /** The outside services of one app, as its details page shows them. */
 export function AppIntegrations({ app }: { app: AppListItem }) {
   const hasCode = app.type === "app";
+  const isForUpgrades = useLocation({ select: ({ hash }) => hash === "upgrades" });
   return (
     <div className="mt-4 flex flex-col gap-4">
       {hasCode && (
@@ -22,7 +26,9 @@ export function AppIntegrations({ app }: { app: AppListItem }) {
         <>
           <DatabaseSections appId={app.id} />
           <CapacitorPanel appId={app.id} />
-          <AppUpgradesPanel appId={app.id} />
+          <div ref={isForUpgrades ? scrollTo : undefined}>
+            <AppUpgradesPanel appId={app.id} />
+          </div>
         </>
       )}
     </div>

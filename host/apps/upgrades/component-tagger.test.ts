@@ -34,11 +34,14 @@ test("the tagger is installed from a file in the app, and committed", async () =
   expect(git("status", "--porcelain")).toBe("");
 });
 
-test("npm steps in for pnpm", async () => {
+test.each([
+  ["npm steps in for pnpm", true, ["pnpm", "npm"]],
+  ["an app of npm gets no packages of pnpm", false, ["npm"]],
+])("%s", async (_title, usesPnpm, programs) => {
   const { folder } = addApp();
   recorder.failing = /^pnpm/;
-  await installComponentTagger(folder, { toolchain });
-  expect(recorder.commands.map((command) => command.split(" ")[0])).toEqual(["pnpm", "npm"]);
+  await installComponentTagger(folder, { toolchain: { ...toolchain, usesPnpm: () => usesPnpm } });
+  expect(recorder.commands.map((command) => command.split(" ")[0])).toEqual(programs);
   expect(configOf(folder)).not.toBe(config);
 });
 

@@ -7,20 +7,26 @@ const log = createLogger("app_upgrade_utils");
 
 type Step = Pick<AppCommand, "command" | "successMessage" | "errorPrefix">;
 
-/** Runs a command of pnpm, and when that fails, the one of npm that does the same. */
+/**
+ * Runs a command of pnpm, and when that fails, the one of npm that does the same. An app of npm gets
+ * only the latter: with packages and a lock file of pnpm, it would go on with pnpm.
+ */
 export async function runPnpmOrNpm(
   toolchain: AppToolchain,
   cwd: string,
   { pnpm, npm }: { pnpm: Step; npm: Step },
 ): Promise<void> {
-  try {
-    const command = `pnpm --config.pm-on-fail=ignore ${pnpm.command}`;
-    await toolchain.runCommandWithBuildSelfHeal({ ...pnpm, command, cwd });
-  } catch (error) {
-    log.info("pnpm install failed, falling back to npm", error);
-    await runNpmWithPeers((flags) => {
-      const command = ["npm", npm.command, ...flags].join(" ");
-      return toolchain.runLoggedCommand({ ...npm, command, cwd });
-    }, errorMessage);
+  if (toolchain.usesPnpm(cwd)) {
+    try {
+      const command = `pnpm --config.pm-on-fail=ignore ${pnpm.command}`;
+      await toolchain.runCommandWithBuildSelfHeal({ ...pnpm, command, cwd });
+      return;
+    } catch (error) {
+      log.info("pnpm install failed, falling back to npm", error);
+    }
   }
+  await runNpmWithPeers((flags) => {
+    const command = ["npm", npm.command, ...flags].join(" ");
+    return toolchain.runLoggedCommand({ ...npm, command, cwd });
+  }, errorMessage);
 }

@@ -18,6 +18,7 @@ export interface AppToolchain {
   runLoggedCommand(command: AppCommand): Promise<void>;
   /** Runs a command of pnpm once more when only undecided build scripts have stopped it. */
   runCommandWithBuildSelfHeal(command: AppCommand): Promise<void>;
+  usesPnpm(appPath: string): boolean;
   managedPnpmEnv(): NodeJS.ProcessEnv;
   managedPnpmMajor(): number;
   needsPnpmMigration(appPath: string): Promise<boolean>;

@@ -105,7 +105,7 @@ function useMissingComponents(appId: number, areMissing: boolean) {
     return { reason: "This page does not tell where its components are in the source" };
   return {
     reason: `This app needs an upgrade first: ${upgrade.title}`,
-    upgrade: () => openAppDetails(appId),
+    upgrade: () => openAppDetails(appId, "upgrades"),
   };
 }
 

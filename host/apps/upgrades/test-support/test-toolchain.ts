@@ -13,6 +13,7 @@ export function recordingToolchain() {
     toolchain: {
       runLoggedCommand: run,
       runCommandWithBuildSelfHeal: run,
+      usesPnpm: () => true,
       managedPnpmEnv: () => ({}),
       managedPnpmMajor: () => 11,
       needsPnpmMigration: async () => true,
