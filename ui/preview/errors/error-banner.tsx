@@ -12,6 +12,7 @@ const summaryLength = 250;
 const sources: Record<PreviewError["source"], { label?: string; tip: string }> = {
   "preview-app": { tip: "Check if restarting the app fixes the error." },
   "stuck-page": { tip: "It may be in an endless loop. Refresh the preview to end it." },
+  "silent-server": { tip: "What it writes, below the preview, may say what it is waiting for." },
   "velkrin-studio-app": {
     label: "Internal Morvint Studio error",
     tip: "Try restarting the Morvint Studio app or restarting your computer to see if that fixes the error.",
@@ -49,7 +50,7 @@ export function PreviewErrorBanner({ error, onDismiss, className }: PreviewError
           {isExpanded ? message : summarize(message)}
         </button>
         <p className="mt-1 text-small text-2">Tip: {isDocker ? dockerTip : sources[source].tip}</p>
-        {(source === "preview-app" || source === "stuck-page") && !isDocker && (
+        {!sources[source].label && !isDocker && (
           <div className="mt-2 flex gap-2">
             <Button
               variant="ink"

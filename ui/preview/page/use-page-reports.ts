@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { maxMessageBytes, truncateLogText } from "#ui/shared/app-run/console-text.ts";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
@@ -14,12 +14,16 @@ import {
 import { usePageLog } from "./use-page-log.ts";
 import { useStuckPage } from "./use-stuck-page.ts";
 
+/** Many servers build their first page only when it is asked for. */
+const patienceMs = 30_000;
+
 /** Takes in what the page reports by itself: where it is, what it logs and what fails in it. */
 export function usePageReports(appId: number, appUrl: string) {
   const send = usePreviewIframeSend(appId);
   const log = usePageLog(appId);
   /** The document that is loading has announced itself, and with that cleared the last error. */
   const hasAnnounced = useRef(false);
+  const hasAnswered = useRef(false);
 
   const showError = ({ text, logged }: PageError) => {
     const message = truncateLogText(text, maxMessageBytes);
@@ -34,6 +38,14 @@ export function usePageReports(appId: number, appUrl: string) {
     },
     onRecovered: () => send({ type: "PAGE_RECOVERED" }),
   });
+  useEffect(() => {
+    const complain = () => {
+      const message = "The app's server has not sent its page yet.";
+      if (!hasAnswered.current) send({ type: "IFRAME_ERROR", source: "silent-server", message });
+    };
+    const timer = setTimeout(complain, patienceMs);
+    return () => clearTimeout(timer);
+  }, [send]);
   const ifInApp = (address: string, follow: (url: string) => void) => {
     const url = URL.parse(address, appUrl);
     if (url?.origin === new URL(appUrl).origin && /^https?:$/.test(url.protocol)) follow(url.href);
@@ -41,7 +53,7 @@ export function usePageReports(appId: number, appUrl: string) {
 
   usePreviewPageMessages({
     "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect } }) {
-      hasAnnounced.current = true;
+      hasAnnounced.current = hasAnswered.current = true;
       stuckPage.watch();
       send({ type: "IFRAME_LOADED" });
       ifInApp(newUrl, (url) =>
@@ -68,6 +80,7 @@ export function usePageReports(appId: number, appUrl: string) {
   return {
     /** The load event comes after a page's start-up errors, and must not clear those. */
     onLoad() {
+      hasAnswered.current = true;
       if (!hasAnnounced.current) {
         stuckPage.unwatch();
         send({ type: "IFRAME_LOADED" });

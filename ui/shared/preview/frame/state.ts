@@ -3,10 +3,15 @@ import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/me
 export interface PreviewError {
   message: string;
   /**
-   * The page reported it or no longer responds, the app's run failed, or files did not reach the
-   * cloud sandbox.
+   * The page reported it or no longer responds, the server sends no page, the app's run failed, or
+   * files did not reach the cloud sandbox.
    */
-  source: "preview-app" | "stuck-page" | "velkrin-studio-app" | "velkrin-studio-sync";
+  source:
+    | "preview-app"
+    | "stuck-page"
+    | "silent-server"
+    | "velkrin-studio-app"
+    | "velkrin-studio-sync";
 }
 
 /** What a window knows about the preview frame of one app. */
