@@ -6,6 +6,7 @@ import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.
 import { createLogger } from "#host/base/logging.ts";
 import { runNpmWithPeers } from "#host/base/npm-peers.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
 import { sortedNames } from "../pnpm/allow-builds-list.ts";
 import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-policy.ts";
@@ -54,15 +55,16 @@ export async function executeAddDependency(
   const warningMessages: string[] = [];
   const completedPackages: string[] = [];
   const outputs: string[] = [];
-  const runInApp = ({ command, args }: CommandLine) =>
-    run(command, args, { cwd: appPath, env: managedPnpmEnv(), timeoutMs });
-
   try {
     const specs = parsePackageSpecs(packages);
     const declared = await readDeclaredPackages(appPath);
     const { installer, warnings } = await chooseInstaller(appPath, run);
     warningMessages.push(...warnings);
     const isPnpm = installer.manager === "pnpm";
+    // npm warns of each of pnpm's settings in its environment.
+    const env = isPnpm ? managedPnpmEnv() : userEnvironment();
+    const runInApp = ({ command, args }: CommandLine) =>
+      run(command, args, { cwd: appPath, env, timeoutMs });
     const promoted = isPnpm ? (await approveDefaultPnpmBuilds(appPath)).promotedPackages : [];
 
     for (const step of planSteps(specs, declared, installer, dev)) {

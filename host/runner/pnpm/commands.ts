@@ -10,6 +10,9 @@ export const pnpmSafeFlags = [
   "--config.strictDepBuilds=false",
 ];
 
+/** With these, npm prints only what it has done: no advertisement, and no line of dots that turn. */
+export const npmQuietFlags = ["--no-audit", "--no-fund", "--progress=false"];
+
 export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} install`;
 export const defaultPnpmDevCommand = `pnpm ${ignorePinFlag} run dev`;
 
@@ -25,7 +28,7 @@ export function buildAddPackagesCommand(
   const [add, devFlag] =
     packageManager === "pnpm"
       ? [[...pnpmSafeFlags, "add", "--ignore-workspace-root-check"], "-D"]
-      : [["install"], "--save-dev"];
+      : [["install", ...npmQuietFlags], "--save-dev"];
   const flags = [...(dev ? [devFlag] : []), ...(saveExact ? ["--save-exact"] : [])];
   return commandOf(packageManager, [...add, ...flags, ...packages], useFirewall);
 }
@@ -35,7 +38,8 @@ export function buildUpdatePackagesCommand(
   packageManager: PackageManagerId,
   useFirewall: boolean,
 ): CommandLine {
-  const update = packageManager === "pnpm" ? [...pnpmSafeFlags, "update"] : ["update"];
+  const update =
+    packageManager === "pnpm" ? [...pnpmSafeFlags, "update"] : ["update", ...npmQuietFlags];
   return commandOf(packageManager, [...update, ...packages], useFirewall);
 }
 

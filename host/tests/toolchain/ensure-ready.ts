@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
-import { pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
+import { npmQuietFlags, pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
 import { isBrowserDownloaded, playwrightManifest, writeBrowserMarker } from "./browser-marker.ts";
@@ -66,8 +66,7 @@ function playwrightInstallCommand(appPath: string): CommandLine {
     return { command: "pnpm", args };
   }
   if (has(appPath, "yarn.lock")) return { command: "yarn", args: ["add", "--dev", name] };
-  const quiet = ["--no-audit", "--no-fund", "--progress=false"];
-  return { command: "npm", args: ["install", "--save-dev", name, ...quiet] };
+  return { command: "npm", args: ["install", "--save-dev", name, ...npmQuietFlags] };
 }
 
 const has = (appPath: string, file: string) => existsSync(join(appPath, file));
