@@ -63,11 +63,13 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
   function handleKey(event: KeyboardEvent<HTMLElement>) {
     const { key, currentTarget: area } = event;
     if (event.nativeEvent.isComposing) return;
+    const isEmpty = area.textContent === "" && !paragraph.hasObjects;
     if (key === "Enter" && kind === "paragraph" && !event.shiftKey) {
       event.preventDefault();
-      session.splitAtCaret(id, ["", ""]);
+      // A second Enter ends a list.
+      if (isEmpty && look.bulleted) session.setLook(id, { bulleted: false });
+      else session.splitAtCaret(id, ["", ""]);
     } else if (key === "Backspace" || key === "Delete") {
-      const isEmpty = area.textContent === "" && !paragraph.hasObjects;
       if (isEmpty) session.remove(id, key === "Delete" ? "after" : "before");
       else if (key === "Delete" || !isCaretAtStart(area) || !session.joinWithPrevious(id)) return;
       event.preventDefault();

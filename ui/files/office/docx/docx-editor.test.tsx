@@ -51,11 +51,12 @@ test("only what was edited is rewritten, and what is typed during a save stays u
   await button("Bold (Ctrl+B)").click();
   await userEvent.keyboard(" oars");
   await button("Justify").click();
-  await userEvent.keyboard("{Enter}New{Shift>}{Enter}{/Shift}line");
+  await userEvent.keyboard("{Enter}New{Shift>}{Enter}{/Shift}line{Enter}{Enter}After it");
   await page.getByText("Price").click();
   await userEvent.keyboard("{End}s{Enter}net");
   await button("Save").click();
 
+  const newItem = { ...item, sourceId: undefined, alignment: "both" };
   const runs = [
     { text: "Buy", italic: true },
     { text: " oars", bold: true, italic: true },
@@ -66,7 +67,8 @@ test("only what was edited is rewritten, and what is typed during a save stays u
       documentOf(
         heading,
         { paragraph: { ...item, alignment: "both", children: runs } },
-        { paragraph: { children: [{ text: "New\nline" }] } },
+        { paragraph: { ...newItem, children: [{ text: "New\nline" }] } },
+        { paragraph: { ...newItem, numbering: undefined, children: [{ text: "After it" }] } },
         marker,
         tableOf(
           untouched,

@@ -132,8 +132,10 @@ export class DocumentSession extends EditSession<DocumentState> {
     const added = lines.map((line, at) => {
       const isLast = at === lines.length - 1;
       const runs: Run[] = [...(line ? [{ text: line }] : []), ...(isLast ? behind : [])];
-      // A new line at the end of a heading or list is plain, as after its last word.
-      const isPlain = runs.length === 0 || (line !== "" && block.look.headingLevel > 0);
+      const { headingLevel, bulleted } = block.look;
+      // What follows a heading or a text is plain; a list goes on.
+      const isPlain =
+        headingLevel > 0 ? line !== "" || runs.length === 0 : runs.length === 0 && !bulleted;
       const created = createBlock("paragraph", block.sectionIndex);
       return isPlain || !isTextBlock(created)
         ? { ...created, ...(runs.length > 0 && { paragraph: { children: runs } }) }
