@@ -14,13 +14,9 @@ const waiting = [
 
   "ui/composer/",
 
-  "ui/files/",
-
   "ui/kit/",
 
   "ui/machines/",
-
-  "ui/preview/",
 
   "ui/shell/",
 

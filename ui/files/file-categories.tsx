@@ -11,21 +11,22 @@ import {
   Type,
 } from "lucide-react";
 import { fileExtension } from "#bridge/shared/mime-types.ts";
+import { phrase, verbatim } from "#ui/base/translations/translator.ts";
 import { classifyFileKind, type FileKind } from "./file-kinds.ts";
 
 /** What a file is to the user, with its label and icon. */
 export const fileCategories = {
-  code: { label: "File", icon: <FileCode /> },
-  document: { label: "Document", icon: <FileText /> },
-  image: { label: "Image", icon: <Image /> },
-  spreadsheet: { label: "Spreadsheet", icon: <Sheet /> },
-  presentation: { label: "Presentation", icon: <Presentation /> },
-  video: { label: "Video", icon: <Film /> },
-  audio: { label: "Audio", icon: <Music /> },
-  pdf: { label: "PDF", icon: <FileText /> },
-  archive: { label: "Archive", icon: <Archive /> },
-  font: { label: "Font", icon: <Type /> },
-  binary: { label: "File", icon: <File /> },
+  code: { label: phrase("home:files.file"), icon: <FileCode /> },
+  document: { label: phrase("home:files.document"), icon: <FileText /> },
+  image: { label: phrase("home:files.image"), icon: <Image /> },
+  spreadsheet: { label: phrase("home:files.spreadsheet"), icon: <Sheet /> },
+  presentation: { label: phrase("home:files.presentation"), icon: <Presentation /> },
+  video: { label: phrase("home:files.video"), icon: <Film /> },
+  audio: { label: phrase("home:files.audio"), icon: <Music /> },
+  pdf: { label: verbatim("PDF"), icon: <FileText /> },
+  archive: { label: phrase("home:files.archive"), icon: <Archive /> },
+  font: { label: phrase("home:files.font"), icon: <Type /> },
+  binary: { label: phrase("home:files.file"), icon: <File /> },
 };
 export type FileCategory = keyof typeof fileCategories;
 

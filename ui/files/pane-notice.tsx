@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface PaneNoticeProps {
   icon?: ReactNode;
@@ -32,6 +33,7 @@ export function PreviewLoading({ label }: { label?: string }) {
 }
 
 export function PreviewError({ message, onRetry }: { message: string; onRetry?: () => void }) {
+  const { t } = useTranslator("home");
   return (
     <PaneNotice
       className="text-danger"
@@ -39,7 +41,7 @@ export function PreviewError({ message, onRetry }: { message: string; onRetry?: 
       actions={
         onRetry && (
           <Button size="sm" onClick={onRetry}>
-            Retry
+            {t("common:retry")}
           </Button>
         )
       }

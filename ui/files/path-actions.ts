@@ -1,13 +1,15 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 export const showFailure = (error: unknown): void => showError(errorMessage(error));
 
-export function copyPath(path: string, confirmation: string): void {
+export function copyPath(path: string, confirmation: string | Phrase): void {
   navigator.clipboard.writeText(path).then(
     () => showSuccess(confirmation),
-    () => showError("Failed to copy path"),
+    () => showError(phrase("home:files.failedCopyPath")),
   );
 }
 

@@ -84,9 +84,6 @@ function forwardRequest(
     sendText(response, 502, `Upstream error: ${message || code}`);
   });
   outgoing.on("response", (incoming) => {
-    const { location } = incoming.headers;
-    if (location)
-      incoming.headers.location = upstream.redirectTarget(location, request.headers.host ?? "");
     if (isPage && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
       sendInjected(incoming, response, injector).catch((error: unknown) =>
         sendText(response, 500, `Injection failed: ${errorMessage(error)}`),

@@ -41,34 +41,20 @@ export async function listPorts(run: LocalRun): Promise<number[]> {
   return [...new Set(ports)];
 }
 
-/** Names the processes that listen on the port of an address; empty when they can't be seen. */
-export async function findServer(address: string): Promise<string> {
-  const port = Number(URL.parse(address)?.port);
-  const pids = (await listListeners()).flatMap((each) => (each.port === port ? each.pid : []));
-  return [...new Set(pids)].toSorted((a, b) => a - b).join();
-}
-
 /** Of several, a page is preferred to an API. A debugger's port is none of them. */
 async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefined> {
   const ownPort = getAppPort(run.appId);
   const ports = await listPorts(run);
-  const found = await Promise.all(
-    ports.map(async (port) => ({ port, rank: await rankOf(`http://localhost:${port}/`) })),
-  );
+  const found = await Promise.all(ports.map(async (port) => ({ port, rank: await rankOf(port) })));
   const [best] = found
     .filter(({ rank }) => rank > (orApi ? 0 : 1))
     .toSorted((a, b) => b.rank - a.rank || Number(b.port === ownPort) - Number(a.port === ownPort));
   return best?.port;
 }
 
-export async function isBetterPage(address: string, than: string): Promise<boolean> {
-  const [rank, otherRank] = await Promise.all([rankOf(address), rankOf(than)]);
-  return rank > otherRank;
-}
-
-async function rankOf(address: string): Promise<number> {
+async function rankOf(port: number): Promise<number> {
   try {
-    const { status, headers, body } = await fetch(address, {
+    const { status, headers, body } = await fetch(`http://localhost:${port}/`, {
       headers: { accept: "text/html" },
       redirect: "manual",
       signal: AbortSignal.timeout(requestTimeoutMs),

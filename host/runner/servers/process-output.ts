@@ -1,14 +1,13 @@
 import type { Readable } from "node:stream";
-import { setTimeout as wait } from "node:timers/promises";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
-import { findServer, isBetterPage, listPorts } from "./follow-listeners.ts";
+import { listPorts } from "./follow-listeners.ts";
 import { getAppPort } from "./ports.ts";
-import { announcePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
+import { ensurePreviewProxy } from "./preview-proxy.ts";
 import type { AppStart, LocalRun } from "./running-apps.ts";
 
 const log = createLogger("app_runtime_service");
@@ -17,9 +16,6 @@ const yesOrNoPrompt = /›\s*\(y\/n\)$/i;
 
 /** A server that prints more than this has to wait, or it would fill our memory and the window's. */
 const floodLimit = { characters: 256 * 1024, periodMs: 100 };
-
-/** A log that names the address with every line leads to one look in this time. */
-const restartLookMs = 1_000;
 
 const keptOutputLength = 65_536;
 
@@ -94,50 +90,27 @@ export function createAddressFinder(): (text: string) => string | undefined {
 function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
   let isInstalled = false;
   let ownAddress: string | undefined;
-  const otherAddresses = new Set<string>();
-  let shownServer = "";
-  let isLookingForRestart = false;
+  const foreignAddresses = new Set<string>();
 
-  /** An app may just as well print the address of a service that it calls, or of its API. */
-  const isOther = async (address: string, port: number) => {
+  /** An app may just as well print the address of a service that it calls. */
+  const isForeign = async (address: string, port: number) => {
     if (run.mode !== "host" || port === getAppPort(appId)) return false;
-    if (otherAddresses.has(address)) return true;
-    const ports = await listPorts(run);
-    const isForeign = ports.length > 0 && !ports.includes(port);
-    const shown = run.proxy?.originalUrl;
-    if (isForeign || (shown && (await isBetterPage(shown, address)))) otherAddresses.add(address);
-    return otherAddresses.has(address);
+    if (run.proxy?.originalUrl === address) return false;
+    const ports = foreignAddresses.has(address) ? [] : await listPorts(run);
+    if (ports.length > 0 && !ports.includes(port)) foreignAddresses.add(address);
+    return foreignAddresses.has(address);
   };
   /** Once the server has named the port that we gave it, other addresses are just its log. */
   const isLogged = (address: string) => ownAddress !== undefined && ownAddress !== address;
 
-  /**
-   * A server that a watcher starts again repeats its address, and the preview loads its page again.
-   * One that logs its requests does too, and the preview would load forever.
-   */
-  const followRestart = async (url: string) => {
-    if (isLookingForRestart) return;
-    isLookingForRestart = true;
-    await wait(restartLookMs, undefined, { ref: false });
-    const server = await findServer(url);
-    isLookingForRestart = false;
-    if (shownServer && server && server !== shownServer) announcePreviewProxy(run);
-    shownServer = server || shownServer;
-  };
-
   const follow = async (address: string) => {
-    // The app, and whatever it has registered elsewhere, knows itself by this name.
-    const named = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
-    const url = previewUrl ?? named;
-    if (run.proxy?.url && run.proxy.originalUrl === url) return followRestart(url);
-
     const port = Number(URL.parse(address)?.port);
     if (port === getAppPort(appId)) ownAddress ??= address;
     // Before the ports are looked up: a server may log an address with each request.
-    if (isLogged(address) || (await isOther(address, port)) || isLogged(address)) return;
-    await ensurePreviewProxy(run, url);
-    shownServer = "";
-    return followRestart(url);
+    if (isLogged(address) || (await isForeign(address, port)) || isLogged(address)) return;
+    // The app, and whatever it has registered elsewhere, knows itself by this name.
+    const url = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
+    await ensurePreviewProxy(run, previewUrl ?? url);
   };
   return (address: string) => {
     if (!isInstalled) void recordBuildsOfInstall(appId);

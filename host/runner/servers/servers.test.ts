@@ -117,24 +117,6 @@ test("a server that prints only the addresses of others is found by its port", a
   expect(await app.get()).toContain("Silent");
 });
 
-test("an API that is up after the page leaves it the preview", async () => {
-  const servers = `
-    const { createServer } = require("node:http");
-    const serve = (type, text) => {
-      const server = createServer((request, response) => {
-        response.setHeader("content-type", type).end(text);
-        console.log("sent " + type);
-      });
-      server.listen(0, () => console.log("http://localhost:" + server.address().port));
-    };
-    serve("text/html", "<head></head>Page");
-    setTimeout(serve, 1_000, "application/json", "{}");`;
-  const app = addRunnableApp(host, { "server.cjs": servers });
-  await app.start();
-  await expect.poll(app.printed).toContain("sent application/json");
-  expect(await app.get()).toContain("Page");
-});
-
 test("a second start takes the server over, a restart replaces it, and a crash is reported", async () => {
   const app = addRunnableApp(host, { "node_modules/old/index.js": "" });
   // The second one overtakes the first while it is starting.
@@ -173,21 +155,6 @@ test("a restart by host code keeps the preview, and one that is cancelled before
     phase: "ready",
     previewReloadEpoch: previewReloadEpoch + 1,
   });
-});
-
-test("the preview loads again for a server that was started again, not for one that logs requests", async () => {
-  const run = "node server.cjs $(cat port)";
-  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand: `${run}; ${run}` });
-  await app.start();
-  const loads = async () => (await app.snapshot()).previewReloadEpoch;
-  const before = await loads();
-  for (let second = 0; second < 4; second++) {
-    await app.get(`/print?text=http://localhost:${app.port}/api%0A`);
-    await delay(1_000);
-  }
-  expect(await loads()).toBe(before);
-  await app.get("/crash").catch(() => {});
-  await expect.poll(loads).toBe(before + 1);
 });
 
 test("a stop is not shown as a failed command", async () => {

@@ -7,12 +7,14 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { isChatPanelHiddenAtom, isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PaneNotice } from "../pane-notice.tsx";
 import { FileViewer } from "../viewers/file-viewer.tsx";
 import { ProjectFileList } from "./project-file-list.tsx";
 
 /** The documents of a project without code, beside its chat. Give it a key for each project. */
 export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
+  const { t } = useTranslator("home");
   const { app: project } = useApp(projectId);
   const [selectedPath, setSelectedPath] = useState<string | null>(null);
   const [isListCollapsed, setListCollapsed] = useState(false);
@@ -24,20 +26,33 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
     <div className="flex h-full min-w-0 flex-col">
       <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
         <IconButton
-          label={isListCollapsed ? "Expand file list" : "Collapse file list"}
+          label={
+            isListCollapsed
+              ? t("files.chatProject.expandFileList")
+              : t("files.chatProject.collapseFileList")
+          }
           onClick={() => (isListCollapsed ? list.current?.expand() : list.current?.collapse())}
         >
           {isListCollapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
         </IconButton>
-        <h2 className="mr-1 truncate font-semibold">{project?.name ?? "Chat project"}</h2>
-        <Badge className="mr-auto">Docs & files</Badge>
+        <h2 className="mr-1 truncate font-semibold">
+          {project?.name ?? t("files.chatProject.chatProjectLabel")}
+        </h2>
+        <Badge className="mr-auto">{t("files.chatProject.docsFiles")}</Badge>
         <IconButton
-          label={isChatHidden ? "Restore split view" : "Full mode (hide chat)"}
+          label={
+            isChatHidden
+              ? t("files.chatProject.restoreSplitView")
+              : t("files.chatProject.fullModeHideChat")
+          }
           onClick={() => setChatHidden(!isChatHidden)}
         >
           {isChatHidden ? <Minimize2 /> : <Maximize2 />}
         </IconButton>
-        <IconButton label="Close preview section" onClick={() => setSideOpen(false)}>
+        <IconButton
+          label={t("files.chatProject.closePreviewSection")}
+          onClick={() => setSideOpen(false)}
+        >
           <X />
         </IconButton>
       </header>
@@ -60,7 +75,7 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
             />
           </div>
         </ResizablePanel>
-        <ResizableDivider aria-label="Resize file list" />
+        <ResizableDivider aria-label={t("files.chatProject.resizeFileList")} />
         <ResizablePanel
           id="chat-project-content-panel"
           defaultSize="74%"
@@ -68,10 +83,7 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
           style={{ overflow: "hidden" }}
         >
           {selectedPath === null ? (
-            <PaneNotice>
-              Select a file to preview it. Documents, slides, spreadsheets, SVG, HTML, and media
-              render in full interactive fidelity.
-            </PaneNotice>
+            <PaneNotice>{t("files.chatProject.selectFilePreviewDocuments")}</PaneNotice>
           ) : (
             <FileViewer
               appId={projectId}

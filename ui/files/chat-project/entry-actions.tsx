@@ -1,6 +1,7 @@
 import { FilePlus, FolderOpen, FolderPlus, Pencil, TextCursorInput, Trash2 } from "lucide-react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { FileManager } from "../manager/use-file-manager.ts";
 import { copyPath, revealInFolder } from "../path-actions.ts";
 import { absolutePathOf } from "../paths.ts";
@@ -15,17 +16,26 @@ export function EntryButtons({
   node: FileTreeNode;
   actions: Actions;
 }) {
+  const { t } = useTranslator("home");
   return (
     <>
       {isDirectory && (
-        <IconButton size="xs" label="New file in folder" onClick={() => actions.newFile(path)}>
+        <IconButton
+          size="xs"
+          label={t("files.chatProject.newFileInFolder")}
+          onClick={() => actions.newFile(path)}
+        >
           <FilePlus />
         </IconButton>
       )}
-      <IconButton size="xs" label="Rename" onClick={() => actions.rename(path)}>
+      <IconButton
+        size="xs"
+        label={t("files.chatProject.rename")}
+        onClick={() => actions.rename(path)}
+      >
         <Pencil />
       </IconButton>
-      <IconButton size="xs" label="Delete" onClick={() => actions.delete(path)}>
+      <IconButton size="xs" label={t("common:delete")} onClick={() => actions.delete(path)}>
         <Trash2 />
       </IconButton>
     </>
@@ -40,15 +50,16 @@ interface ProjectEntryMenuProps {
 }
 
 export function ProjectEntryMenu({ node, actions, rootPath }: ProjectEntryMenuProps) {
+  const { t } = useTranslator("home");
   const path = node?.path ?? "";
   const absolutePath = absolutePathOf(rootPath, path);
   const creating = (
     <>
       <MenuItem icon={<FilePlus />} onClick={() => actions.newFile(path)}>
-        New File
+        {t("files.chatProject.newFile")}
       </MenuItem>
       <MenuItem icon={<FolderPlus />} onClick={() => actions.newFolder(path)}>
-        New Folder
+        {t("files.chatProject.newFolder")}
       </MenuItem>
     </>
   );
@@ -62,25 +73,28 @@ export function ProjectEntryMenu({ node, actions, rootPath }: ProjectEntryMenuPr
         </>
       )}
       <MenuItem icon={<Pencil />} onClick={() => actions.rename(path)}>
-        Rename
+        {t("files.chatProject.rename")}
       </MenuItem>
       <MenuItem
         icon={<TextCursorInput />}
-        onClick={() => copyPath(absolutePath ?? path, "Copied absolute path")}
+        onClick={() => copyPath(absolutePath ?? path, t("files.chatProject.copiedAbsolutePath"))}
       >
-        Copy Absolute Path
+        {t("files.chatProject.copyAbsolutePath")}
       </MenuItem>
-      <MenuItem icon={<TextCursorInput />} onClick={() => copyPath(path, "Copied relative path")}>
-        Copy Relative Path
+      <MenuItem
+        icon={<TextCursorInput />}
+        onClick={() => copyPath(path, t("files.chatProject.copiedRelativePath"))}
+      >
+        {t("files.chatProject.copyRelativePath")}
       </MenuItem>
       {absolutePath && (
         <MenuItem icon={<FolderOpen />} onClick={() => revealInFolder(absolutePath)}>
-          Reveal in Folder
+          {t("files.chatProject.revealInFolder")}
         </MenuItem>
       )}
       <MenuSeparator />
       <MenuItem icon={<Trash2 />} danger onClick={() => actions.delete(path)}>
-        Delete
+        {t("common:delete")}
       </MenuItem>
     </>
   );

@@ -10,6 +10,7 @@ import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { useFilesWithEdits } from "../editor/edit-states.ts";
 import { FileManagerDialogs } from "../manager/file-manager-dialogs.tsx";
 import { useFileManager } from "../manager/use-file-manager.ts";
@@ -18,7 +19,11 @@ import { buildFileTree, type FileTreeNode, filterFileTree } from "../tree/tree-n
 import { useExpansion } from "../tree/use-expansion.ts";
 import { EntryButtons, ProjectEntryMenu } from "./entry-actions.tsx";
 
-const nameTitles = { "new-file": "New File", "new-folder": "New Folder", rename: "Rename" };
+const nameTitles = {
+  "new-file": phrase("home:files.chatProject.newFile"),
+  "new-folder": phrase("home:files.chatProject.newFolder"),
+  rename: phrase("home:files.chatProject.rename"),
+};
 
 interface ProjectFileListProps {
   projectId: number;
@@ -33,6 +38,7 @@ export function ProjectFileList({
   selectedPath,
   onSelect,
 }: ProjectFileListProps) {
+  const { t } = useTranslator("home");
   const {
     data = noFiles,
     isLoading,
@@ -63,24 +69,34 @@ export function ProjectFileList({
     <span className="flex items-center gap-1.5">
       <span className="truncate">{name}</span>
       {data.markdownPaths.has(path) && (
-        <Badge className="group-hover:hidden @max-xs:hidden">md</Badge>
+        <Badge className="group-hover:hidden @max-xs:hidden">{t("files.chatProject.md")}</Badge>
       )}
     </span>
   );
   const renderBody = () => {
-    if (isLoading) return <p className="px-3 py-1 text-small text-2">Loading…</p>;
+    if (isLoading)
+      return <p className="px-3 py-1 text-small text-2">{t("files.chatProject.loading")}</p>;
     if (files.length + data.folders.length === 0) {
       const create = (
         <Button size="sm" onClick={() => actions.newFile("")}>
-          Create First Document
+          {t("files.chatProject.createFirstDocument")}
         </Button>
       );
       return (
-        <EmptyState icon={<FileText />} title="No files yet." action={create} className="px-0" />
+        <EmptyState
+          icon={<FileText />}
+          title={t("files.chatProject.noFilesYet")}
+          action={create}
+          className="px-0"
+        />
       );
     }
     if (nodes.length === 0)
-      return <p className="px-3 py-1 text-small wrap-anywhere text-2">No files match "{filter}"</p>;
+      return (
+        <p className="px-3 py-1 text-small wrap-anywhere text-2">
+          {t("files.chatProject.noFilesMatch", { filter })}
+        </p>
+      );
     return (
       <FileTree
         nodes={nodes}
@@ -101,18 +117,30 @@ export function ProjectFileList({
       <div className="mb-1 flex min-h-bar shrink-0 flex-wrap items-center gap-1 border-b px-1 py-0.5">
         <SearchField
           className="min-w-0 flex-1 basis-thumb-md"
-          placeholder="Filter files…"
+          placeholder={t("files.chatProject.filterFiles")}
           value={filter}
           onValueChange={setFilter}
         />
         <div className="flex">
-          <IconButton size="sm" label="New file" onClick={() => actions.newFile("")}>
+          <IconButton
+            size="sm"
+            label={t("files.chatProject.newFile2")}
+            onClick={() => actions.newFile("")}
+          >
             <FilePlus />
           </IconButton>
-          <IconButton size="sm" label="New folder" onClick={() => actions.newFolder("")}>
+          <IconButton
+            size="sm"
+            label={t("files.chatProject.newFolder2")}
+            onClick={() => actions.newFolder("")}
+          >
             <FolderPlus />
           </IconButton>
-          <IconButton size="sm" label="Refresh files" onClick={() => void refetch()}>
+          <IconButton
+            size="sm"
+            label={t("files.chatProject.refreshFiles")}
+            onClick={() => void refetch()}
+          >
             <RefreshCw className={cn(isFetching && "animate-spin")} />
           </IconButton>
         </div>

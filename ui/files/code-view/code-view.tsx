@@ -79,7 +79,7 @@ function TreeAndViewer({ app }: { app: AppDetails }) {
         <ResizablePanel id="code-view-tree" defaultSize="33%" minSize="15%">
           <FileTreePanel appId={app.id} files={app.files} appRootPath={appRootPath} />
         </ResizablePanel>
-        <ResizableDivider aria-label="Resize file tree" />
+        <ResizableDivider aria-label={t("files.codeView.resizeFileTree")} />
         <ResizablePanel
           id="code-view-viewer"
           defaultSize="67%"

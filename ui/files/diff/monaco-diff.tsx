@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { encodePath } from "../paths.ts";
 import { createTextModel, editorOptions, monaco } from "../monaco/monaco.ts";
 
@@ -26,7 +27,7 @@ function showNewFile(container: HTMLElement, filePath: string, text: string): ()
   const editor = monaco.editor.create(container, {
     ...diffOptions,
     model,
-    ariaLabel: `Changes of ${filePath}`,
+    ariaLabel: String(phrase("home:files.diff.changesOf", { filePath })),
   });
   editor.createDecorationsCollection([
     {
@@ -52,8 +53,8 @@ export default function MonacoDiff({ filePath, oldContent, newContent }: FileDif
     if (oldContent === "") return showNewFile(container.current, filePath, newContent);
     const editor = monaco.editor.createDiffEditor(container.current, {
       ...diffOptions,
-      originalAriaLabel: `${filePath} before`,
-      modifiedAriaLabel: `Changes of ${filePath}`,
+      originalAriaLabel: String(phrase("home:files.diff.before", { filePath })),
+      modifiedAriaLabel: String(phrase("home:files.diff.changesOf", { filePath })),
       renderSideBySide: false,
       renderGutterMenu: false,
       renderOverviewRuler: false,

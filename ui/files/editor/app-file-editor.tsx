@@ -28,7 +28,8 @@ export function AppFileEditor({
   const spinner = <PreviewLoading label={t("preview.loadingFileContent")} />;
 
   if (loading) return spinner;
-  if (error && !hasEdits) return <PreviewError message={`Error: ${error.message}`} />;
+  if (error && !hasEdits)
+    return <PreviewError message={t("files.editor.error", { message: error.message })} />;
   if (appId === null || (content === null && !hasEdits))
     return <PaneNotice>{t("preview.noContentAvailable")}</PaneNotice>;
   return (

@@ -1,15 +1,21 @@
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { parentFolderPath } from "../paths.ts";
 import { NameConflictDialog } from "./name-conflict-dialog.tsx";
 import { PathDialog } from "./path-dialog.tsx";
 import type { FileManager, NameRequest } from "./use-file-manager.ts";
 
-const defaultTitles = { "new-file": "New file", "new-folder": "New folder", rename: "Rename" };
+const defaultTitles = {
+  "new-file": phrase("home:files.manager.newFile"),
+  "new-folder": phrase("home:files.manager.newFolder"),
+  rename: phrase("home:files.manager.rename"),
+};
 
 interface FileManagerDialogsProps {
   manager: FileManager;
-  nameTitles?: Record<NameRequest["kind"], string>;
+  nameTitles?: Record<NameRequest["kind"], Phrase>;
 }
 
 /** The dialog in which a file operation waits for the user. */
@@ -17,6 +23,7 @@ export function FileManagerDialogs({
   manager: { dialogs },
   nameTitles = defaultTitles,
 }: FileManagerDialogsProps) {
+  const { t } = useTranslator("home");
   if (!dialogs.asked) return null;
   const { dialog, opening, isOpen } = dialogs.asked;
   const frame = { open: isOpen, onOpenChange: dialogs.close };
@@ -34,9 +41,9 @@ export function FileManagerDialogs({
       return (
         <ConfirmDialog
           isOpen={isOpen}
-          title="Delete item"
-          message={`Delete "${fileNameOf(dialog.path)}"? This cannot be undone.`}
-          confirmText="Delete"
+          title={t("files.manager.deleteItem")}
+          message={t("files.manager.deleteCannotUndone", { path: fileNameOf(dialog.path) })}
+          confirmText={t("common:delete")}
           confirmDisabled={dialogs.isBusy || !isOpen}
           onConfirm={() => dialogs.confirmDelete(dialog.path)}
           onCancel={dialogs.close}
@@ -47,12 +54,15 @@ export function FileManagerDialogs({
         <PathDialog
           key={opening}
           {...frame}
-          title="Move item"
-          description="Destination folder, relative to the project root (empty = root)."
-          field={{ placeholder: "e.g. src/components", "data-testid": "file-tree-move-input" }}
+          title={t("files.manager.moveItem")}
+          description={t("files.manager.destinationFolderRelativeProject")}
+          field={{
+            placeholder: t("files.manager.eGSrcComponents"),
+            "data-testid": "file-tree-move-input",
+          }}
           initialValue={parentFolderPath(dialog.path)}
           allowsEmpty
-          submitLabel="Move"
+          submitLabel={t("files.manager.move")}
           onSubmit={(folder) =>
             dialogs.submitMove(dialog.path, folder.replaceAll(/^\/+|\/+$/g, ""))
           }
@@ -64,14 +74,18 @@ export function FileManagerDialogs({
         <PathDialog
           key={opening}
           {...frame}
-          title={nameTitles[dialog.kind]}
+          title={t(nameTitles[dialog.kind])}
           description={
-            isRename ? "Enter a new name for this item." : `Create in "${dialog.folder || "root"}"`
+            isRename
+              ? t("files.manager.enterNewNameItem")
+              : t("files.manager.createIn", {
+                  folder: dialog.folder || t("files.manager.root"),
+                })
           }
           field={{ "data-testid": "file-tree-name-input" }}
           initialValue={isRename ? fileNameOf(dialog.path) : ""}
           busy={dialogs.isBusy}
-          submitLabel={isRename ? "Rename" : "Create"}
+          submitLabel={isRename ? t("files.manager.rename") : t("common:create")}
           onSubmit={(name) => dialogs.submitName(dialog, name)}
         />
       );

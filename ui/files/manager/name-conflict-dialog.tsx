@@ -2,12 +2,14 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Choice } from "#ui/kit/choice.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { showOptions } from "#ui/base/translations/options.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { ConflictChoice } from "./transfers.ts";
 
 const options = [
-  { value: "rename", label: "Rename" },
-  { value: "overwrite", label: "Overwrite" },
-  { value: "skip", label: "Skip" },
+  { value: "rename", label: phrase("home:files.manager.rename") },
+  { value: "overwrite", label: phrase("home:files.manager.overwrite") },
+  { value: "skip", label: phrase("home:files.manager.skip") },
 ] as const;
 
 interface NameConflictDialogProps {
@@ -19,17 +21,18 @@ interface NameConflictDialogProps {
 }
 
 export function NameConflictDialog({ names, onResolve, ...dialog }: NameConflictDialogProps) {
+  const { t } = useTranslator("home");
   const [choices, setChoices] = useState(() => names.map((): ConflictChoice => "rename"));
   return (
     <Dialog
       {...dialog}
-      title="Name conflict"
-      description="A file or folder with the same name already exists. Choose what to do for each."
+      title={t("files.manager.nameConflict")}
+      description={t("files.manager.fileOrFolderWith")}
       footer={
         <>
-          <Button onClick={() => dialog.onOpenChange(false)}>Cancel</Button>
+          <Button onClick={() => dialog.onOpenChange(false)}>{t("common:cancel")}</Button>
           <Button variant="ink" disabled={!dialog.open} onClick={() => onResolve(choices)}>
-            Apply
+            {t("files.manager.apply")}
           </Button>
         </>
       }
@@ -42,7 +45,7 @@ export function NameConflictDialog({ names, onResolve, ...dialog }: NameConflict
             </span>
             <Choice<ConflictChoice>
               aria-label={name}
-              options={options}
+              options={showOptions(options, t)}
               value={choices[index] ?? "rename"}
               onValueChange={(choice) => setChoices(choices.with(index, choice))}
             />

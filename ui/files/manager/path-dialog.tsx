@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface PathDialogProps {
   open: boolean;
@@ -27,6 +28,7 @@ export function PathDialog({
   onSubmit,
   ...dialog
 }: PathDialogProps) {
+  const { t } = useTranslator("home");
   const [value, setValue] = useState(initialValue);
   const input = useRef<HTMLInputElement>(null);
   const canSubmit = dialog.open && !busy && (allowsEmpty || value.trim() !== "");
@@ -39,7 +41,7 @@ export function PathDialog({
       initialFocus={input}
       footer={
         <>
-          <Button onClick={() => dialog.onOpenChange(false)}>Cancel</Button>
+          <Button onClick={() => dialog.onOpenChange(false)}>{t("common:cancel")}</Button>
           <Button variant="ink" disabled={!canSubmit} onClick={submit}>
             {submitLabel}
           </Button>

@@ -1,9 +1,9 @@
 import { useMutation } from "@tanstack/react-query";
 import { useState } from "react";
 import type { FileOperationResult } from "#bridge/contracts/file-manager.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { showFailure } from "../path-actions.ts";
 import { joinRelativePath, parentFolderPath } from "../paths.ts";
 import {
@@ -40,6 +40,7 @@ export type FileManager = ReturnType<typeof useFileManager>;
  * host announces each change, which refreshes the list of files.
  */
 export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOptions) {
+  const { t } = useTranslator("home");
   const [clipboard, setClipboard] = useState<{ kind: "copy" | "move"; path: string } | null>(null);
   // A dialog keeps its content while it fades out; `opening` gives the next one fresh fields.
   const [asked, setAsked] = useState<{ dialog: FileDialog; opening: number; isOpen: boolean }>();
@@ -57,7 +58,10 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
       if (existingPaths.includes(path)) throw new Error(`"${name}" already exists`);
       if (request.kind === "rename") {
         const entries = [{ from: request.path, to: path, overwrite: false }];
-        assertDone(await ipcClient.fileManager.movePaths({ appId, entries }), "Rename failed");
+        assertDone(
+          await ipcClient.fileManager.movePaths({ appId, entries }),
+          t("files.manager.renameFailed"),
+        );
         reportMoved([request.path]);
       } else {
         const { createFile, createFolder } = ipcClient.fileManager;
@@ -72,7 +76,7 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
     async mutationFn(path: string) {
       assertDone(
         await ipcClient.fileManager.deletePaths({ appId, paths: [path] }),
-        "Delete failed",
+        t("files.manager.deleteFailed"),
       );
       reportMoved([path]);
     },
@@ -87,7 +91,7 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
       const moved = done.filter(({ kind }) => kind === "move").map(({ from }) => from);
       reportMoved(moved);
       if (failure !== undefined) showError(failure);
-      else if (imported > 0) showSuccess(`Imported ${countOf(imported, "item")}`);
+      else if (imported > 0) showSuccess(t("files.manager.imported", { count: imported }));
       else if (moved.length > 0) setClipboard((held) => (held?.kind === "move" ? null : held));
     },
   });
@@ -140,6 +144,6 @@ function assertDone({ results }: { results: FileOperationResult[] }, otherwise: 
 function importOf(file: File, folder: string): FileTransfer[] {
   const path = globalThis.hostBridge?.filePaths.getPathForFile(file);
   if (path) return [transferInto(folder, "import", path, file.name)];
-  showError(`Could not resolve the path of "${file.name}"`);
+  showError(phrase("home:files.manager.couldNotResolvePath", { name: file.name }));
   return [];
 }

@@ -1,5 +1,7 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 /** The state of one editor. It lives outside React, so that unsaved edits outlive their view. */
 export abstract class EditSession<State extends { isSaving: boolean } = { isSaving: boolean }> {
@@ -13,7 +15,7 @@ export abstract class EditSession<State extends { isSaving: boolean } = { isSavi
   abstract get isDirty(): boolean;
 
   /** Writes the edits and notes them as saved. Returns the text of the toast. */
-  protected abstract write(): Promise<string>;
+  protected abstract write(): Promise<Phrase>;
 
   subscribe = (listener: () => void) => {
     this.#listeners.add(listener);
@@ -31,7 +33,7 @@ export abstract class EditSession<State extends { isSaving: boolean } = { isSavi
     try {
       showSuccess(await this.write());
     } catch (error) {
-      showError(`Failed to save: ${errorMessage(error)}`);
+      showError(phrase("home:files.office.failedSave", { error: errorMessage(error) }));
     } finally {
       this.set({ isSaving: false });
     }

@@ -2,6 +2,7 @@ import type { DocumentTree } from "#bridge/shared/office/document-tree.ts";
 import type { PresentationTree } from "#bridge/shared/office/presentation-tree.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
 import type { ViewedFile } from "../viewers/viewed-file.ts";
 
@@ -10,12 +11,13 @@ type Trees = { docx: DocumentTree; pptx: PresentationTree; xlsx: WorkbookTree };
 export async function parseOfficeFile<Kind extends keyof Trees>(kind: Kind, file: ViewedFile) {
   const parsed = await ipcClient.office.parseFile({ appId: file.appId, relPath: file.filePath });
   if (parsed?.kind !== kind)
-    throw new Error("Couldn't read this file. It may be corrupted or missing.");
+    throw new Error(String(phrase("home:files.office.couldntReadFileMay")));
   return parsed.data as Trees[Kind];
 }
 
 /** Stands in place of an editor or viewer while its file loads, and when that has failed. */
 export function NotLoaded({ error }: { error: Error | null }) {
+  const { t } = useTranslator("home");
   if (!error) return <PreviewLoading />;
-  return <PreviewError message={error.message || "Failed to load file"} />;
+  return <PreviewError message={error.message || t("files.office.failedLoadFile")} />;
 }

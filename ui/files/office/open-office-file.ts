@@ -1,5 +1,6 @@
 import type { useStore } from "jotai";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import {
   type AppFile,
   editorModelUri,
@@ -77,7 +78,10 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
 
   async #writeUnlessChanged(write: () => Promise<unknown>): Promise<void> {
     this.#hasConflict = !this.#mayOverwrite && (await readVersion(this.#file)) !== this.#version;
-    if (this.#hasConflict) throw new Error(`${this.#file.filePath} has changed on disk.`);
+    if (this.#hasConflict)
+      throw new Error(
+        String(phrase("home:files.office.changedOnDisk", { filePath: this.#file.filePath })),
+      );
     await write();
     this.#version = await readVersion(this.#file);
   }

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { EditSession } from "./edit-session.ts";
 import { type History, type HistoryStep, redo, undo } from "./history.ts";
 
@@ -23,11 +24,12 @@ interface HistoryControlsProps {
 }
 
 export function HistoryControls({ history, onTravel }: HistoryControlsProps) {
+  const { t } = useTranslator("home");
   return (
     <>
       <IconButton
         size="sm"
-        label="Undo (Ctrl+Z)"
+        label={t("files.office.undoCtrlZ")}
         disabled={history.past.length === 0}
         onClick={() => onTravel(undo)}
       >
@@ -35,7 +37,7 @@ export function HistoryControls({ history, onTravel }: HistoryControlsProps) {
       </IconButton>
       <IconButton
         size="sm"
-        label="Redo (Ctrl+Y)"
+        label={t("files.office.redoCtrlY")}
         disabled={history.future.length === 0}
         onClick={() => onTravel(redo)}
       >
@@ -57,6 +59,7 @@ export function SaveControls({
   onDiscard,
   session,
 }: SavedFileProps & { session: EditSession }) {
+  const { t } = useTranslator("home");
   const [isAsking, setAsking] = useState(false);
   const { isDirty } = session;
   const { isSaving } = session.state;
@@ -66,7 +69,7 @@ export function SaveControls({
       {isDirty && <span className="text-accent">•</span>}
       {isDirty && (
         <Button size="sm" variant="ghost" disabled={isSaving} onClick={() => setAsking(true)}>
-          Discard
+          {t("files.office.discard")}
         </Button>
       )}
       <Button
@@ -76,13 +79,13 @@ export function SaveControls({
         disabled={!isDirty}
         onClick={() => void session.save()}
       >
-        Save
+        {t("common:save")}
       </Button>
       <ConfirmDialog
         isOpen={isAsking}
-        title="Discard your edits?"
-        message="The file is shown again as it was last saved. This can't be undone."
-        confirmText="Discard edits"
+        title={t("files.office.discardEdits")}
+        message={t("files.office.fileShownAgainAs")}
+        confirmText={t("files.office.discardEdits2")}
         onConfirm={() => {
           setAsking(false);
           onDiscard();

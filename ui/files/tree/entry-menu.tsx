@@ -13,6 +13,7 @@ import {
   Unlink,
 } from "lucide-react";
 import { MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { FileManager } from "../manager/use-file-manager.ts";
 import { copyPath, revealInFolder } from "../path-actions.ts";
 import { absolutePathOf } from "../paths.ts";
@@ -20,21 +21,22 @@ import type { FileTreeNode } from "./tree-nodes.ts";
 
 /** What can be put into a folder, also into the project's own. */
 export function FolderMenu({ folder, manager }: { folder: string; manager: FileManager }) {
+  const { t } = useTranslator("home");
   const { actions, canPaste } = manager;
   return (
     <>
       <MenuItem icon={<FilePlus />} onClick={() => actions.newFile(folder)}>
-        New file
+        {t("files.tree.newFile")}
       </MenuItem>
       <MenuItem icon={<FolderPlus />} onClick={() => actions.newFolder(folder)}>
-        New folder
+        {t("files.tree.newFolder")}
       </MenuItem>
       <MenuItem
         icon={<ClipboardPaste />}
         disabled={!canPaste}
         onClick={() => actions.paste(folder)}
       >
-        Paste
+        {t("files.tree.paste")}
       </MenuItem>
     </>
   );
@@ -50,6 +52,7 @@ interface EntryMenuProps {
 }
 
 export function EntryMenu({ node, manager, appRootPath, onLink, onRemoveLink }: EntryMenuProps) {
+  const { t } = useTranslator("home");
   const { path } = node;
   const { actions } = manager;
   const absolutePath = absolutePathOf(appRootPath, path);
@@ -62,45 +65,48 @@ export function EntryMenu({ node, manager, appRootPath, onLink, onRemoveLink }: 
         </>
       )}
       <MenuItem icon={<Pencil />} onClick={() => actions.rename(path)}>
-        Rename
+        {t("files.tree.rename")}
       </MenuItem>
       <MenuItem icon={<Copy />} onClick={() => actions.copy(path)}>
-        Copy
+        {t("files.tree.copy")}
       </MenuItem>
       <MenuItem icon={<Scissors />} onClick={() => actions.cut(path)}>
-        Cut
+        {t("files.tree.cut")}
       </MenuItem>
       <MenuItem icon={<FolderInput />} onClick={() => actions.moveTo(path)}>
-        Move to…
+        {t("files.tree.moveTo")}
       </MenuItem>
       <MenuItem icon={<Trash2 />} danger onClick={() => actions.delete(path)}>
-        Delete
+        {t("common:delete")}
       </MenuItem>
       <MenuSeparator />
       <MenuItem
         icon={<TextCursorInput />}
         disabled={!absolutePath}
-        onClick={() => absolutePath && copyPath(absolutePath, "Copied absolute path")}
+        onClick={() => absolutePath && copyPath(absolutePath, t("files.tree.copiedAbsolutePath"))}
       >
-        Copy absolute path
+        {t("files.tree.copyAbsolutePath")}
       </MenuItem>
-      <MenuItem icon={<TextCursorInput />} onClick={() => copyPath(path, "Copied relative path")}>
-        Copy relative path
+      <MenuItem
+        icon={<TextCursorInput />}
+        onClick={() => copyPath(path, t("files.tree.copiedRelativePath"))}
+      >
+        {t("files.tree.copyRelativePath")}
       </MenuItem>
       <MenuItem
         icon={<FolderOpen />}
         disabled={!absolutePath}
         onClick={() => absolutePath && revealInFolder(absolutePath)}
       >
-        Reveal in folder
+        {t("files.tree.revealInFolder")}
       </MenuItem>
       <MenuSeparator />
       <MenuItem icon={<Link2 />} onClick={onLink}>
-        Link to another project…
+        {t("files.tree.linkAnotherProject")}
       </MenuItem>
       {onRemoveLink && (
         <MenuItem icon={<Unlink />} danger onClick={onRemoveLink}>
-          Remove link
+          {t("files.tree.removeLink")}
         </MenuItem>
       )}
     </>

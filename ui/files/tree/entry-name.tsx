@@ -7,13 +7,13 @@ import type { FileChangeMarker } from "./change-markers.ts";
 const markers = {
   unsaved: {
     dot: "warn",
-    name: "font-medium text-warn",
+    nameClass: "font-medium text-warn",
     ofFile: "preview.unsavedChanges",
     ofFolder: "preview.folderHasUnsavedChanges",
   },
   uncommitted: {
     dot: "accent",
-    name: "font-medium text-accent",
+    nameClass: "font-medium text-accent",
     ofFile: "preview.uncommittedChanges",
     ofFolder: "preview.folderHasUncommittedChanges",
   },
@@ -27,11 +27,18 @@ interface EntryNameProps {
 }
 
 export function EntryName({ name, marker, isDirectory = false, isLinked = false }: EntryNameProps) {
+  const { t } = useTranslator("home");
   return (
     <span className="flex items-center gap-1.5">
-      <span className={cn("truncate", marker && !isDirectory && markers[marker].name)}>{name}</span>
+      <span className={cn("truncate", marker && !isDirectory && markers[marker].nameClass)}>
+        {name}
+      </span>
       {isLinked && (
-        <Link2 role="img" aria-label="Linked from another project" className="text-3 icon-12" />
+        <Link2
+          role="img"
+          aria-label={t("files.tree.linkedFromAnotherProject")}
+          className="text-3 icon-12"
+        />
       )}
       {marker && <MarkerDot marker={marker} isDirectory={isDirectory} />}
     </span>

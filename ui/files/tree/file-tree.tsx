@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from "r
 import { Virtuoso, type VirtuosoHandle } from "react-virtuoso";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { Tree, TreeRow } from "#ui/kit/tree.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { fileIcon } from "../file-categories.tsx";
 import type { FileChangeMarker } from "./change-markers.ts";
 import { type FileTreeNode, visibleNodes } from "./tree-nodes.ts";
@@ -28,6 +29,7 @@ interface FileTreeProps {
 
 /** A project's files. Only the rows in view exist, and all of them share one context menu. */
 export function FileTree({ nodes, renderMenu, onMenuOpen, ...rowProps }: FileTreeProps) {
+  const { t } = useTranslator("home");
   const { isExpanded } = rowProps.expansion;
   const rows = useMemo(() => visibleNodes(nodes, isExpanded), [nodes, isExpanded]);
   const [menuNode, setMenuNode] = useState<FileTreeNode | null>(null);
@@ -54,7 +56,7 @@ export function FileTree({ nodes, renderMenu, onMenuOpen, ...rowProps }: FileTre
   return (
     <ContextMenu menu={renderMenu(menuNode)}>
       <div className="min-h-0 flex-1" onContextMenuCapture={() => setMenuNode(null)}>
-        <Tree aria-label="Files" className="h-full">
+        <Tree aria-label={t("files.tree.files")} className="h-full">
           <Virtuoso
             ref={list}
             role="group"

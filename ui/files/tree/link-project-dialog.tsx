@@ -9,6 +9,8 @@ import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface LinkProjectDialogProps {
   open: boolean;
@@ -19,6 +21,7 @@ interface LinkProjectDialogProps {
 
 /** Makes a file or folder appear in another project, as a symbolic link. */
 export function LinkProjectDialog({ sourceAppId, sourcePath, ...dialog }: LinkProjectDialogProps) {
+  const { t } = useTranslator("home");
   const candidates = useApps().apps.filter(({ id }) => id !== sourceAppId);
   const [chosenId, setChosenId] = useState<number>();
   const [typedPath, setTypedPath] = useState(sourcePath);
@@ -29,27 +32,27 @@ export function LinkProjectDialog({ sourceAppId, sourcePath, ...dialog }: LinkPr
     mutationFn: ({ id }: { id: number; name: string }) =>
       ipcClient.symlink.create({ sourceAppId, sourcePath, targetAppId: id, targetPath }),
     onSuccess(_link, { name }) {
-      showSuccess(`Linked "${sourcePath}" into ${name}`);
+      showSuccess(t("files.tree.linkedInto", { sourcePath, name }));
       dialog.onOpenChange(false);
     },
-    onError: (error) => showError(`Failed to create link: ${errorMessage(error)}`),
+    onError: (error) => showError(t("files.tree.failedCreateLink", { error: errorMessage(error) })),
   });
 
   return (
     <Dialog
       {...dialog}
-      title="Link to another project"
+      title={t("files.tree.linkAnotherProject2")}
       description={
         <>
-          Creates a symlink in the target project pointing at{" "}
-          <code className="text-code text-1">{sourcePath}</code>. Edits in either project affect the
-          same file.
+          {richText(t("files.tree.whatLinkingDoes", { sourcePath }), {
+            code: <code className="text-code text-1" />,
+          })}
         </>
       }
       footer={
         <>
           <Button disabled={link.isPending} onClick={() => dialog.onOpenChange(false)}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             variant="ink"
@@ -57,26 +60,26 @@ export function LinkProjectDialog({ sourceAppId, sourcePath, ...dialog }: LinkPr
             disabled={!target || targetPath === ""}
             onClick={() => target && link.mutate(target)}
           >
-            {link.isPending ? "Linking..." : "Create Link"}
+            {link.isPending ? t("files.tree.linking") : t("files.tree.createLink")}
           </Button>
         </>
       }
     >
       <div className="flex flex-col gap-3">
-        <Field label="Target project">
+        <Field label={t("files.tree.targetProject")}>
           <Select
             size="lg"
-            placeholder="Select a project"
+            placeholder={t("files.tree.selectProject")}
             options={candidates.map(({ id, name }) => ({ value: id, label: name }))}
             value={target?.id ?? null}
             onValueChange={setChosenId}
           />
         </Field>
-        <Field label="Path in target project">
+        <Field label={t("files.tree.pathInTargetProject")}>
           <TextField
             mono
             size="lg"
-            placeholder="e.g. shared/component.tsx"
+            placeholder={t("files.tree.eGSharedComponent")}
             spellCheck={false}
             value={typedPath}
             onValueChange={(text) => setTypedPath(text)}

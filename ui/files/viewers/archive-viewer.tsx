@@ -4,12 +4,15 @@ import { Virtuoso } from "react-virtuoso";
 import type { ArchiveEntry } from "#bridge/contracts/app.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
 import { formatByteSize } from "./byte-size.ts";
 import type { ViewedFile } from "./viewed-file.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 export function ArchiveViewer(file: ViewedFile) {
+  const { t } = useTranslator("home");
   const { appId, filePath } = file;
   const { data, isError, refetch } = useQuery({
     queryKey: queryKeys.appFiles.archiveEntries({ appId, filePath }),
@@ -20,18 +23,18 @@ export function ArchiveViewer(file: ViewedFile) {
     if (isError) {
       return (
         <PreviewError
-          message="This archive format can't be listed inline. Open it with your default app to browse it."
+          message={t("files.viewers.archiveFormatCantListed")}
           onRetry={() => void refetch()}
         />
       );
     }
-    if (!data) return <PreviewLoading label="Reading archive…" />;
+    if (!data) return <PreviewLoading label={t("files.viewers.readingArchive")} />;
     return (
       <div className="flex h-full flex-col">
         <Virtuoso className="flex-1" data={data.entries} itemContent={renderEntry} />
         {data.truncated && (
           <p className="border-t px-3 py-2 text-small text-2">
-            Showing the first 5,000 entries. Open the archive to see everything.
+            {t("files.viewers.showingFirst5000")}
           </p>
         )}
       </div>
@@ -40,17 +43,20 @@ export function ArchiveViewer(file: ViewedFile) {
   return (
     <ViewerFrame
       file={file}
-      right={data && <span className="mr-1 text-small text-3">{summaryOf(data.entries)}</span>}
+      right={data && <span className="mr-1 text-small text-3">{t(summaryOf(data.entries))}</span>}
     >
       {renderBody()}
     </ViewerFrame>
   );
 }
 
-function summaryOf(entries: ArchiveEntry[]): string {
+function summaryOf(entries: ArchiveEntry[]): Phrase {
   const files = entries.filter(({ isDirectory }) => !isDirectory);
   const bytes = files.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0);
-  return `${entries.length.toLocaleString()} items · ${formatByteSize(bytes)}`;
+  return phrase("home:files.viewers.archiveSummary", {
+    count: entries.length,
+    size: formatByteSize(bytes),
+  });
 }
 
 function renderEntry(_index: number, { name, isDirectory, uncompressedSize }: ArchiveEntry) {

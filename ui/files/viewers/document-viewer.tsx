@@ -4,6 +4,8 @@ import { Choice } from "#ui/kit/choice.tsx";
 import { Drawing } from "#ui/kit/picture.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
+import { showOptions } from "#ui/base/translations/options.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
 import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
 import { MarkdownPreview } from "./markdown-preview.tsx";
@@ -17,12 +19,13 @@ const documents = {
 };
 
 const modes = [
-  { value: "preview", label: "Preview", icon: <Eye /> },
-  { value: "code", label: "Code", icon: <Code /> },
+  { value: "preview", label: phrase("home:files.viewers.preview"), icon: <Eye /> },
+  { value: "code", label: phrase("home:files.viewers.code"), icon: <Code /> },
 ] as const;
 
 /** A text that the user reads rendered, or edits as source. */
 export function DocumentViewer({ kind, ...file }: ViewedFile & { kind: keyof typeof documents }) {
+  const { t } = useTranslator("home");
   const [mode, setMode] = useState<"preview" | "code">("preview");
   const { label, Preview } = documents[kind];
   return (
@@ -31,9 +34,9 @@ export function DocumentViewer({ kind, ...file }: ViewedFile & { kind: keyof typ
       fileTypeLabel={label}
       right={
         <Choice
-          aria-label="View"
+          aria-label={t("files.viewers.view")}
           className="mr-1 h-slim text-small @max-lg:[&_svg]:hidden"
-          options={modes}
+          options={showOptions(modes, t)}
           value={mode}
           onValueChange={setMode}
         />

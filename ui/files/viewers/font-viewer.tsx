@@ -1,16 +1,21 @@
 import { useEffect } from "react";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 const family = "velkrin-font-preview";
+// Not translated: it shows each letter of the font.
 const pangram = "The quick brown fox jumps over the lazy dog";
+// Not translated: it shows letters of the font.
+const alphabet = "Aa Bb Cc";
 const characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ abcdefghijklmnopqrstuvwxyz 0123456789";
 const ladderSizes = [12, 16, 24, 32, 48];
 
 const specimen = (fontSize: number) => ({ font: `${fontSize}px / 1.25 ${family}, sans-serif` });
 
 export function FontViewer(file: ViewedFile) {
+  const { t } = useTranslator("home");
   const url = appFileUrl(file);
   useEffect(() => {
     const face = new FontFace(family, `url("${url}")`, { display: "swap" });
@@ -21,8 +26,10 @@ export function FontViewer(file: ViewedFile) {
   return (
     <ViewerFrame file={file}>
       <div className="mx-auto flex max-w-2xl flex-col gap-4 p-6 wrap-anywhere">
-        <p className="text-small text-3">Font specimen · {fileNameOf(file.filePath)}</p>
-        <p style={specimen(60)}>Aa Bb Cc</p>
+        <p className="text-small text-3">
+          {t("files.viewers.fontSpecimen", { filePath: fileNameOf(file.filePath) })}
+        </p>
+        <p style={specimen(60)}>{alphabet}</p>
         <p style={specimen(24)}>{pangram}</p>
         <p style={specimen(14)}>{characters}</p>
         <div className="flex flex-col gap-2 border-t pt-4">

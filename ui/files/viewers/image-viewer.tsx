@@ -3,12 +3,14 @@ import { useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 const zoom = { step: 1.25, min: 0.1, max: 8 };
 
 export function ImageViewer(file: ViewedFile) {
+  const { t } = useTranslator("home");
   const [scale, setScale] = useState(1);
   const [isFitted, setFitted] = useState(true);
   // A page keeps the picture of an address for as long as it lives, even if the file is replaced.
@@ -30,24 +32,24 @@ export function ImageViewer(file: ViewedFile) {
       <div className="absolute top-2 right-2 flex gap-0.5 rounded-2 border border-line-2 bg-raised p-0.5 shadow-menu">
         <IconButton
           size="sm"
-          label="Zoom in"
+          label={t("files.viewers.zoomIn")}
           onClick={() => setScale(Math.min(scale * zoom.step, zoom.max))}
         >
           <ZoomIn />
         </IconButton>
         <IconButton
           size="sm"
-          label="Zoom out"
+          label={t("files.viewers.zoomOut")}
           onClick={() => setScale(Math.max(scale / zoom.step, zoom.min))}
         >
           <ZoomOut />
         </IconButton>
-        <IconButton size="sm" label="Reset" onClick={() => setScale(1)}>
+        <IconButton size="sm" label={t("common:reset")} onClick={() => setScale(1)}>
           <RotateCcw />
         </IconButton>
         <IconButton
           size="sm"
-          label={isFitted ? "Actual size" : "Fit to window"}
+          label={isFitted ? t("files.viewers.actualSize") : t("files.viewers.fitWindow")}
           pressed={!isFitted}
           onClick={() => setFitted(!isFitted)}
         >

@@ -6,14 +6,16 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { markdownOutline, markdownStats, type OutlineEntry } from "./markdown-facts.ts";
 
 export function MarkdownPreview({ text }: { text: string }) {
+  const { t } = useTranslator("home");
   const outline = useMemo(() => markdownOutline(text), [text]);
   const { words, readTimeMin } = useMemo(() => markdownStats(text), [text]);
   const [isOutlineOpen, setOutlineOpen] = useState(false);
   const { copied, copy } = useCopy("Failed to copy markdown:", () =>
-    showSuccess("Copied markdown content"),
+    showSuccess(t("files.viewers.copiedMarkdownContent")),
   );
   return (
     <div className="flex h-full flex-col">
@@ -27,15 +29,15 @@ export function MarkdownPreview({ text }: { text: string }) {
             onClick={() => setOutlineOpen(!isOutlineOpen)}
           >
             <List />
-            Outline ({outline.length})
+            {t("files.viewers.outline", { count: outline.length })}
           </Button>
         )}
-        <span>{words.toLocaleString()} words</span>
-        <span className="truncate">~{readTimeMin} min read</span>
+        <span>{t("files.viewers.wordCount", { count: words })}</span>
+        <span className="truncate">{t("files.viewers.minRead", { readTimeMin })}</span>
         <IconButton
           size="sm"
           className="ml-auto"
-          label={copied ? "Copied" : "Copy markdown"}
+          label={copied ? t("files.viewers.copied") : t("files.viewers.copyMarkdown")}
           onClick={() => text !== "" && copy(text)}
         >
           {copied ? <Check /> : <Copy />}
@@ -56,9 +58,10 @@ export function MarkdownPreview({ text }: { text: string }) {
 const levelLooks: Record<number, string> = { 1: "font-semibold text-1", 2: "pl-3" };
 
 function Outline({ entries }: { entries: OutlineEntry[] }) {
+  const { t } = useTranslator("home");
   return (
     <aside className="w-menu max-w-2/5 shrink-0 overflow-y-auto border-r bg-sunken p-3">
-      <h2 className="mb-2 text-small font-semibold text-3">Table of Contents</h2>
+      <h2 className="mb-2 text-small font-semibold text-3">{t("files.viewers.tableContents")}</h2>
       <ul className="flex flex-col gap-1 text-2">
         {entries.map(({ text, level }, index) => (
           <li key={index} className={cn("truncate", levelLooks[level] ?? "pl-6 text-small")}>

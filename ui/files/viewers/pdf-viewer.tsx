@@ -3,11 +3,13 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PaneNotice } from "../pane-notice.tsx";
 import { appFileUrl, fileViewerActions, type ViewedFile } from "./viewed-file.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 export function PdfViewer(file: ViewedFile) {
+  const { t } = useTranslator("home");
   const [reloads, setReloads] = useState(0);
   const [isFullscreen, setFullscreen] = useState(false);
   const source = appFileUrl(file) + (reloads > 0 ? `?t=${reloads}` : "");
@@ -17,12 +19,16 @@ export function PdfViewer(file: ViewedFile) {
       className={cn(isFullscreen && "fixed inset-0 z-50")}
       right={
         <>
-          <IconButton size="sm" label="Reload" onClick={() => setReloads(reloads + 1)}>
+          <IconButton
+            size="sm"
+            label={t("files.viewers.reload")}
+            onClick={() => setReloads(reloads + 1)}
+          >
             <RefreshCw />
           </IconButton>
           <IconButton
             size="sm"
-            label={isFullscreen ? "Exit Fullscreen" : "Fullscreen"}
+            label={isFullscreen ? t("files.viewers.exitFullscreen") : t("files.viewers.fullscreen")}
             onClick={() => setFullscreen(!isFullscreen)}
           >
             {isFullscreen ? <Minimize2 /> : <Maximize2 />}
@@ -39,11 +45,11 @@ export function PdfViewer(file: ViewedFile) {
           icon={<FileText />}
           actions={
             <Button size="sm" onClick={fileViewerActions(file).openExternally}>
-              Open in default app
+              {t("files.viewers.openInDefaultApp")}
             </Button>
           }
         >
-          The PDF can't be rendered inline. Open it with your default app to read it.
+          {t("files.viewers.pdfCantRenderedInline")}
         </PaneNotice>
       )}
     </ViewerFrame>

@@ -32,7 +32,7 @@ export function UnsupportedFileViewer(file: ViewedFile) {
         <p className="mb-1 font-mono text-code text-1">{fileNameOf(file.filePath)}</p>
         {category === "binary"
           ? t("files.viewers.velkrinCantRenderThisFile")
-          : t("files.viewers.velkrinCantRenderThisFormat", { label: label.toLowerCase() })}
+          : t("files.viewers.velkrinCantRenderThisFormat", { label: t(label).toLowerCase() })}
       </PaneNotice>
     </ViewerFrame>
   );

@@ -1,5 +1,6 @@
 import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { copyPath, revealInFolder, showFailure } from "../path-actions.ts";
 import { absolutePathOf, encodePath } from "../paths.ts";
 
@@ -23,6 +24,11 @@ export function fileViewerActions({ appId, filePath, appRootPath }: ViewedFile) 
     /** Null while the app's folder is unknown. */
     revealInFolder: absolutePath === null ? null : () => revealInFolder(absolutePath),
     copyPath: () =>
-      copyPath(absolutePath ?? filePath, absolutePath ? "Copied absolute path" : "Copied path"),
+      copyPath(
+        absolutePath ?? filePath,
+        absolutePath
+          ? phrase("home:files.viewers.copiedAbsolutePath")
+          : phrase("home:files.viewers.copiedPath"),
+      ),
   };
 }

@@ -41,7 +41,7 @@ function FileViewerToolbar({ file, fileTypeLabel, right }: ToolbarProps) {
       <span className="max-w-fit flex-1 basis-12 truncate font-mono text-code">
         {fileNameOf(file.filePath)}
       </span>
-      <Badge className="uppercase @max-lg:hidden">{fileTypeLabel ?? label}</Badge>
+      <Badge className="uppercase @max-lg:hidden">{fileTypeLabel ?? t(label)}</Badge>
       <div className="ml-auto flex flex-wrap items-center justify-end gap-1">
         {right}
         <IconButton size="sm" label={t("preview.openExternally")} onClick={openExternally}>

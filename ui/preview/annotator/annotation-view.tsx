@@ -94,14 +94,14 @@ export function PreviewAnnotationView({
       </div>
       <div
         role="group"
-        aria-label="Screenshot"
+        aria-label={t("preview.annotator.screenshot")}
         tabIndex={0}
         className="min-h-0 flex-1 overflow-y-auto -outline-offset-2"
       >
         <div className="relative mx-auto w-fit">
           <img
             src={screenshotUrl}
-            alt="Screenshot of the app"
+            alt={t("preview.annotator.screenshotApp")}
             className="bg-on-picture"
             onLoad={(event) => setImage(event.currentTarget)}
           />

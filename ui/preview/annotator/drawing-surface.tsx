@@ -1,5 +1,6 @@
 import { type PointerEvent, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { lineWidth, type Mark, type Point, textFont } from "./marks.ts";
 
 export type Tool = "select" | "draw" | "text";
@@ -20,6 +21,7 @@ interface DrawingSurfaceProps {
 
 /** Covers the screenshot, shows its marks and turns the pointer's moves into new ones. */
 export function DrawingSurface(props: DrawingSurfaceProps) {
+  const { t } = useTranslator("home");
   const { size, marks, tool, color, selectedId, onSelect, onCommit } = props;
   /** The mark under the pressed pointer, and where the pointer holds it. */
   const [drag, setDrag] = useState<{ mark: Mark; grip: Point } | null>(null);
@@ -76,7 +78,7 @@ export function DrawingSurface(props: DrawingSurfaceProps) {
         <foreignObject x={textAt.x} y={textAt.y - 20} width={size.width - textAt.x} height={28}>
           <input
             autoFocus
-            aria-label="Annotation text"
+            aria-label={t("preview.annotator.annotationText")}
             style={{ font: textFont, color }}
             className="size-full outline-none"
             onBlur={({ target }) => commitText(textAt, target.value)}

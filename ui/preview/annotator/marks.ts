@@ -23,6 +23,7 @@ export async function renderAnnotatedFile(
 ): Promise<File> {
   const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
   const context = canvas.getContext("2d");
+  // Not translated: a fault of the program.
   if (!context) throw new Error("Could not draw the annotated screenshot.");
   context.drawImage(image, 0, 0);
   Object.assign(context, { lineWidth, lineCap: "round", lineJoin: "round", font: textFont });

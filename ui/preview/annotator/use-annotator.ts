@@ -3,9 +3,11 @@ import { useCallback, useEffect, useRef } from "react";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { annotatorScreenshotAtom } from "#ui/shared/preview/state.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Asks the page for a screenshot to draw on; there is one for as long as the annotator is open. */
 export function useAnnotator({ isAllowed }: { isAllowed: boolean }) {
+  const { t } = useTranslator("home");
   const [screenshot, setScreenshot] = useAtom(annotatorScreenshotAtom);
   const post = usePostToPreviewPage();
   const pendingId = useRef<string | null>(null);
@@ -22,7 +24,7 @@ export function useAnnotator({ isAllowed }: { isAllowed: boolean }) {
       pendingId.current = null;
       // Any other address would make the window fetch what the page names.
       if (success && dataUrl?.startsWith("data:image/png;")) setScreenshot(dataUrl);
-      else showError(error ?? "The page sent no screenshot.");
+      else showError(error ?? t("preview.annotator.pageSentNoScreenshot"));
     },
   });
 

@@ -12,7 +12,7 @@ const syncToastIntervalMs = 30_000;
 const errorTypes = new Set<OutputType>(["stderr", "client-error", "sync-error"]);
 const typesWithoutEntry = new Set<OutputType>(["input-requested", "app-exit"]);
 
-/** The host writes these when a restart or a rebuild begins. */
+// Not translated: the host writes these when a restart or a rebuild begins.
 const clearingMessages = new Set(["Restarting app...", "Rebuilding app after pnpm install..."]);
 
 /** It tells where our proxy listens, which is nothing that the app says. */

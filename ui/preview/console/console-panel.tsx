@@ -9,6 +9,7 @@ import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ConsoleFilterBar } from "./filter-bar.tsx";
 import { filterEntries, listSources, noFilters } from "./filters.ts";
 
@@ -19,6 +20,7 @@ const minHeightForFilters = 150;
 
 /** What the selected app's server and page have logged, and the page's requests. */
 export function ConsolePanel() {
+  const { t } = useTranslator("home");
   const appId = useAtomValue(selectedAppIdAtom);
   const { previewConsole } = useAppRunRemoteManager();
   const { settings } = useSettings();
@@ -31,7 +33,7 @@ export function ConsolePanel() {
   const clearLogs = useMutation({
     mutationFn: (id: number) => ipcClient.misc.clearLogs({ appId: id }),
     onSuccess: (_result, id) => previewConsole.clear(id),
-    onError: (error) => showError(error.message || "Failed to clear logs"),
+    onError: (error) => showError(error.message || t("preview.console.failedClearLogs")),
   });
 
   return (

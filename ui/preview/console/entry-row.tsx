@@ -30,7 +30,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
   isExpanded,
   onToggleExpand,
 }: ConsoleEntryRowProps) {
-  const { t } = useTranslator("home");
+  const { t, format } = useTranslator("home");
   const setDraft = useSetAtom(chatInputValueAtom);
   const { level, sourceName, timestamp, type } = entry;
   const message = plainLogText(entry.message).trimEnd();
@@ -50,7 +50,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
       )}
     >
       <span className="flex h-mark w-box shrink-0 items-center">{looks[level].icon}</span>
-      <time title={new Date(timestamp).toLocaleString()} className="shrink-0 text-3">
+      <time title={format.date(timestamp)} className="shrink-0 text-3">
         {time}
       </time>
       {sourceName && <Badge className="max-w-xs truncate">{sourceName}</Badge>}
@@ -63,7 +63,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
             onClick={() => onToggleExpand(entry)}
             className="ml-2 inline-flex items-center gap-0.5 font-sans font-medium text-2 icon-12 hover:text-1"
           >
-            {isExpanded ? "Show less" : "Show more"}
+            {isExpanded ? t("common:showLess") : t("common:showMore")}
             {isExpanded ? <ChevronUp /> : <ChevronDown />}
           </button>
         )}

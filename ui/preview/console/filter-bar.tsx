@@ -44,14 +44,14 @@ export function ConsoleFilterBar({
     <div className="flex shrink-0 flex-wrap items-center gap-2 border-b px-3 py-1">
       <ListFilter className="text-2" />
       <Select
-        aria-label="Level"
+        aria-label={t("preview.security_panel.level")}
         value={filters.level}
         onValueChange={(level) => onFiltersChange({ ...filters, level })}
         options={levels.map((option) => ({ value: option.value, label: label(option) }))}
         className="w-auto"
       />
       <Select
-        aria-label="Type"
+        aria-label={t("preview.console.type")}
         value={filters.type}
         onValueChange={(type) => onFiltersChange({ ...filters, type })}
         options={types.map((option) => ({ value: option.value, label: label(option) }))}
@@ -59,7 +59,7 @@ export function ConsoleFilterBar({
       />
       {sources.length > 0 && (
         <Select
-          aria-label="Source"
+          aria-label={t("preview.console.source")}
           value={filters.source}
           onValueChange={(source) => onFiltersChange({ ...filters, source })}
           options={[

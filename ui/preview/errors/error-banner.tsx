@@ -6,24 +6,26 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import type { PreviewError } from "#ui/shared/preview/frame/state.ts";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const summaryLength = 250;
 
-const sources: Record<PreviewError["source"], { label?: string; tip: string }> = {
-  "preview-app": { tip: "Check if restarting the app fixes the error." },
-  "stuck-page": { tip: "It may be in an endless loop. Refresh the preview to end it." },
-  "silent-server": { tip: "What it writes, below the preview, may say what it is waiting for." },
+const sources: Record<PreviewError["source"], { label?: Phrase; tip: Phrase }> = {
+  "preview-app": { tip: phrase("home:preview.errors.checkIfRestartingApp") },
+  "stuck-page": { tip: phrase("home:preview.errors.mayInEndlessLoop") },
+  "silent-server": { tip: phrase("home:preview.errors.serverLogMayTell") },
   "velkrin-studio-app": {
-    label: "Internal Morvint Studio error",
-    tip: "Try restarting the Morvint Studio app or restarting your computer to see if that fixes the error.",
+    label: phrase("home:preview.errors.internalMorvintStudioError"),
+    tip: phrase("home:preview.errors.tryRestartingMorvintStudio"),
   },
   "velkrin-studio-sync": {
-    label: "Cloud sync issue",
-    tip: "VelkrinStudio could not upload your latest local changes to the cloud sandbox. Check your network connection or wait for sync to recover.",
+    label: phrase("home:preview.errors.cloudSyncIssue"),
+    tip: phrase("home:preview.errors.velkrinstudioCouldNotUpload"),
   },
 };
 
-const dockerTip = "Make sure Docker Desktop is running and try restarting the app.";
+const dockerTip = phrase("home:preview.errors.makeSureDockerDesktop");
 
 interface PreviewErrorBannerProps {
   error: PreviewError;
@@ -33,13 +35,15 @@ interface PreviewErrorBannerProps {
 
 /** An error of the page itself can be handed to the model. */
 export function PreviewErrorBanner({ error, onDismiss, className }: PreviewErrorBannerProps) {
+  const { t } = useTranslator("home");
   const { message, source } = error;
   const { ask, dialog, canAsk } = useFixRequest();
   const [isExpanded, setExpanded] = useState(false);
   const isDocker = message.includes("Cannot connect to the Docker");
+  const { label, tip } = sources[source];
   return (
     <div data-testid="preview-error-banner" className={className}>
-      <Banner variant="danger" title={sources[source].label} onClose={onDismiss}>
+      <Banner variant="danger" title={label && t(label)} onClose={onDismiss}>
         <button
           type="button"
           aria-expanded={isExpanded}
@@ -49,17 +53,20 @@ export function PreviewErrorBanner({ error, onDismiss, className }: PreviewError
           <Chevron open={isExpanded} className="mt-0.5" />
           {isExpanded ? message : summarize(message)}
         </button>
-        <p className="mt-1 text-small text-2">Tip: {isDocker ? dockerTip : sources[source].tip}</p>
-        {!sources[source].label && !isDocker && (
+        <p className="mt-1 text-small text-2">
+          {t("preview.errors.tip", { tip: isDocker ? dockerTip : tip })}
+        </p>
+        {!label && !isDocker && (
           <div className="mt-2 flex gap-2">
             <Button
               variant="ink"
               size="sm"
               disabled={!canAsk}
+              // Not translated: the model reads it.
               onClick={() => ask({ prompt: `Fix error: ${message}` })}
             >
               <Sparkles />
-              Fix error with AI
+              {t("preview.errors.fixErrorWithAi")}
             </Button>
             <CopyErrorButton errorMessage={message} />
           </div>

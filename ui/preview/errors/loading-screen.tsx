@@ -10,6 +10,7 @@ import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { useAppRunState, usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { formatConsoleTime, plainLogText } from "../console/log-text.ts";
 import { useStickToBottom } from "../console/use-stick-to-bottom.ts";
 import { StartupFailure } from "./startup-failure.tsx";
@@ -17,6 +18,7 @@ import { readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
 
 /** Stands in for the page while the app starts, and after its server has ended. */
 export function PreviewLoadingScreen({ appId, loading }: { appId: number; loading: boolean }) {
+  const { t } = useTranslator("home");
   const { startedAt, exit, phase, operationError } = useAppRunState(appId);
   const { restartApp } = useRunApp();
   const all = usePreviewConsoleEntries(appId);
@@ -30,7 +32,9 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
     [all, runStart, exit],
   );
 
-  const endedTitle = lacksPage ? "The app runs, but shows no page" : "The app is not running";
+  const endedTitle = lacksPage
+    ? t("preview.errors.appRunsButShows")
+    : t("preview.errors.appNotRunning");
   const isWaitingForPage = entries.some(({ message }) => message === waitingForPage);
 
   return (
@@ -43,7 +47,7 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
         <div role="status" className="flex h-bar shrink-0 items-center gap-2 border-b pr-2 pl-3">
           {hasEnded ? <CircleStop className="text-2" /> : <Spinner />}
           <span className="shrink-0 font-semibold">
-            {hasEnded ? endedTitle : "Preparing preview"}
+            {hasEnded ? endedTitle : t("preview.errors.preparingPreview")}
           </span>
           {!hasEnded && latestLine && (
             <>
@@ -59,7 +63,7 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
               className="ml-auto"
               onClick={() => catchAppRunFailure("restart", restartApp())}
             >
-              Restart
+              {t("preview.errors.restart")}
             </Button>
           )}
         </div>
@@ -72,15 +76,15 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
 }
 
 function PageHint() {
+  const { t } = useTranslator("home");
   const setMode = useSetAtom(previewModeAtom);
   return (
     <div className="flex shrink-0 flex-wrap items-center gap-2 border-t bg-sunken py-2 pr-2 pl-3">
       <p className="min-w-0 grow basis-xs text-small text-2">
-        The preview shows the page as soon as the app opens a port for it. If it never does, check
-        its start command, or set its preview URL.
+        {t("preview.errors.previewShowsPageAs")}
       </p>
       <Button size="sm" onClick={() => setMode("configure")}>
-        App Commands
+        {t("preview.errors.appCommands")}
       </Button>
     </div>
   );
@@ -88,19 +92,22 @@ function PageHint() {
 
 /** Follows new lines until the user scrolls up. */
 function LogList({ entries }: { entries: readonly ConsoleEntry[] }) {
+  const { t } = useTranslator("home");
   const { ref, follow, onScroll } = useStickToBottom(8);
   useLayoutEffect(follow);
   return (
     <div
       ref={ref}
       role="group"
-      aria-label="Server log"
+      aria-label={t("preview.errors.serverLog")}
       tabIndex={0}
       data-testid="preview-loading-log-list"
       onScroll={onScroll}
       className="min-h-0 flex-1 overflow-y-auto py-2 font-mono text-code -outline-offset-2"
     >
-      {entries.length === 0 && <p className="px-3 text-3">Waiting for server logs…</p>}
+      {entries.length === 0 && (
+        <p className="px-3 text-3">{t("preview.errors.waitingServerLogs")}</p>
+      )}
       {entries.map((entry, index) => (
         <PreviewLoadingLogRow key={index} entry={entry} />
       ))}

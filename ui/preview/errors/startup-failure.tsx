@@ -29,7 +29,7 @@ export function StartupFailure({ errors, loading }: { errors: string[]; loading:
           onClick={() => setExpanded(!isExpanded)}
         >
           <Chevron open={isExpanded} />
-          {errors.length} error(s)
+          {t("preview.errors.errorS", { count: errors.length })}
         </Button>
         <Button
           size="sm"
@@ -48,7 +48,7 @@ export function StartupFailure({ errors, loading }: { errors: string[]; loading:
           onClick={() => ask({ prompt: buildStartupFixPrompt(errors) })}
         >
           <Sparkles />
-          Fix {errors.length} error(s) with AI
+          {t("preview.errors.fixErrorSWith", { count: errors.length })}
         </Button>
       </div>
       {isExpanded && (

@@ -2,6 +2,7 @@ import type { AppRunSnapshot } from "#bridge/shared/machines/app-run.ts";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { plainLogText } from "../console/log-text.ts";
 
+// Not translated: the host writes them.
 const startMarkers = new Set(["Connecting to app...", "Restarting app..."]);
 const deprecation = /DeprecationWarning|Deprecation:\s|npm warn/i;
 const pnpmErrorCode = /\bERR_PNPM_[A-Z\d_]+\b/;
@@ -55,6 +56,7 @@ export function firstLine(message: string): string {
   return plainLogText(message).trim().split("\n", 1)[0] ?? "";
 }
 
+// Not translated: the model reads it.
 export function buildStartupFixPrompt(errors: readonly string[]): string {
   const excerpts = errors
     .slice(0, maxExcerpts)

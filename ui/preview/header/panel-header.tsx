@@ -78,7 +78,7 @@ export function PreviewPanelHeader({ modes }: { modes: PreviewModeBodies }) {
       {viewed && <VersionViewContext label={viewed.label} onExit={viewed.exit} />}
       <span className="mx-1 h-box border-l border-line-2" />
       <IconButton
-        label={isChatHidden ? "Show chat" : "Hide chat"}
+        label={isChatHidden ? t("preview.header.showChat") : t("preview.header.hideChat")}
         pressed={isChatHidden}
         data-testid="preview-toggle-chat-panel-button"
         onClick={() => setChatHidden(!isChatHidden)}

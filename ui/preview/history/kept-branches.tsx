@@ -5,6 +5,7 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import type { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface KeptBranchesProps {
   appId: number;
@@ -13,6 +14,7 @@ interface KeptBranchesProps {
 
 /** Leads to work that an undo has replaced, or that was committed while viewing an old version. */
 export function KeptBranches({ appId, preview }: KeptBranchesProps) {
+  const { t } = useTranslator("home");
   const { data } = useQuery({
     queryKey: queryKeys.branches.local({ appId }),
     queryFn: () => ipcClient.github.listLocalBranches({ appId }),
@@ -30,11 +32,11 @@ export function KeptBranches({ appId, preview }: KeptBranchesProps) {
           disabled={!preview.projection.capabilities.canSwitchBranch}
           onClick={() => preview.send({ type: "SWITCH_BRANCH", appId, branch })}
         >
-          Switch
+          {t("preview.history.switch")}
         </Button>
       }
     >
-      Changes that this version lacks are kept on the branch {branch}.
+      {t("preview.history.changesVersionLacksKept", { branch })}
     </Banner>
   );
   return (

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { CommitDialog } from "#ui/shared/versions/commit/commit-dialog.tsx";
@@ -9,6 +8,8 @@ import {
   useCommitDialog,
 } from "#ui/shared/versions/commit/use-commit-dialog.ts";
 import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const testIds = {
   dialog: "commit-dialog",
@@ -24,6 +25,7 @@ export function UncommittedChangesBanner({ appId }: { appId: number }) {
 }
 
 function ChangesBanner({ appId, files }: { appId: number; files: readonly UncommittedFile[] }) {
+  const { t } = useTranslator("home");
   const model = useCommitDialog({ source: "banner", appId }, files);
   const [isConfirming, setConfirming] = useState(false);
   if (isConfirming && !model.isOpen) setConfirming(false);
@@ -35,18 +37,19 @@ function ChangesBanner({ appId, files }: { appId: number; files: readonly Uncomm
       <Banner
         action={
           <Button size="sm" data-testid="review-commit-button" onClick={model.open}>
-            Review & commit
+            {t("chat:reviewAndCommit")}
           </Button>
         }
       >
-        You have <strong className="font-semibold">{files.length}</strong> uncommitted{" "}
-        {files.length === 1 ? "change" : "changes"}.
+        {richText(t("preview.history.uncommittedChanges", { count: files.length }), {
+          strong: <strong className="font-semibold" />,
+        })}
       </Banner>
       <CommitDialog
         model={model}
-        title="Review & Commit Changes"
-        description="Review your changes and enter a commit message."
-        filesHeading={`Changed files (${files.length})`}
+        title={t("chat:reviewCommitChanges")}
+        description={t("chat:reviewChangesDescription")}
+        filesHeading={t("preview.history.changedFiles", { count: files.length })}
         testIds={testIds}
         secondaryAction={
           <Button
@@ -55,7 +58,7 @@ function ChangesBanner({ appId, files }: { appId: number; files: readonly Uncomm
             data-testid="discard-button"
             onClick={() => setConfirming(true)}
           >
-            Discard all
+            {t("preview.history.discardAll")}
           </Button>
         }
       >
@@ -68,10 +71,11 @@ function ChangesBanner({ appId, files }: { appId: number; files: readonly Uncomm
 const focus = (button: HTMLElement | null) => button?.focus();
 
 function DiscardConfirmation({ model, onKeep }: { model: CommitDialogModel; onKeep: () => void }) {
+  const { t } = useTranslator("home");
   const { files, isCommitting, isDiscarding } = model;
   return (
-    <Banner variant="danger" title={`Discard changes to ${countOf(files.length, "file")}?`}>
-      This cannot be undone.
+    <Banner variant="danger" title={t("preview.history.discardChanges", { count: files.length })}>
+      {t("preview.history.cannotUndone")}
       <div className="mt-2 flex gap-2">
         <Button
           ref={focus}
@@ -82,10 +86,10 @@ function DiscardConfirmation({ model, onKeep }: { model: CommitDialogModel; onKe
           data-testid="confirm-discard-button"
           onClick={model.discard}
         >
-          {isDiscarding ? "Discarding..." : "Yes, discard all"}
+          {isDiscarding ? t("preview.history.discarding") : t("preview.history.yesDiscardAll")}
         </Button>
         <Button size="sm" disabled={isDiscarding} onClick={onKeep}>
-          Keep changes
+          {t("preview.history.keepChanges")}
         </Button>
       </div>
     </Banner>

@@ -1,10 +1,10 @@
 import { useMutation } from "@tanstack/react-query";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { defaultCommitMessage } from "#ui/shared/versions/commit/default-message.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface UnsavedWorkDialogProps {
   appId: number;
@@ -23,6 +23,7 @@ export function UnsavedWorkDialog({
   onClose,
   onCleared,
 }: UnsavedWorkDialogProps) {
+  const { t } = useTranslator("home");
   const options = { onSuccess: onCleared, meta: { showErrorToast: true } };
   const save = useMutation({
     mutationFn: () => ipcClient.git.commitChanges({ appId, message: defaultCommitMessage(files) }),
@@ -32,18 +33,18 @@ export function UnsavedWorkDialog({
     mutationFn: () => ipcClient.git.discardChanges({ appId }),
     ...options,
   });
-  const isOne = files.length === 1;
+  const count = files.length;
   const isBusy = save.isPending || discard.isPending;
   return (
     <Dialog
       open={isOpen}
       onOpenChange={(open) => !open && !isBusy && onClose()}
-      title={`${countOf(files.length, "change")} ${isOne ? "is" : "are"} in no version yet`}
-      description="To show an earlier version, the app's files go back to what they were then."
+      title={t("preview.history.inNoVersionYet", { count })}
+      description={t("preview.history.showEarlierVersionApps")}
       footer={
         <>
           <Button disabled={isBusy} onClick={onClose}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           <Button
             variant="danger-line"
@@ -51,7 +52,7 @@ export function UnsavedWorkDialog({
             disabled={save.isPending}
             onClick={() => discard.mutate()}
           >
-            {isOne ? "Discard it" : "Discard them"}
+            {t("preview.history.discardChange", { count })}
           </Button>
           <Button
             variant="ink"
@@ -59,7 +60,7 @@ export function UnsavedWorkDialog({
             disabled={discard.isPending}
             onClick={() => save.mutate()}
           >
-            {isOne ? "Save it as a version and go back" : "Save them as a version and go back"}
+            {t("preview.history.saveAndGoBack", { count })}
           </Button>
         </>
       }

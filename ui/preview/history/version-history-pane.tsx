@@ -8,6 +8,7 @@ import { originBranchOf } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";
 import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { filterVersions, type VersionEntry } from "./entries.ts";
 import { KeptBranches } from "./kept-branches.tsx";
 import { UnsavedWorkDialog } from "./unsaved-work-dialog.tsx";
@@ -16,6 +17,7 @@ import { VersionHistoryRow } from "./version-history-row.tsx";
 
 /** Every version of an app, to look at, mark and restore. Its state is that of one app: key it. */
 export function VersionHistoryPane({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const preview = useVersionPreview(appId);
   const { entries, loading, actions } = useHistory(appId, originBranchOf(preview.state));
   const { uncommittedFiles, refetchUncommittedFiles } = useUncommittedFiles(appId);
@@ -51,15 +53,21 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
     />
   );
 
-  let emptyText = favoritesOnly && !query ? "No favorite versions" : "No matching versions";
-  if (entries.length === 0) emptyText = "No versions available";
+  let emptyText =
+    favoritesOnly && !query
+      ? t("preview.history.noFavoriteVersions")
+      : t("preview.history.noMatchingVersions");
+  if (entries.length === 0) emptyText = t("chat:noVersionsAvailable");
 
   return (
-    <section aria-label="Version History" className="flex min-h-0 flex-1 flex-col">
+    <section aria-label={t("chat:versionHistory")} className="flex min-h-0 flex-1 flex-col">
       <header className="flex flex-col gap-2 border-b py-2 pr-2 pl-3">
         <div className="flex items-center justify-between">
-          <h2 className="text-title">Version History</h2>
-          <IconButton label="Close version pane" onClick={() => preview.send({ type: "CLOSE" })}>
+          <h2 className="text-title">{t("chat:versionHistory")}</h2>
+          <IconButton
+            label={t("chat:closeVersionPane")}
+            onClick={() => preview.send({ type: "CLOSE" })}
+          >
             <X />
           </IconButton>
         </div>
@@ -67,14 +75,18 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
           <SearchField
             value={search}
             onValueChange={setSearch}
-            placeholder="Search versions..."
-            aria-label="Search versions"
-            clearLabel="Clear search"
+            placeholder={t("preview.history.searchVersions")}
+            aria-label={t("preview.history.searchVersions2")}
+            clearLabel={t("preview.history.clearSearch")}
             className="min-w-0 flex-1"
           />
           <IconButton
             variant="tool"
-            label={favoritesOnly ? "Show all versions" : "Show favorite versions only"}
+            label={
+              favoritesOnly
+                ? t("preview.history.showAllVersions")
+                : t("preview.history.showFavoriteVersionsOnly")
+            }
             pressed={favoritesOnly}
             onClick={() => setFavoritesOnly(!favoritesOnly)}
           >

@@ -12,6 +12,8 @@ import { selectViewedVersionId } from "#ui/shared/versions/state.ts";
 import type { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { Age } from "#ui/shared/age.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { VersionEntry } from "./entries.ts";
 import type { HistoryActions } from "./use-history.ts";
 
@@ -34,6 +36,7 @@ export function VersionHistoryRow({
   actions,
   onSelect,
 }: RowProps) {
+  const { t } = useTranslator("home");
   const { oid, number, message, isFavorite, dbTimestamp } = version;
   const { state, send } = preview;
   const picture = useLoadablePicture(thumbnail);
@@ -66,9 +69,15 @@ export function VersionHistoryRow({
         <div className="flex items-center gap-1">
           <IconButton
             size="sm"
-            label={isFavorite ? "Remove version from favorites" : "Favorite version"}
+            label={
+              isFavorite
+                ? t("preview.history.removeVersionFromFavorites")
+                : t("preview.history.favoriteVersion")
+            }
             aria-label={
-              isFavorite ? `Remove version ${number} from favorites` : `Favorite version ${number}`
+              isFavorite
+                ? t("preview.history.removeVersionFromFavorites2", { number })
+                : t("preview.history.favoriteVersion2", { number })
             }
             data-testid={`version-favorite-button-${number}`}
             className="-ml-1.5"
@@ -82,7 +91,9 @@ export function VersionHistoryRow({
             className="truncate font-medium"
             onClick={select}
           >
-            Version <HighlightedMatch text={String(number)} query={query} />{" "}
+            {richText(t("preview.history.versionNumber"), {
+              number: <HighlightedMatch text={String(number)} query={query} />,
+            })}{" "}
             <span className="font-mono text-code-micro font-normal text-2 @max-md:hidden">
               (<HighlightedMatch text={oid.slice(0, 7)} query={query} />)
             </span>
@@ -90,7 +101,7 @@ export function VersionHistoryRow({
           {dbTimestamp && <DatabaseBadge timestamp={dbTimestamp} />}
           <span className="ml-auto flex shrink-0 items-center gap-1 pl-1 text-micro text-2">
             {isLoading && <Spinner />}
-            {isLoading ? "Loading..." : <Age of={new Date(version.timestamp * 1000)} />}
+            {isLoading ? t("common:loading") : <Age of={new Date(version.timestamp * 1000)} />}
           </span>
         </div>
         <p className="line-clamp-3 text-small wrap-anywhere whitespace-pre-line text-2">
@@ -126,18 +137,19 @@ function HighlightedMatch({ text, query }: { text: string; query: string }) {
 const snapshotLifetimeMs = 24 * 60 * 60 * 1000;
 
 function DatabaseBadge({ timestamp }: { timestamp: string }) {
+  const { t } = useTranslator("home");
   const isOld = useNow() - Date.parse(timestamp) > snapshotLifetimeMs;
   return (
     <Tooltip
       text={
         isOld
-          ? "DB snapshot may have expired (older than 24 hours)"
-          : `Database snapshot available at timestamp ${timestamp}`
+          ? t("preview.history.dbSnapshotMayExpired")
+          : t("preview.history.databaseSnapshotAvailableAt", { timestamp })
       }
     >
       <Badge variant={isOld ? "plain" : "ask"}>
         <Database />
-        DB
+        {t("chat:dbSnapshot")}
       </Badge>
     </Tooltip>
   );
@@ -146,17 +158,18 @@ function DatabaseBadge({ timestamp }: { timestamp: string }) {
 const focus = (field: HTMLElement | null) => field?.focus();
 
 function VersionNote({ version, actions }: Pick<RowProps, "version" | "actions">) {
+  const { t } = useTranslator("home");
   const [isAdded, setAdded] = useState(false);
   if (!isAdded && version.note === null) {
     return (
       <Button
         variant="ghost"
         size="sm"
-        aria-label={`Add note for version ${version.number}`}
+        aria-label={t("preview.history.addNoteVersion", { number: version.number })}
         className="-ml-2"
         onClick={() => setAdded(true)}
       >
-        Add note
+        {t("preview.history.addNote")}
       </Button>
     );
   }
@@ -166,8 +179,8 @@ function VersionNote({ version, actions }: Pick<RowProps, "version" | "actions">
       rows={1}
       maxLength={10_000}
       value={version.note ?? ""}
-      placeholder="Add note..."
-      aria-label={`Note for version ${version.number}`}
+      placeholder={t("preview.history.addNote2")}
+      aria-label={t("preview.history.noteVersion", { number: version.number })}
       className="mt-0.5 max-h-thumb-lg min-w-0 flex-1 text-small"
       onChange={({ target }) => actions.changeNote(version, target.value)}
       onBlur={() => actions.notes.flush(version.oid)}
@@ -176,13 +189,14 @@ function VersionNote({ version, actions }: Pick<RowProps, "version" | "actions">
 }
 
 function RestoreButton({ preview, onClick }: Pick<RowProps, "preview"> & { onClick: () => void }) {
+  const { t } = useTranslator("home");
   const { type } = preview.state;
   const isRestoring = type === "restoring";
-  const label = "Restore to this version";
+  const label = t("chat:restoreToVersion");
   const hints: Partial<Record<typeof type, string>> = {
-    restoring: "Restoring to this version...",
-    "checking-out": "Preparing version preview...",
-    "resolving-origin": "Preparing version preview...",
+    restoring: t("chat:restoringToVersion"),
+    "checking-out": t("preview.history.preparingVersionPreview"),
+    "resolving-origin": t("preview.history.preparingVersionPreview"),
   };
   return (
     <Tooltip text={hints[type] ?? label}>
@@ -196,7 +210,7 @@ function RestoreButton({ preview, onClick }: Pick<RowProps, "preview"> & { onCli
         onClick={onClick}
       >
         {!isRestoring && <RotateCcw />}
-        {isRestoring ? "Restoring..." : "Restore"}
+        {isRestoring ? t("preview.history.restoring") : t("preview.history.restore")}
       </Button>
     </Tooltip>
   );

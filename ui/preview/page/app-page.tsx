@@ -5,6 +5,7 @@ import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
 import { discardVisualEditsAtom, previewIframeElementAtom } from "#ui/shared/preview/state.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
 import { usePageReports } from "./use-page-reports.ts";
 
@@ -52,6 +53,7 @@ const narrowestPicture = 320;
 
 /** One frame element. Its source never changes: that would load the page again. */
 function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: string }) {
+  const { t } = useTranslator("home");
   const [src] = useState(initialSrc);
   const frame = useRef<HTMLIFrameElement>(null);
   const setFrameElement = useSetAtom(previewIframeElementAtom);
@@ -82,7 +84,7 @@ function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: strin
       <iframe
         ref={frame}
         src={src}
-        title={`Preview for App ${appId}`}
+        title={t("preview.page.previewApp", { appId })}
         data-testid="preview-iframe-element"
         sandbox={sandbox}
         allow={permissions}

@@ -2,7 +2,7 @@ import type { MessageOfType, PageMessage } from "#bridge/shared/preview-page/mes
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { formatConsoleArgs } from "#ui/shared/app-run/console-text.ts";
 
-// What the page reports, as lines of the console.
+// What the page reports, as lines of the console, which the model reads too: nothing is translated.
 
 export type LogLine = Pick<ConsoleEntry, "level" | "type" | "message">;
 type Report<Type extends PageMessage["type"]> = MessageOfType<PageMessage, Type>;
@@ -55,6 +55,7 @@ export interface PageError {
   logged: string;
 }
 
+// Not translated: the model reads it.
 export function thrownError({
   type,
   payload: { message, reason, stack = "" },
@@ -65,6 +66,7 @@ export function thrownError({
   return { text, logged: `Iframe error: ${text}` };
 }
 
+// Not translated: the model reads it.
 export function buildError({
   payload: { message, file, frame },
 }: Report<"build-error-report">): PageError {

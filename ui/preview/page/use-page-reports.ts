@@ -2,6 +2,7 @@ import { useEffect, useRef } from "react";
 import { maxMessageBytes, truncateLogText } from "#ui/shared/app-run/console-text.ts";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import {
   buildError,
   consoleLine,
@@ -19,6 +20,7 @@ const patienceMs = 30_000;
 
 /** Takes in what the page reports by itself: where it is, what it logs and what fails in it. */
 export function usePageReports(appId: number, appUrl: string) {
+  const { t } = useTranslator("home");
   const send = usePreviewIframeSend(appId);
   const log = usePageLog(appId);
   /** The document that is loading has announced itself, and with that cleared the last error. */
@@ -32,7 +34,7 @@ export function usePageReports(appId: number, appUrl: string) {
   };
   const stuckPage = useStuckPage({
     onStuck() {
-      const message = "The page has stopped responding.";
+      const message = t("preview.page.pageStoppedResponding");
       send({ type: "IFRAME_ERROR", source: "stuck-page", message });
       log({ type: "client", level: "error", message });
     },
@@ -40,7 +42,7 @@ export function usePageReports(appId: number, appUrl: string) {
   });
   useEffect(() => {
     const complain = () => {
-      const message = "The app's server has not sent its page yet.";
+      const message = String(phrase("home:preview.page.serverHasNotSentPage"));
       if (!hasAnswered.current) send({ type: "IFRAME_ERROR", source: "silent-server", message });
     };
     const timer = setTimeout(complain, patienceMs);

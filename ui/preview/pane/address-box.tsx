@@ -3,6 +3,7 @@ import { type KeyboardEvent, useState } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePreviewRoutes } from "../routes/use-preview-routes.ts";
 
 interface AddressBoxProps {
@@ -14,6 +15,7 @@ interface AddressBoxProps {
 
 /** Shows the page's path unless the user is typing another, and lists the app's routes. */
 export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProps) {
+  const { t } = useTranslator("home");
   const [typed, setTyped] = useState<string | null>(null);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key === "Escape") event.currentTarget.blur();
@@ -25,7 +27,7 @@ export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProp
     <TextField
       mono
       edge="quiet"
-      aria-label="Preview path"
+      aria-label={t("preview.pane.previewPath")}
       data-testid="preview-address-bar-input"
       spellCheck={false}
       disabled={disabled}
@@ -41,7 +43,7 @@ export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProp
           trigger={
             <IconButton
               size="sm"
-              label="Show detected routes"
+              label={t("preview.pane.showDetectedRoutes")}
               data-testid="preview-address-bar-routes-button"
               disabled={disabled}
             >
@@ -57,10 +59,12 @@ export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProp
 }
 
 function RouteItems({ appId, onNavigate }: Pick<AddressBoxProps, "appId" | "onNavigate">) {
+  const { t } = useTranslator("home");
   const { routes, loading, error } = usePreviewRoutes(appId);
-  if (loading) return <MenuItem disabled>Loading routes...</MenuItem>;
-  if (error) return <MenuItem disabled>Unable to load routes</MenuItem>;
-  if (routes.length === 0) return <MenuItem disabled>No routes detected</MenuItem>;
+  if (loading) return <MenuItem disabled>{t("preview.pane.loadingRoutes")}</MenuItem>;
+  if (error) return <MenuItem disabled>{t("preview.pane.unableLoadRoutes")}</MenuItem>;
+  if (routes.length === 0)
+    return <MenuItem disabled>{t("preview.pane.noRoutesDetected")}</MenuItem>;
   return routes.map(({ path, label }) => (
     <MenuItem key={path} onClick={() => onNavigate(path)}>
       <span className="flex items-baseline justify-between gap-4">

@@ -8,11 +8,12 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Popover } from "#ui/kit/popover.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const devices = {
-  desktop: { name: "Desktop", Icon: Monitor, width: undefined },
-  tablet: { name: "Tablet", Icon: Tablet, width: 768 },
-  mobile: { name: "Mobile", Icon: Smartphone, width: 375 },
+  desktop: { name: phrase("home:preview.pane.desktop"), Icon: Monitor, width: undefined },
+  tablet: { name: phrase("home:preview.pane.tablet"), Icon: Tablet, width: 768 },
+  mobile: { name: phrase("home:preview.pane.mobile"), Icon: Smartphone, width: 375 },
 };
 
 /** The width of the frame in pixels; undefined for the full width. */
@@ -22,6 +23,7 @@ export function useDeviceWidth(): number | undefined {
 
 /** Opens the choice of devices; a second click returns to the desktop. */
 export function DeviceModeButton() {
+  const { t } = useTranslator("home");
   const { settings, updateSettings } = useSettings();
   const [isOpen, setOpen] = useState(false);
   const current = settings?.previewDeviceMode ?? "desktop";
@@ -39,7 +41,7 @@ export function DeviceModeButton() {
       trigger={
         <IconButton
           variant="tool"
-          label="Device Mode"
+          label={t("preview.pane.deviceMode")}
           pressed={current !== "desktop"}
           data-testid="device-mode-button"
           onClick={() => isOpen && choose("desktop")}
@@ -54,12 +56,12 @@ export function DeviceModeButton() {
           <Button
             key={mode}
             variant="ghost"
-            aria-label={`${name} view`}
+            aria-label={t("preview.pane.view", { name })}
             aria-pressed={mode === current}
             onClick={() => choose(mode)}
           >
             <Icon />
-            {name}
+            {t(name)}
           </Button>
         );
       })}

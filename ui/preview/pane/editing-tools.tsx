@@ -13,6 +13,8 @@ import { useApp } from "#ui/base/data/use-apps.ts";
 import { commandModifier, useKeyboardShortcut } from "#ui/base/hooks/use-keyboard-shortcut.ts";
 import type { PreviewRecorder } from "../extensions.ts";
 import { recordingStartPath } from "#ui/shared/preview/paths.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator, verbatim } from "#ui/base/translations/translator.ts";
 
 interface EditingToolsProps {
   appId: number;
@@ -24,6 +26,7 @@ interface EditingToolsProps {
 
 /** The tools that work on the page: picking a component, annotating, recording a test. */
 export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingToolsProps) {
+  const { t } = useTranslator("home");
   const { state, send } = usePreviewIframe(appId);
   const { app } = useApp(appId);
   const appUrl = useAppPreviewUrl(appId)?.appUrl;
@@ -43,10 +46,18 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
   const startRecording = () => recorder?.requestStartRecording(recordingStartPath(state, appUrl));
 
   return (
-    <div role="group" aria-label="Preview editing tools" className="flex items-center gap-1">
+    <div
+      role="group"
+      aria-label={t("preview.pane.previewEditingTools")}
+      className="flex items-center gap-1"
+    >
       <IconButton
         variant="tool"
-        label={state.picking ? "Deactivate component selector" : "Select component"}
+        label={
+          state.picking
+            ? t("preview.pane.deactivateComponentSelector")
+            : t("preview.pane.selectComponent")
+        }
         shortcut={state.picking || unavailable.reason ? undefined : "mod+shift+c"}
         pressed={state.picking}
         disabled={!isReady && !unavailable.upgrade}
@@ -62,8 +73,8 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
           variant="tool"
           label={
             isRecorderIdle
-              ? "Activate annotator"
-              : "Finish the recording before using the annotator"
+              ? t("preview.pane.activateAnnotator")
+              : t("preview.pane.finishRecordingBeforeUsing")
           }
           disabled={(!isReady && !unavailable.upgrade) || state.picking || !isRecorderIdle}
           focusableWhenDisabled
@@ -77,7 +88,7 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
       {recorder && app?.testingEnabled && (
         <IconButton
           variant="tool"
-          label={recordLabel(recorder)}
+          label={t(recordLabel(recorder))}
           pressed={!isRecorderIdle}
           disabled={disabled || state.picking || !isRecorderIdle}
           focusableWhenDisabled
@@ -97,23 +108,23 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
 
 /** Why the tools have no component to work on, and the way to the upgrade that gives them some. */
 function useMissingComponents(appId: number, areMissing: boolean) {
+  const { t } = useTranslator("home");
   const openAppDetails = useOpenAppDetails();
   const { data: upgrades } = useQuery({ ...appUpgradesQuery(appId), enabled: areMissing });
   if (!areMissing || !upgrades) return {};
   const upgrade = upgrades.find(({ id }) => id === componentTaggerUpgrade);
-  if (!upgrade?.isNeeded)
-    return { reason: "This page does not tell where its components are in the source" };
+  if (!upgrade?.isNeeded) return { reason: t("preview.pane.pageDoesNotTell") };
   return {
-    reason: `This app needs an upgrade first: ${upgrade.title}`,
+    reason: t("preview.pane.appNeedsUpgradeFirst", { title: upgrade.title }),
     upgrade: () => openAppDetails(appId, "upgrades"),
   };
 }
 
-function recordLabel({ phase, progressMessage }: PreviewRecorder): string {
+function recordLabel({ phase, progressMessage }: PreviewRecorder): Phrase {
   return {
-    idle: "Record test",
-    busy: progressMessage,
-    recording: "Recording — use the bar below to stop",
-    reviewing: "Finish the recorded test in the bar below first",
+    idle: phrase("home:preview.pane.recordTest"),
+    busy: verbatim(progressMessage),
+    recording: phrase("home:preview.pane.recordingUseBarBelow"),
+    reviewing: phrase("home:preview.pane.finishRecordedTestIn"),
   }[phase];
 }

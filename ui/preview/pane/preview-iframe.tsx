@@ -6,6 +6,7 @@ import {
   usePreviewIframeSend,
 } from "#ui/shared/preview/frame/provider.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PreviewAnnotationView } from "../annotator/annotation-view.tsx";
 import { useAnnotator } from "../annotator/use-annotator.ts";
 import { PreviewErrorBanner } from "../errors/error-banner.tsx";
@@ -23,8 +24,9 @@ interface PreviewIframeProps extends Pick<PreviewExtensions, "recorder" | "onAtt
 
 /** The "preview" mode: the running app under its toolbar. */
 export function PreviewIframe(props: PreviewIframeProps) {
+  const { t } = useTranslator("home");
   const appId = useAtomValue(selectedAppIdAtom);
-  if (appId === null) return <p className="p-4 text-2">Select an app to see the preview.</p>;
+  if (appId === null) return <p className="p-4 text-2">{t("preview.pane.selectAppSeePreview")}</p>;
   return <Pane key={appId} appId={appId} {...props} />;
 }
 

@@ -19,20 +19,21 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
 
   const openInBrowser = useMutation({
     mutationFn: async () => {
-      if (!url) throw new Error("Preview URL is unavailable.");
+      if (!url) throw new Error(t("preview.pane.previewUrlUnavailable"));
       // Only our proxy has the token for a sandbox's own address.
       const link = isCloud ? await ipcClient.app.createCloudSandboxShareLink({ appId }) : null;
       await ipcClient.system.openExternalUrl(link?.url ?? url.originalUrl);
     },
-    onError: (error) => showError(error.message || "Failed to open cloud sandbox share link."),
+    onError: (error) => showError(error.message || t("preview.pane.failedOpenCloudSandbox")),
   });
   const clearCache = useMutation({
     mutationFn: () => ipcClient.system.clearSessionData(),
     onSuccess: () => {
       refreshAppIframe();
-      showSuccess("Preview data cleared");
+      showSuccess(t("preview.pane.previewDataCleared"));
     },
-    onError: (error) => showError(`Error clearing preview data: ${String(error)}`),
+    onError: (error) =>
+      showError(t("preview.pane.errorClearingPreviewData", { error: String(error) })),
   });
   const openProps = {
     disabled: !url || openInBrowser.isPending,
@@ -43,7 +44,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
     <>
       {!isNarrow && (
         <IconButton
-          label="Open in browser"
+          label={t("preview.pane.openInBrowser")}
           data-testid="preview-open-browser-button"
           {...openProps}
         >
@@ -51,7 +52,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
         </IconButton>
       )}
       <IconButton
-        label={isCloud ? "Restart Cloud Sandbox" : "Restart App"}
+        label={isCloud ? t("preview.pane.restartCloudSandbox") : t("preview.pane.restartApp")}
         data-testid="preview-restart-button"
         onClick={() => catchAppRunFailure("restart", restartApp())}
       >
@@ -72,7 +73,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
               data-testid="preview-open-browser-menu-item"
               {...openProps}
             >
-              Open in browser
+              {t("preview.pane.openInBrowser")}
             </MenuItem>
             <MenuSeparator />
           </>

@@ -14,6 +14,7 @@ import { AddressBox } from "./address-box.tsx";
 import { DeviceModeButton } from "./device-mode.tsx";
 import { EditingTools } from "./editing-tools.tsx";
 import { previewPathForUrl, validatePreviewPath } from "#ui/shared/preview/paths.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { RunActions } from "./run-actions.tsx";
 
 const minWidthForOpenInBrowser = 720;
@@ -26,6 +27,7 @@ interface PreviewToolbarProps {
 }
 
 export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: PreviewToolbarProps) {
+  const { t } = useTranslator("home");
   const send = usePreviewIframeSend(appId);
   const hasPageBehind = usePreviewIframeSelector(appId, canGoBack);
   const hasPageAhead = usePreviewIframeSelector(appId, canGoForward);
@@ -59,10 +61,10 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
       />
       <span className="mx-1 hidden h-box border-l border-line-2 @md:block" />
       {url?.mode === "cloud" && (
-        <Tooltip text="Running in a Cloud sandbox">
+        <Tooltip text={t("preview.pane.runningInCloudSandbox")}>
           <span
             role="status"
-            aria-label="Running in a cloud sandbox"
+            aria-label={t("preview.pane.runningInCloudSandbox2")}
             data-testid="preview-cloud-badge"
             className="px-1 text-2"
           >
@@ -71,7 +73,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
         </Tooltip>
       )}
       <IconButton
-        label="Navigate back"
+        label={t("preview.pane.navigateBack")}
         data-testid="preview-navigate-back-button"
         disabled={hasNoPage || !hasPageBehind}
         onClick={() => move("back")}
@@ -79,7 +81,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
         <ArrowLeft />
       </IconButton>
       <IconButton
-        label="Navigate forward"
+        label={t("preview.pane.navigateForward")}
         data-testid="preview-navigate-forward-button"
         disabled={hasNoPage || !hasPageAhead}
         onClick={() => move("forward")}
@@ -91,7 +93,7 @@ export function PreviewToolbar({ appId, loading, recorder, onAnnotate }: Preview
       <div className="flex min-w-0 grow basis-xs items-center gap-1">
         <AddressBox appId={appId} path={path} disabled={hasNoPage} onNavigate={navigate} />
         <IconButton
-          label="Refresh preview"
+          label={t("preview.pane.refreshPreview")}
           data-testid="preview-refresh-button"
           disabled={hasNoPage}
           onClick={() => send({ type: "RELOAD_REQUESTED" })}

@@ -8,9 +8,11 @@ import {
   planAnnotationsAtom,
   removePlanAnnotation,
 } from "#ui/base/state/plans.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CommentForm, Quote } from "./comment-form.tsx";
 
 export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) {
+  const { t } = useTranslator("home");
   const { id, chatId } = annotation;
   const setAnnotations = useSetAtom(planAnnotationsAtom);
   const [isEditing, setEditing] = useState(false);
@@ -26,7 +28,7 @@ export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) 
         <Quote text={annotation.selectedText} />
         <IconButton
           size="sm"
-          label="Edit comment"
+          label={t("preview.planPanel.editComment")}
           className="ml-2 self-start"
           onClick={() => setEditing(true)}
         >
@@ -34,7 +36,7 @@ export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) 
         </IconButton>
         <IconButton
           size="sm"
-          label="Delete comment"
+          label={t("preview.planPanel.deleteComment")}
           className="self-start"
           onClick={() => setAnnotations((all) => removePlanAnnotation(all, chatId, id))}
         >
@@ -44,7 +46,7 @@ export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) 
       {isEditing ? (
         <CommentForm
           initialText={annotation.comment}
-          submitLabel="Save"
+          submitLabel={t("common:save")}
           onSubmit={save}
           onCancel={stopEditing}
           onEscape={stopEditing}

@@ -9,6 +9,7 @@ import {
   type PlanAnnotation,
   planAnnotationsAtom,
 } from "#ui/base/state/plans.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CommentForm, Quote } from "./comment-form.tsx";
 import { floatingLook, type PlanElements, useFloatingBox } from "./floating.ts";
 import { useEvent } from "./use-event.ts";
@@ -61,6 +62,7 @@ interface OfferProps extends PendingSelection, Pick<PlanElements, "scrollArea"> 
 }
 
 function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
+  const { t } = useTranslator("home");
   const [isEditing, setEditing] = useState(false);
   const ref = useFloatingBox(place);
   useEvent(scrollArea, "scroll", () => isEditing || onDismiss());
@@ -80,7 +82,11 @@ function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
   if (!isEditing)
     return (
       <div ref={ref} className="fixed z-50 flex rounded-2 shadow-menu">
-        <IconButton variant="ink" label="Add comment" onClick={() => setEditing(true)}>
+        <IconButton
+          variant="ink"
+          label={t("preview.planPanel.addComment")}
+          onClick={() => setEditing(true)}
+        >
           <MessageSquarePlus />
         </IconButton>
       </div>
@@ -89,12 +95,12 @@ function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
     <div
       ref={ref}
       role="dialog"
-      aria-label="Add comment on selected text"
+      aria-label={t("preview.planPanel.addCommentOnSelected")}
       className={cn(floatingLook, "flex flex-col gap-2")}
     >
       <Quote text={anchor.selectedText} />
       <CommentForm
-        submitLabel="Add Comment"
+        submitLabel={t("preview.planPanel.addComment2")}
         onSubmit={(comment) => leave(() => onAdd(comment))}
         onCancel={() => leave(() => setEditing(false))}
         onEscape={() => leave(onDismiss)}

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface CommentFormProps {
   initialText?: string;
@@ -18,6 +19,7 @@ export function CommentForm({
   onCancel,
   onEscape,
 }: CommentFormProps) {
+  const { t } = useTranslator("home");
   const [text, setText] = useState(initialText);
   const comment = text.trim();
   const onKeyDown = (event: KeyboardEvent) => {
@@ -32,8 +34,8 @@ export function CommentForm({
       <TextArea
         autoFocus
         rows={2}
-        aria-label="Comment"
-        placeholder="Add your comment..."
+        aria-label={t("preview.planPanel.comment")}
+        placeholder={t("preview.planPanel.addComment3")}
         className="max-h-[160px]"
         value={text}
         onChange={(event) => setText(event.target.value)}
@@ -41,7 +43,7 @@ export function CommentForm({
       />
       <div className="flex justify-end gap-2">
         <Button size="sm" onClick={onCancel}>
-          Cancel
+          {t("common:cancel")}
         </Button>
         <Button size="sm" variant="ink" disabled={!comment} onClick={() => onSubmit(comment)}>
           {submitLabel}

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import type { PlanAnnotation } from "#ui/base/state/plans.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PlanCommentCard } from "./comment-card.tsx";
 import { floatingLook, type PlanElements, useFloatingBox } from "./floating.ts";
 import { findMark, markAround } from "./marks.ts";
@@ -55,6 +56,7 @@ function OpenComment({
   onMove,
   onClose,
 }: OpenCommentProps) {
+  const { t } = useTranslator("home");
   const ref = useFloatingBox({ left: markRect.right + gap, top: markRect.top });
   useLayoutEffect(() => ref.current?.querySelector("button")?.focus(), [ref]);
 
@@ -78,7 +80,7 @@ function OpenComment({
     <div
       ref={ref}
       role="dialog"
-      aria-label="Comment on selected text"
+      aria-label={t("preview.planPanel.commentOnSelectedText")}
       tabIndex={-1}
       className={floatingLook}
       // The tooltip of a focused button keeps the key from the document.

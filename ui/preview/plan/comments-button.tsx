@@ -2,6 +2,7 @@ import { MessageSquare, Send } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { Popover } from "#ui/kit/popover.tsx";
 import type { PlanAnnotation } from "#ui/base/state/plans.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PlanCommentCard } from "./comment-card.tsx";
 
 interface PlanCommentsButtonProps {
@@ -12,15 +13,16 @@ interface PlanCommentsButtonProps {
 
 /** Lists all comments on the plan, and sends them to the model. */
 export function PlanCommentsButton({ annotations, isSending, onSend }: PlanCommentsButtonProps) {
+  const { t } = useTranslator("home");
   if (annotations.length === 0) return null;
   return (
     <Popover
       align="end"
-      title={`Comments (${annotations.length})`}
+      title={t("preview.planPanel.comments", { count: annotations.length })}
       className="max-h-[min(400px,var(--available-height))] w-[320px] gap-2"
       trigger={
         <Button
-          aria-label={`View comments: ${annotations.length}`}
+          aria-label={t("preview.planPanel.viewComments", { count: annotations.length })}
           className="absolute top-3 right-4 z-1 tabular-nums shadow-menu"
         >
           <MessageSquare />
@@ -37,7 +39,7 @@ export function PlanCommentsButton({ annotations, isSending, onSend }: PlanComme
       </ul>
       <Button variant="ink" busy={isSending} className="mt-1" onClick={onSend}>
         {!isSending && <Send />}
-        {isSending ? "Sending…" : "Send Comments"}
+        {isSending ? t("preview.planPanel.sending") : t("preview.planPanel.sendComments")}
       </Button>
     </Popover>
   );

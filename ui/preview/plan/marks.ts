@@ -1,4 +1,5 @@
 import type { PlanAnnotation } from "#ui/base/state/plans.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import {
   collectPlanTextSegments,
   endOf,
@@ -85,7 +86,11 @@ function createMark({ id, selectedText }: PlanAnnotation, isFirst: boolean): HTM
   if (isFirst) {
     mark.role = "button";
     mark.ariaHasPopup = "dialog";
-    mark.ariaLabel = `View comment for ${selectedText.replace(/\s+/g, " ")}`;
+    mark.ariaLabel = String(
+      phrase("home:preview.planPanel.viewComment", {
+        selectedText: selectedText.replace(/\s+/g, " "),
+      }),
+    );
   } else {
     mark.ariaHidden = "true";
   }

@@ -12,6 +12,8 @@ import {
 } from "#ui/shared/use-plan-handoff.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import { type ChatPlan, planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 interface PlanFooterProps {
   appId: number;
@@ -23,6 +25,7 @@ interface PlanFooterProps {
 
 /** Lets the user accept the plan, and tells what became of it. */
 export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFooterProps) {
+  const { t } = useTranslator("home");
   const handoff = usePlanHandoffSnapshot(chatId);
   const hash = usePlanHash(plan);
   const { isStreaming } = useChatStream();
@@ -50,13 +53,14 @@ export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFoote
     <footer className="flex shrink-0 flex-wrap items-center gap-2 border-t px-4 py-3">
       {hasFailed && (
         <Status variant="danger" className="w-full">
-          Failed to start implementation:{" "}
-          {handoff.failure ?? "Plan implementation could not be started."}
+          {t("preview.planPanel.startFailed", {
+            failure: handoff.failure ?? phrase("home:preview.planPanel.couldNotStart"),
+          })}
         </Status>
       )}
       {!hasFailed && (isUnderWay || isSavedAsAccepted) ? (
         <Status variant="ok" className="h-control font-medium">
-          {describeAcceptance(choices.get(chatId))}
+          {t(describeAcceptance(choices.get(chatId)))}
         </Status>
       ) : (
         <>
@@ -67,14 +71,18 @@ export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFoote
             onClick={() => accept(true)}
           >
             {!hasFailed && <Check />}
-            {hasFailed ? "Retry in a new chat" : "Accept plan and start a new chat"}
+            {hasFailed
+              ? t("preview.planPanel.retryInNewChat")
+              : t("preview.planPanel.acceptPlanStartNew")}
           </Button>
           <Button
             disabled={disabled}
             data-testid="accept-plan-continue-here"
             onClick={() => accept(false)}
           >
-            {hasFailed ? "Retry in this chat" : "Accept plan and continue here"}
+            {hasFailed
+              ? t("preview.planPanel.retryInChat")
+              : t("preview.planPanel.acceptPlanContinueHere")}
           </Button>
         </>
       )}
@@ -82,7 +90,9 @@ export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFoote
   );
 }
 
-function describeAcceptance(inNewChat: boolean | undefined): string {
-  if (inNewChat === undefined) return "Plan accepted";
-  return `Plan accepted — implementation started in ${inNewChat ? "a new chat" : "this chat"}`;
+function describeAcceptance(inNewChat: boolean | undefined): Phrase {
+  if (inNewChat === undefined) return phrase("home:preview.planPanel.planAccepted");
+  return inNewChat
+    ? phrase("home:preview.planPanel.startedInNewChat")
+    : phrase("home:preview.planPanel.startedInThisChat");
 }

@@ -7,6 +7,7 @@ import { usePlanForChat, useSavedChatPlan } from "#ui/base/data/use-chat-plan.ts
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import type { ChatPlan } from "#ui/base/state/plans.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PlanCommentComposer } from "./comment-composer.tsx";
 import { PlanCommentPopover } from "./comment-popover.tsx";
 import { PlanCommentsButton } from "./comments-button.tsx";
@@ -43,6 +44,7 @@ export function PlanPanel() {
 }
 
 function CommentablePlan({ chatId, plan }: { chatId: number; plan: ChatPlan }) {
+  const { t } = useTranslator("home");
   const comments = usePlanComments(chatId);
   const { annotations } = comments;
   const [root, setRoot] = useState<HTMLElement | null>(null);
@@ -55,7 +57,7 @@ function CommentablePlan({ chatId, plan }: { chatId: number; plan: ChatPlan }) {
       <div
         ref={setScrollArea}
         role="group"
-        aria-label="Plan"
+        aria-label={t("preview.planPanel.planLabel")}
         tabIndex={0}
         className="min-h-0 flex-1 overflow-y-auto px-4 -outline-offset-2"
       >
@@ -63,7 +65,7 @@ function CommentablePlan({ chatId, plan }: { chatId: number; plan: ChatPlan }) {
           <header className="flex flex-col gap-1 border-b py-4 pr-12">
             <h2 className="flex items-start gap-2 text-title wrap-anywhere">
               <FileText className="h-lh shrink-0 text-2" />
-              {plan.title || "Implementation Plan"}
+              {plan.title || t("preview.planPanel.implementationPlan")}
             </h2>
             {plan.summary && <p className="wrap-anywhere text-2">{plan.summary}</p>}
           </header>

@@ -29,6 +29,7 @@ export function usePlanComments(chatId: number) {
   return { annotations, isSending, onSend };
 }
 
+// Not translated: the model reads it.
 function buildCommentsPrompt(annotations: readonly PlanAnnotation[]): string {
   const blocks = annotations.map(
     ({ selectedText, comment }, index) =>

@@ -8,6 +8,7 @@ export function useCheckProblems(appId: number | null) {
   const { data, isLoading, error, refetch } = useQuery({
     queryKey: queryKeys.problems.byApp({ appId: appId ?? 0 }),
     queryFn: async () => {
+      // Not translated: a fault of the program.
       if (appId === null) throw new VelkrinStudioError("App ID is required", ErrorKind.Validation);
       return ipcClient.misc.checkProblems({ appId });
     },

@@ -1,3 +1,4 @@
+import { phrase } from "#ui/base/translations/translator.ts";
 import {
   discoverAstroRoutes,
   discoverFileRoutes,
@@ -28,6 +29,7 @@ export function findRouterFiles(files: readonly string[]): string[] {
       /\.[jt]sx?$/i.test(file) &&
       /(?:^|\/)routes\/|(?:(?:^|\/)(?:app|router)|routes?)\.\w+$/i.test(file),
   );
+  // Not translated: a file's name.
   const main = ["src/App.tsx", "App.tsx"].find((file) => candidates.includes(file));
   return main ? [main, ...candidates.filter((file) => file !== main)] : candidates;
 }
@@ -45,7 +47,7 @@ export function toRoutes(paths: readonly string[]): PreviewRoute[] {
 }
 
 function routeLabelFromPath(path: string): string {
-  if (path === "/") return "Home";
+  if (path === "/") return String(phrase("home:preview.routes.home"));
   const name = path.split("/").findLast((segment) => segment && !segment.startsWith(":"));
   return name ? name.replaceAll(/[-_]/g, " ").replace(/^./, (first) => first.toUpperCase()) : path;
 }

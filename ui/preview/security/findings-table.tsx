@@ -6,6 +6,7 @@ import { Table } from "#ui/kit/table.tsx";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { SecurityLevelBadge } from "#ui/shared/security-level.tsx";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { type ReviewedFinding, securityFindingKey, sortByLevel } from "./findings.ts";
 import { SecurityFindingActions } from "./fix-buttons.tsx";
 import type { SecurityFixes } from "./use-security-fixes.ts";
@@ -19,6 +20,7 @@ export function SecurityFindingsTable({
   findings: ReviewedFinding[];
   fixes: SecurityFixes;
 }) {
+  const { t } = useTranslator("home");
   // The finding stays while the dialog fades out.
   const [details, setDetails] = useState<{ finding: ReviewedFinding; open: boolean }>();
   const keys = findings.map(securityFindingKey);
@@ -34,14 +36,14 @@ export function SecurityFindingsTable({
           <tr>
             <th className="w-0">
               <Checkbox
-                aria-label="Select all issues"
+                aria-label={t("preview.security_panel.selectAllIssues")}
                 checked={isAllSelected}
                 onCheckedChange={() => fixes.select(new Set(isAllSelected ? [] : keys))}
               />
             </th>
-            <th className="w-0 @max-lg:hidden">Level</th>
-            <th>Issue</th>
-            <th className="w-0 text-right @max-lg:hidden">Action</th>
+            <th className="w-0 @max-lg:hidden">{t("preview.security_panel.level")}</th>
+            <th>{t("preview.security_panel.issue")}</th>
+            <th className="w-0 text-right @max-lg:hidden">{t("preview.security_panel.action")}</th>
           </tr>
         </thead>
         <tbody>
@@ -72,6 +74,7 @@ interface FindingProps {
 }
 
 function FindingRow({ finding, fixes, onOpen }: FindingProps & { onOpen(): void }) {
+  const { t } = useTranslator("home");
   const { title, description } = finding;
   const key = securityFindingKey(finding);
   const isCut = description.length > excerptLength;
@@ -81,7 +84,7 @@ function FindingRow({ finding, fixes, onOpen }: FindingProps & { onOpen(): void 
       <td>
         <div className="flex h-slim items-center">
           <Checkbox
-            aria-label={`Select ${title}`}
+            aria-label={t("preview.securityReview.select", { title })}
             checked={fixes.selectedKeys.has(key)}
             onCheckedChange={(checked) =>
               fixes.select((checked ? withMember : withoutMember)(fixes.selectedKeys, key))
@@ -104,7 +107,7 @@ function FindingRow({ finding, fixes, onOpen }: FindingProps & { onOpen(): void 
           />
           {isCut && (
             <span className="text-small font-medium text-2 underline group-hover:text-1">
-              Show more
+              {t("common:showMore")}
             </span>
           )}
           {/* Beside the text, since that may hold links and buttons of its own. */}
@@ -130,6 +133,7 @@ function SecurityFindingDetailsDialog({
   open,
   onOpenChange,
 }: FindingProps & { open: boolean; onOpenChange(open: boolean): void }) {
+  const { t } = useTranslator("home");
   const close = () => onOpenChange(false);
   return (
     <Dialog
@@ -144,7 +148,7 @@ function SecurityFindingDetailsDialog({
       }
       footer={
         <>
-          <Button onClick={close}>Close</Button>
+          <Button onClick={close}>{t("common:close")}</Button>
           <SecurityFindingActions finding={finding} fixes={fixes} size="md" onAct={close} />
         </>
       }

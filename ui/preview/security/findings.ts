@@ -1,5 +1,5 @@
+import type { Translator } from "#ui/base/translations/translator.ts";
 import type { SecurityFinding, SecurityReview } from "#bridge/contracts/security.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { securityLevels } from "#ui/shared/security-level.tsx";
 
 /** With the chat that works on it, if there is one. */
@@ -16,6 +16,7 @@ export function sortByLevel(findings: readonly ReviewedFinding[]): ReviewedFindi
   );
 }
 
+// Not translated: the model reads it.
 export function buildSecurityFixPrompt(findings: readonly SecurityFinding[]): string {
   const heading = ({ title, level }: SecurityFinding) => `**${title}** (${level} severity)`;
   const [only] = findings;
@@ -29,10 +30,13 @@ export function buildSecurityFixPrompt(findings: readonly SecurityFinding[]): st
   ].join("\n\n");
 }
 
-export function formatReviewAge(timestamp: string, now: number): string {
-  const minutes = Math.floor((now - Date.parse(timestamp)) / 60_000);
-  if (minutes < 1) return "just now";
-  if (minutes < 60) return `${countOf(minutes, "minute")} ago`;
-  const hours = Math.floor(minutes / 60);
-  return `${hours < 24 ? countOf(hours, "hour") : countOf(Math.floor(hours / 24), "day")} ago`;
+export function formatReviewAge(
+  timestamp: string,
+  now: number,
+  { t, format }: Pick<Translator, "t" | "format">,
+): string {
+  const reviewed = Date.parse(timestamp);
+  return now - reviewed < 60_000
+    ? t("home:preview.security_panel.justNow")
+    : format.age(reviewed, now);
 }

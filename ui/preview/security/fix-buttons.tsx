@@ -1,6 +1,7 @@
 import { ChevronDown, RotateCw } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { ReviewedFinding } from "./findings.ts";
 import type { SecurityFixes } from "./use-security-fixes.ts";
 
@@ -23,6 +24,7 @@ export function ShowFixButton({
   onShow,
   onRerun,
 }: ShowFixButtonProps) {
+  const { t } = useTranslator("home");
   return (
     <span className="inline-flex">
       <Button size={size} disabled={disabled} className="rounded-r-none" onClick={onShow}>
@@ -34,7 +36,7 @@ export function ShowFixButton({
           <Button
             size={size}
             disabled={disabled}
-            aria-label={`More fix actions for ${subject}`}
+            aria-label={t("preview.securityReview.moreFixActions", { subject })}
             className="-ml-px rounded-l-none px-1"
           >
             <ChevronDown />
@@ -42,7 +44,7 @@ export function ShowFixButton({
         }
       >
         <MenuItem icon={<RotateCw />} onClick={onRerun}>
-          Re-run fix
+          {t("preview.securityReview.reRunFix")}
         </MenuItem>
       </Menu>
     </span>
@@ -63,6 +65,7 @@ export function SecurityFindingActions({
   size,
   onAct,
 }: SecurityFindingActionsProps) {
+  const { t } = useTranslator("home");
   const { fixChatId } = finding;
   const act = (action: () => void) => () => {
     action();
@@ -71,7 +74,7 @@ export function SecurityFindingActions({
   if (fixes.isFixing(finding))
     return (
       <Button size={size} busy>
-        Fixing Issue...
+        {t("preview.security_panel.fixingIssue")}
       </Button>
     );
   if (fixChatId === undefined) {
@@ -82,14 +85,14 @@ export function SecurityFindingActions({
         variant={size === "sm" ? "line" : "ink"}
         onClick={act(() => fixes.fix(finding))}
       >
-        Fix Issue
+        {t("preview.security_panel.fixIssue")}
       </Button>
     );
   }
   return (
     <ShowFixButton
       size={size}
-      label="Show fix"
+      label={t("preview.securityReview.showFix")}
       subject={finding.title}
       onShow={act(() => fixes.show(fixChatId))}
       onRerun={act(() => fixes.rerun(fixChatId, finding))}

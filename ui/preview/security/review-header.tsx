@@ -1,7 +1,6 @@
 import { CircleHelp, Pencil, Shield, Wrench } from "lucide-react";
 import { useState } from "react";
 import type { SecurityReview } from "#bridge/contracts/security.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
@@ -9,6 +8,8 @@ import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { SecurityLevelBadge, securityLevels } from "#ui/shared/security-level.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
 import { helpServices } from "#ui/base/help-services.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { formatReviewAge } from "./findings.ts";
 import { ShowFixButton } from "./fix-buttons.tsx";
 import { SecurityRulesDialog } from "./rules-dialog.tsx";
@@ -19,6 +20,11 @@ interface RunProps {
   onRun(): void;
 }
 
+const issuesText = (count: number, total: number): Phrase =>
+  count === total
+    ? phrase("home:preview.securityReview.allIssues")
+    : phrase("home:preview.securityReview.issueCount", { count });
+
 interface SecurityReviewHeaderProps extends RunProps {
   appId: number;
   review: SecurityReview | undefined;
@@ -26,13 +32,13 @@ interface SecurityReviewHeaderProps extends RunProps {
 }
 
 export function SecurityReviewHeader({ appId, review, fixes, ...run }: SecurityReviewHeaderProps) {
+  const { t } = useTranslator("home");
   const [isEditingRules, setEditingRules] = useState(false);
   const { documentation } = helpServices;
   const { lastFix, selectedKeys, isFixingSelected } = fixes;
   const total = review?.findings.length ?? 0;
-  const selection = selectedKeys.size === 0 ? "all issues" : countOf(selectedKeys.size, "issue");
-  const lastSelection =
-    lastFix && (lastFix.count === total ? "all issues" : countOf(lastFix.count, "issue"));
+  const selection = issuesText(selectedKeys.size || total, total);
+  const lastSelection = lastFix && issuesText(lastFix.count, total);
   const showsLastFix = lastFix && lastSelection && !isFixingSelected;
   const offersFix = total > 0 && !showsLastFix;
 
@@ -41,11 +47,11 @@ export function SecurityReviewHeader({ appId, review, fixes, ...run }: SecurityR
       <div className="flex flex-wrap items-center gap-2">
         <div className="mr-auto flex items-center gap-1.5">
           <Shield className="text-2" />
-          <h2 className="font-semibold">Security Review</h2>
+          <h2 className="font-semibold">{t("preview.securityReview.securityReview")}</h2>
           {documentation && (
             <IconButton
               size="sm"
-              label="Open Security Review documentation"
+              label={t("preview.securityReview.openSecurityReviewDocumentation")}
               onClick={() => openExternalUrl(`${documentation}/guides/security-review`)}
             >
               <CircleHelp />
@@ -53,16 +59,16 @@ export function SecurityReviewHeader({ appId, review, fixes, ...run }: SecurityR
           )}
         </div>
         <div className="flex flex-wrap gap-2">
-          <Tooltip text="Edit security rules">
+          <Tooltip text={t("preview.securityReview.editSecurityRules")}>
             <Button size="sm" variant="ghost" onClick={() => setEditingRules(true)}>
               <Pencil />
-              Edit rules
+              {t("preview.securityReview.editRules")}
             </Button>
           </Tooltip>
           {showsLastFix && (
             <ShowFixButton
-              label={`Show fix for ${lastSelection}`}
-              subject={lastSelection}
+              label={t("preview.securityReview.showFix2", { lastSelection })}
+              subject={t(lastSelection)}
               disabled={run.isRunning}
               onShow={lastFix.onShow}
               onRerun={lastFix.onRerun}
@@ -78,7 +84,9 @@ export function SecurityReviewHeader({ appId, review, fixes, ...run }: SecurityR
               onClick={fixes.fixSelected}
             >
               {!isFixingSelected && <Wrench />}
-              {isFixingSelected ? `Fixing ${lastSelection ?? selection}...` : `Fix ${selection}`}
+              {isFixingSelected
+                ? t("preview.securityReview.fixing", { selection: lastSelection ?? selection })
+                : t("preview.securityReview.fix", { selection })}
             </Button>
           )}
         </div>
@@ -94,18 +102,25 @@ export function RunSecurityReviewButton({
   onRun,
   isMain,
 }: RunProps & { isMain: boolean }) {
+  const { t } = useTranslator("home");
   return (
     <Button size="sm" variant={isMain ? "ink" : "line"} busy={isRunning} onClick={onRun}>
       {!isRunning && <Shield />}
-      {isRunning ? "Running review..." : "Run review"}
+      {isRunning
+        ? t("preview.securityReview.runningReview")
+        : t("preview.securityReview.runReview")}
     </Button>
   );
 }
 
 export function LastReviewed({ review }: { review: SecurityReview }) {
+  const { t } = useTranslator("home");
+  const translator = useTranslator();
   return (
     <div className="text-small text-3">
-      Last reviewed {formatReviewAge(review.timestamp, useNow())}
+      {t("preview.securityReview.lastReviewed", {
+        timestamp: formatReviewAge(review.timestamp, useNow(), translator),
+      })}
     </div>
   );
 }

@@ -8,9 +8,13 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const filePath = "SECURITY_RULES.md";
-const placeholder = `# ${filePath}\n\nDescribe relevant security context, accepted risks, non-issues, and environment details.`;
+const placeholder = phrase("home:preview.securityReview.describeRelevantSecurityContext", {
+  filePath,
+});
 
 interface SecurityRulesDialogProps {
   appId: number;
@@ -20,6 +24,7 @@ interface SecurityRulesDialogProps {
 
 /** Edits the project file that every security review reads. */
 export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRulesDialogProps) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const query = appFileContentQuery(appId, filePath);
   const file = useQuery({ ...query, enabled: open });
@@ -37,11 +42,14 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
     mutationFn: () => ipcClient.app.editAppFile({ appId, filePath, content }),
     onSuccess({ warning }) {
       if (warning) showWarning(warning);
-      else showSuccess("Security rules saved");
+      else showSuccess(t("preview.securityReview.securityRulesSaved"));
       queryClient.setQueryData(query.queryKey, content);
       close();
     },
-    onError: (error) => showError(`Failed to save security rules: ${errorMessage(error)}`),
+    onError: (error) =>
+      showError(
+        t("preview.securityReview.failedSaveSecurityRules", { error: errorMessage(error) }),
+      ),
   });
 
   return (
@@ -49,26 +57,24 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
       open={open}
       onOpenChange={close}
       size="lg"
-      title="Edit Security Rules"
+      title={t("preview.security_panel.editSecurityRules")}
       description={
         <>
-          This allows you to add additional context about your project specifically for security
-          reviews. This content is saved to the{" "}
-          <code className="rounded-1 bg-select px-1 py-px text-code">{filePath}</code> file. This
-          can help catch additional issues or avoid flagging issues that are not relevant for your
-          app.
+          {richText(t("preview.securityReview.whatRulesDo", { filePath }), {
+            code: <code className="rounded-1 bg-select px-1 py-px text-code" />,
+          })}
         </>
       }
       footer={
         <>
-          <Button onClick={close}>Cancel</Button>
+          <Button onClick={close}>{t("common:cancel")}</Button>
           <Button
             variant="ink"
             busy={save.isPending}
             disabled={file.isFetching || readError !== null}
             onClick={() => save.mutate()}
           >
-            {save.isPending ? "Saving..." : "Save"}
+            {save.isPending ? t("common:saving") : t("common:save")}
           </Button>
         </>
       }
@@ -79,8 +85,8 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
         <TextArea
           mono
           rows={12}
-          aria-label="Security rules"
-          placeholder={placeholder}
+          aria-label={t("preview.securityReview.securityRules")}
+          placeholder={t(placeholder)}
           className="max-h-[50vh]"
           value={content}
           onChange={(event) => setEdited(event.target.value)}

@@ -1,8 +1,10 @@
+import { renderHook } from "vitest-browser-react";
 import { expect, test, vi } from "vitest";
 import { securityContracts, type SecurityReview } from "#bridge/contracts/security.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { formatReviewAge } from "./findings.ts";
 import { SecurityPanel } from "./security-panel.tsx";
 
@@ -83,6 +85,8 @@ test.each([
   [59, "59 minutes ago"],
   [61, "1 hour ago"],
   [49 * 60, "2 days ago"],
-])("a review of %i minutes ago is from %s", (minutes, text) => {
-  expect(formatReviewAge(new Date(0).toISOString(), minutes * 60_000)).toBe(text);
+])("a review of %i minutes ago is from %s", async (minutes, text) => {
+  const { result } = await renderHook(() => useTranslator());
+  const age = formatReviewAge(new Date(0).toISOString(), minutes * 60_000, result.current);
+  expect(age).toBe(text);
 });

@@ -3,6 +3,7 @@ import { Shield, ShieldCheck } from "lucide-react";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SecurityFindingsTable } from "./findings-table.tsx";
 import { LastReviewed, RunSecurityReviewButton, SecurityReviewHeader } from "./review-header.tsx";
 import { useSecurityFixes } from "./use-security-fixes.ts";
@@ -10,12 +11,17 @@ import { useLatestSecurityReview, useRunSecurityReview } from "./use-security-re
 
 /** The latest security review of the selected app, and the fixes of its findings. */
 export function SecurityPanel() {
+  const { t } = useTranslator("home");
   const appId = useAtomValue(selectedAppIdAtom);
   return (
     <div className="isolate flex min-h-full flex-col">
       {appId === null ? (
-        <EmptyState icon={<Shield />} title="No App Selected" className="my-auto">
-          Select an app to run a security review
+        <EmptyState
+          icon={<Shield />}
+          title={t("preview.security_panel.noAppSelectedTitle")}
+          className="my-auto"
+        >
+          {t("preview.security_panel.noAppSelectedDescription")}
         </EmptyState>
       ) : (
         <AppSecurity key={appId} appId={appId} />
@@ -25,6 +31,7 @@ export function SecurityPanel() {
 }
 
 function AppSecurity({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
   const query = useLatestSecurityReview(appId);
   // The cache keeps a review whose chat has since been deleted.
   const review = query.isError ? undefined : query.data;
@@ -33,24 +40,28 @@ function AppSecurity({ appId }: { appId: number }) {
 
   // Not `isLoading`: that comes back with every new attempt while there is no review.
   if (!query.isFetched)
-    return <EmptyState icon={<Spinner />} title="Loading..." className="my-auto" />;
+    return <EmptyState icon={<Spinner />} title={t("common:loading")} className="my-auto" />;
 
   const renderBody = () => {
     if (run.isRunning)
       return (
-        <EmptyState icon={<Spinner />} title="Security review is running" className="my-auto">
-          Results will be available soon.
+        <EmptyState
+          icon={<Spinner />}
+          title={t("preview.security_panel.reviewRunning")}
+          className="my-auto"
+        >
+          {t("preview.security_panel.reviewRunningDescription")}
         </EmptyState>
       );
     if (!review)
       return (
         <EmptyState
           icon={<Shield />}
-          title="No Security Review Found"
+          title={t("preview.security_panel.noReviewFoundTitle")}
           action={<RunSecurityReviewButton {...run} isMain />}
           className="my-auto"
         >
-          Run a security review to identify potential vulnerabilities in your application.
+          {t("preview.security_panel.noReviewFoundDescription")}
         </EmptyState>
       );
     if (review.findings.length > 0)
@@ -58,10 +69,10 @@ function AppSecurity({ appId }: { appId: number }) {
     return (
       <EmptyState
         icon={<ShieldCheck className="text-ok" />}
-        title="No Security Issues Found"
+        title={t("preview.security_panel.noIssuesFoundTitle")}
         className="my-auto"
       >
-        Your application passed the security review with no issues detected.
+        {t("preview.security_panel.noIssuesFoundDescription")}
         <LastReviewed review={review} />
       </EmptyState>
     );

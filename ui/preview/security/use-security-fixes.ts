@@ -5,6 +5,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { buildSecurityFixPrompt, type ReviewedFinding, securityFindingKey } from "./findings.ts";
 import { securityClient, useOpenChat } from "./use-security-review.ts";
 
@@ -68,6 +69,7 @@ export function useSecurityFixes(appId: number, review: SecurityReview | undefin
 }
 
 function useFixChats(appId: number, reviewChatId: number | undefined) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const openChat = useOpenChat(appId);
   const { streamMessage } = useChatStream({ hasChatId: false });
@@ -113,7 +115,7 @@ function useFixChats(appId: number, reviewChatId: number | undefined) {
       }
       return chatId;
     } catch (error) {
-      showError(`Failed to create fix chat: ${errorMessage(error)}`);
+      showError(t("preview.securityReview.failedCreateFixChat", { error: errorMessage(error) }));
       fix.setFixing(false);
       return undefined;
     }
@@ -121,7 +123,7 @@ function useFixChats(appId: number, reviewChatId: number | undefined) {
 
   function show(chatId: number): void {
     openChat(chatId);
-    showInfo("Opened fix chat");
+    showInfo(t("preview.securityReview.openedFixChat"));
   }
 
   return { start, run, show };

@@ -12,6 +12,7 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { isChatPanelHiddenAtom, showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export const securityClient = createContractClient(securityContracts);
 
@@ -39,6 +40,7 @@ export function useOpenChat(appId: number): (chatId: number) => void {
 
 /** Starts a review in a new chat. It counts as running until its findings are loaded. */
 export function useRunSecurityReview(appId: number, loadReview: () => Promise<unknown>) {
+  const { t } = useTranslator("home");
   const createChat = useCreateChat();
   const openChat = useOpenChat(appId);
   const { streamMessage } = useChatStream({ hasChatId: false });
@@ -55,7 +57,9 @@ export function useRunSecurityReview(appId: number, loadReview: () => Promise<un
       const onSettled = () => void loadReview().finally(() => setRunning(false));
       streamMessage({ prompt: "/security-review", chatId, onSettled });
     } catch (error) {
-      showError(`Failed to run security review: ${errorMessage(error)}`);
+      showError(
+        t("preview.securityReview.failedRunSecurityReview", { error: errorMessage(error) }),
+      );
       setRunning(false);
     }
   };

@@ -7,6 +7,7 @@ import { Progress } from "#ui/kit/progress.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useNodeSetup } from "./use-node-setup.ts";
 
 interface NodeInstallPromptProps {
@@ -18,6 +19,7 @@ interface NodeInstallPromptProps {
 
 /** Takes the place of the preview until a usable Node.js is found. */
 export function NodeInstallPrompt({ appId, status, isCheckFailed }: NodeInstallPromptProps) {
+  const { t } = useTranslator("home");
   const { app } = useApp(appId);
   const { nodeDownloadUrl = "", managedNodeSupported = false } = status ?? {};
   const { progress, check, install, cancel, chooseFolder } = useNodeSetup({ managedNodeSupported });
@@ -30,31 +32,27 @@ export function NodeInstallPrompt({ appId, status, isCheckFailed }: NodeInstallP
   const renderStep = () => {
     if (install.isPending)
       return (
-        <Step title="Installing Node.js">
-          <p className="text-2">
-            Morvint Studio is setting up a private Node.js runtime for previews.
-          </p>
+        <Step title={t("preview.toolchain.installingNodeJs")}>
+          <p className="text-2">{t("preview.toolchain.morvintStudioSettingUp")}</p>
           <Progress value={progress.percent} label={`${progress.phase} ${progress.percent}%`} />
           <Button className="self-start" busy={cancel.isPending} onClick={() => cancel.mutate()}>
-            Cancel
+            {t("common:cancel")}
           </Button>
         </Step>
       );
     if (isDownloadOpened)
       return (
-        <Step title="Finish the Node.js install">
+        <Step title={t("preview.toolchain.finishNodeJsInstall")}>
           <ol className="text-2">
-            <li>1. Open the installer you just downloaded.</li>
-            <li>2. Click through with the default settings.</li>
+            <li>{t("preview.toolchain.n1OpenInstallerJust")}</li>
+            <li>{t("preview.toolchain.n2ClickThroughWith")}</li>
           </ol>
-          <Status variant="busy">Watching for Node.js…</Status>
+          <Status variant="busy">{t("preview.toolchain.watchingNodeJs")}</Status>
         </Step>
       );
     return (
-      <Step title="Install Node.js to see your preview">
-        <p className="text-2">
-          The free engine that runs your app on this computer. About two minutes to install.
-        </p>
+      <Step title={t("preview.toolchain.installNodeJsSee")}>
+        <p className="text-2">{t("preview.toolchain.freeEngineRunsApp")}</p>
         <Button
           variant="ink"
           size="lg"
@@ -63,8 +61,8 @@ export function NodeInstallPrompt({ appId, status, isCheckFailed }: NodeInstallP
         >
           <Download />
           {managedNodeSupported
-            ? "Install Node.js for me (~30 MB)"
-            : "Download Node.js from nodejs.org"}
+            ? t("preview.toolchain.installNodeJsMe")
+            : t("preview.toolchain.downloadNodeJsFrom")}
         </Button>
       </Step>
     );
@@ -78,15 +76,16 @@ export function NodeInstallPrompt({ appId, status, isCheckFailed }: NodeInstallP
             <Dot key={key} className="text-off" />
           ))}
           <span className="ml-2 min-w-0 flex-1 truncate rounded-2 bg-paper px-2 py-0.5 font-mono text-micro text-3">
-            {app?.name ?? "Your app"} · localhost
+            {
+              // Not translated: an address.
+              `${app?.name ?? t("preview.toolchain.yourApp")} · localhost`
+            }
           </span>
         </div>
         <div className="flex flex-col gap-3 p-4">
           {renderStep()}
           {isCheckFailed && (
-            <Status variant="warn">
-              Morvint Studio couldn't check for Node.js. It will keep trying.
-            </Status>
+            <Status variant="warn">{t("preview.toolchain.morvintStudioCouldntCheck")}</Status>
           )}
         </div>
         <div className="flex flex-wrap gap-1 border-t p-2">
@@ -97,7 +96,7 @@ export function NodeInstallPrompt({ appId, status, isCheckFailed }: NodeInstallP
             disabled={install.isPending}
             onClick={() => chooseFolder.mutate()}
           >
-            I already have Node.js
+            {t("preview.toolchain.iAlreadyNodeJs")}
           </Button>
           <Button
             variant="ghost"
@@ -106,16 +105,18 @@ export function NodeInstallPrompt({ appId, status, isCheckFailed }: NodeInstallP
             disabled={install.isPending}
             onClick={() => check.mutate()}
           >
-            Check now
+            {t("preview.toolchain.checkNow")}
           </Button>
           {nodeDownloadUrl && (managedNodeSupported || isDownloadOpened) && (
             <Button variant="ghost" size="sm" disabled={install.isPending} onClick={openDownload}>
-              {isDownloadOpened ? "Reopen nodejs.org download" : "Download from nodejs.org instead"}
+              {isDownloadOpened
+                ? t("preview.toolchain.reopenNodejsOrgDownload")
+                : t("preview.toolchain.downloadFromNodejsOrg")}
             </Button>
           )}
         </div>
         <p className="border-t px-4 py-2 text-small text-3">
-          You can install Node.js while your app is building.
+          {t("preview.toolchain.canInstallNodeJs")}
         </p>
       </div>
     </div>

@@ -18,6 +18,7 @@ import { nodejsStatusQuery } from "#ui/base/data/nodejs-status.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const pnpmMinimumNodeVersion = "22.13.0";
 const successShownMs = 2000;
@@ -31,6 +32,7 @@ export function PackageManagerWarningSlot() {
 }
 
 function PnpmMigrationBanner({ appId, message }: PackageManagerWarning) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const { stopApp, restartApp, loading } = useRunApp();
   const restart = useMutation({ mutationFn: () => restartApp({ appId }) });
@@ -46,13 +48,15 @@ function PnpmMigrationBanner({ appId, message }: PackageManagerWarning) {
   });
   const error = migrate.error ?? restart.error;
   const isDone = migrate.isSuccess && !error;
-  const text = isDone ? "pnpm migration applied. Restarting preview..." : message;
+  const text = isDone ? t("preview.toolchain.pnpmMigrationAppliedRestarting") : message;
   return (
     <WarningStrip
       appId={appId}
       text={error ? pnpmInstallErrorText(error) : text}
       action={{
-        children: migrate.isPending ? "Migrating" : "Migrate",
+        children: migrate.isPending
+          ? t("preview.toolchain.migrating")
+          : t("preview.toolchain.migrate"),
         busy: migrate.isPending,
         disabled: isDone || loading,
         onClick: () => migrate.mutate(),
@@ -62,6 +66,7 @@ function PnpmMigrationBanner({ appId, message }: PackageManagerWarning) {
 }
 
 function PnpmInstallBanner({ appId, message }: PackageManagerWarning) {
+  const { t } = useTranslator("home");
   const warnings = usePackageManagerWarningManager();
   const rebuildApp = useRebuildApp();
   const { updateSettings } = useSettings();
@@ -86,16 +91,19 @@ function PnpmInstallBanner({ appId, message }: PackageManagerWarning) {
       <WarningStrip
         appId={appId}
         text={pnpmInstallErrorText(error)}
-        action={{ children: "Docs", onClick: () => openExternalUrl(buildSettings.pnpmDocsUrl) }}
+        action={{
+          children: t("preview.toolchain.docs"),
+          onClick: () => openExternalUrl(buildSettings.pnpmDocsUrl),
+        }}
       />
     );
   if (node && !isSuccess && !isVersionAtLeast(node.nodeVersion ?? "", pnpmMinimumNodeVersion))
     return (
       <WarningStrip
         appId={appId}
-        text={`pnpm v11 requires Node.js ${pnpmMinimumNodeVersion} or newer. Download and install the latest Node.js first.`}
+        text={t("preview.toolchain.pnpmV11RequiresNode", { pnpmMinimumNodeVersion })}
         action={{
-          children: "Download Node.js",
+          children: t("preview.toolchain.downloadNodeJs"),
           onClick: () => openExternalUrl(node.nodeDownloadUrl),
         }}
       />
@@ -103,9 +111,9 @@ function PnpmInstallBanner({ appId, message }: PackageManagerWarning) {
   return (
     <WarningStrip
       appId={appId}
-      text={isSuccess ? "pnpm installed. Rebuilding preview..." : message}
+      text={isSuccess ? t("preview.toolchain.pnpmInstalledRebuildingPreview") : message}
       action={{
-        children: "Install",
+        children: t("preview.toolchain.install"),
         busy: isPending,
         disabled: isSuccess,
         onClick: () => mutate(),
@@ -115,7 +123,9 @@ function PnpmInstallBanner({ appId, message }: PackageManagerWarning) {
 }
 
 function pnpmInstallErrorText(error: Error): string {
-  const text = error.message || `Could not install pnpm because of ${String(error)}`;
+  const text =
+    error.message ||
+    String(phrase("home:preview.toolchain.couldNotInstallPnpm", { error: String(error) }));
   return text.endsWith(".") ? text : `${text}.`;
 }
 
@@ -128,6 +138,7 @@ function WarningStrip({
   text: string;
   action: ButtonProps;
 }) {
+  const { t } = useTranslator("home");
   const warnings = usePackageManagerWarningManager();
   return (
     <div
@@ -139,7 +150,11 @@ function WarningStrip({
         {text}
       </span>
       <Button size="sm" {...action} />
-      <IconButton size="sm" label="Dismiss pnpm warning" onClick={() => warnings.dismiss(appId)}>
+      <IconButton
+        size="sm"
+        label={t("preview.toolchain.dismissPnpmWarning")}
+        onClick={() => warnings.dismiss(appId)}
+      >
         <X />
       </IconButton>
     </div>

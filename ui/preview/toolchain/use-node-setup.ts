@@ -6,6 +6,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const checkIntervalMs = 4000;
 const notStarted = { phase: "starting", percent: 0 };
@@ -15,6 +16,7 @@ const hasAutoInstalledAtom = atom(false);
 
 /** The ways to get Node.js. While mounted, it keeps checking whether there is one now. */
 export function useNodeSetup({ managedNodeSupported }: { managedNodeSupported: boolean }) {
+  const { t } = useTranslator("home");
   const store = useStore();
   const queryClient = useQueryClient();
   const { settings, updateSettings } = useSettings();
@@ -35,7 +37,7 @@ export function useNodeSetup({ managedNodeSupported }: { managedNodeSupported: b
     },
     onError: (error) => {
       if (isVelkrinStudioError(error) && error.kind === ErrorKind.UserCancelled) return;
-      showError(error.message || "Failed to install VelkrinStudio-managed Node.js");
+      showError(error.message || t("preview.toolchain.failedInstallVelkrinstudioManaged"));
     },
   });
   const cancel = useMutation({
@@ -43,7 +45,7 @@ export function useNodeSetup({ managedNodeSupported }: { managedNodeSupported: b
       await ipcClient.system.cancelManagedNodeInstall();
       await updateSettings({ disablePreviewNodeAutoInstall: true });
     },
-    onError: (error) => showError(error.message || "Failed to cancel Node.js install"),
+    onError: (error) => showError(error.message || t("preview.toolchain.failedCancelNodeJs")),
     onSettled: () => install.reset(),
   });
   const chooseFolder = useMutation({
@@ -52,9 +54,11 @@ export function useNodeSetup({ managedNodeSupported }: { managedNodeSupported: b
       if (path) {
         await updateSettings({ customNodePath: path });
         await checkAgain();
-      } else if (!canceled) showError(`Could not find Node.js at the path "${selectedPath}"`);
+      } else if (!canceled)
+        showError(t("preview.toolchain.couldNotFindNode", { selectedPath: selectedPath ?? "" }));
     },
-    onError: (error) => showError(`Error setting Node.js path:${String(error)}`),
+    onError: (error) =>
+      showError(t("preview.toolchain.errorSettingNodeJs", { error: String(error) })),
   });
 
   useEffect(() => ipcClient.events.system.onManagedNodeInstallProgress(setProgress), []);

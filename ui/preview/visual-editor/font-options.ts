@@ -1,32 +1,34 @@
-const toOptions = (labels: Record<string, string>) => [
-  { value: "", label: "Default" },
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, verbatim } from "#ui/base/translations/translator.ts";
+const toOptions = (labels: Record<string, Phrase>) => [
+  { value: "", label: phrase("home:preview.visualEditor.default") },
   ...Object.entries(labels).map(([value, label]) => ({ value, label })),
 ];
 
 export const fontWeightOptions = toOptions({
-  100: "Thin (100)",
-  200: "Extra Light (200)",
-  300: "Light (300)",
-  400: "Normal (400)",
-  500: "Medium (500)",
-  600: "Semi Bold (600)",
-  700: "Bold (700)",
-  800: "Extra Bold (800)",
-  900: "Black (900)",
+  100: phrase("home:preview.visualEditor.thin100"),
+  200: phrase("home:preview.visualEditor.extraLight200"),
+  300: phrase("home:preview.visualEditor.light300"),
+  400: phrase("home:preview.visualEditor.normal400"),
+  500: phrase("home:preview.visualEditor.medium500"),
+  600: phrase("home:preview.visualEditor.semiBold600"),
+  700: phrase("home:preview.visualEditor.bold700"),
+  800: phrase("home:preview.visualEditor.extraBold800"),
+  900: phrase("home:preview.visualEditor.black900"),
 });
 
 export const fontFamilyOptions = toOptions({
-  "Arial, sans-serif": "Arial",
-  "Inter, sans-serif": "Inter",
-  "Roboto, sans-serif": "Roboto",
-  "Georgia, serif": "Georgia",
-  "'Times New Roman', Times, serif": "Times New Roman",
-  "Merriweather, serif": "Merriweather",
-  "'Courier New', Courier, monospace": "Courier New",
-  "'Fira Code', monospace": "Fira Code",
-  "Consolas, monospace": "Consolas",
-  "Impact, fantasy": "Impact",
-  "'Bebas Neue', cursive": "Bebas Neue",
-  "'Comic Sans MS', cursive": "Comic Sans MS",
-  "'Brush Script MT', cursive": "Brush Script",
+  "Arial, sans-serif": verbatim("Arial"),
+  "Inter, sans-serif": verbatim("Inter"),
+  "Roboto, sans-serif": verbatim("Roboto"),
+  "Georgia, serif": verbatim("Georgia"),
+  "'Times New Roman', Times, serif": verbatim("Times New Roman"),
+  "Merriweather, serif": verbatim("Merriweather"),
+  "'Courier New', Courier, monospace": verbatim("Courier New"),
+  "'Fira Code', monospace": verbatim("Fira Code"),
+  "Consolas, monospace": verbatim("Consolas"),
+  "Impact, fantasy": verbatim("Impact"),
+  "'Bebas Neue', cursive": verbatim("Bebas Neue"),
+  "'Comic Sans MS', cursive": verbatim("Comic Sans MS"),
+  "'Brush Script MT', cursive": verbatim("Brush Script"),
 });

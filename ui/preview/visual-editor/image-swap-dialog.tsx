@@ -12,6 +12,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { readAsDataUrl } from "#ui/machines/chat-stream/attachments.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StyleToolPopover } from "./tool-popover.tsx";
 
 interface ImageSwapDialogProps {
@@ -21,17 +22,22 @@ interface ImageSwapDialogProps {
 }
 
 export function ImageSwapDialog({ currentSrc, isDynamicImage, onSwap }: ImageSwapDialogProps) {
+  const { t } = useTranslator("home");
   return (
-    <StyleToolPopover icon={<ImageIcon />} title="Image Source" tooltip="Swap Image">
+    <StyleToolPopover
+      icon={<ImageIcon />}
+      title={t("preview.visualEditor.imageSource")}
+      tooltip={t("preview.visualEditor.swapImage")}
+    >
       {isDynamicImage && (
         <Banner variant="warn" className="text-small">
-          This image has a dynamic source. Swapping will replace it with a static value.
+          {t("preview.visualEditor.imageDynamicSourceSwapping")}
         </Banner>
       )}
       <Tabs defaultValue="url" className="flex flex-col gap-3">
         <TabList>
           <Tab value="url">URL</Tab>
-          <Tab value="upload">Upload</Tab>
+          <Tab value="upload">{t("help.upload")}</Tab>
         </TabList>
         <TabPanel value="url">
           <UrlForm currentSrc={currentSrc} onSwap={onSwap} />
@@ -41,9 +47,9 @@ export function ImageSwapDialog({ currentSrc, isDynamicImage, onSwap }: ImageSwa
         </TabPanel>
       </Tabs>
       <div className="border-t pt-2 text-small text-2">
-        Current source
+        {t("preview.visualEditor.currentSource")}
         <div title={currentSrc} className="truncate font-mono text-micro text-1">
-          {currentSrc || "none"}
+          {currentSrc || t("preview.visualEditor.none")}
         </div>
       </div>
     </StyleToolPopover>
@@ -51,17 +57,18 @@ export function ImageSwapDialog({ currentSrc, isDynamicImage, onSwap }: ImageSwa
 }
 
 function UrlForm({ currentSrc, onSwap }: Pick<ImageSwapDialogProps, "currentSrc" | "onSwap">) {
+  const { t } = useTranslator("home");
   const [text, setText] = useState(currentSrc);
   const [error, setError] = useState<string>();
   const apply = () => {
     const url = text.trim();
-    if (!url) setError("Please enter a URL.");
+    if (!url) setError(t("preview.visualEditor.pleaseEnterUrl"));
     else if (/^(?:https?:\/\/|\/)/i.test(url)) onSwap(url);
-    else setError("Please enter a valid URL (https://...) or an absolute path (/...).");
+    else setError(t("preview.visualEditor.pleaseEnterValidUrl"));
   };
   return (
     <div className="flex flex-col gap-2">
-      <Field label="Image URL" error={error}>
+      <Field label={t("preview.visualEditor.imageUrl")} error={error}>
         <TextField
           mono
           value={text}
@@ -72,30 +79,33 @@ function UrlForm({ currentSrc, onSwap }: Pick<ImageSwapDialogProps, "currentSrc"
           onKeyDown={({ key }) => key === "Enter" && apply()}
         />
       </Field>
-      <Button onClick={apply}>Apply</Button>
+      <Button onClick={apply}>{t("preview.visualEditor.apply")}</Button>
     </div>
   );
 }
 
 function UploadForm({ onSwap }: Pick<ImageSwapDialogProps, "onSwap">) {
+  const { t } = useTranslator("home");
   const picker = useRef<HTMLInputElement>(null);
   const [outcome, setOutcome] = useState<{ fileName?: string; error?: string }>({});
 
   const upload = async (file: File): Promise<typeof outcome> => {
     const { name: fileName, type: mimeType, size } = file;
     if (!uploadImageTypes.has(mimeType))
-      return { error: "Unsupported file type. Please use JPG, PNG, GIF, or WebP." };
-    if (size > maxUploadImageBytes)
-      return { error: "Image is too large (max 7.5 MB). Please choose a smaller file." };
+      return { error: t("preview.visualEditor.unsupportedFileTypePlease") };
+    if (size > maxUploadImageBytes) return { error: t("preview.visualEditor.imageTooLargeMax") };
     const base64Data = await readAsDataUrl(file).catch(() => null);
-    if (base64Data === null)
-      return { error: "Failed to read the file. Please try again or choose a different file." };
+    if (base64Data === null) return { error: t("preview.visualEditor.failedReadFilePlease") };
     onSwap(`/images/${uploadImageName(fileName)}`, { fileName, base64Data, mimeType });
     return { fileName };
   };
 
   return (
-    <Field label="Upload Image" description="Supports: JPG, PNG, GIF, WebP" error={outcome.error}>
+    <Field
+      label={t("preview.visualEditor.uploadImage")}
+      description={t("preview.visualEditor.supportsJpgPngGif")}
+      error={outcome.error}
+    >
       <input
         ref={picker}
         hidden
@@ -110,7 +120,7 @@ function UploadForm({ onSwap }: Pick<ImageSwapDialogProps, "onSwap">) {
       />
       <Button onClick={() => picker.current?.click()}>
         <Upload />
-        <span className="truncate">{outcome.fileName ?? "Choose File"}</span>
+        <span className="truncate">{outcome.fileName ?? t("preview.visualEditor.chooseFile")}</span>
       </Button>
     </Field>
   );

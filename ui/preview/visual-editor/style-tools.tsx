@@ -3,6 +3,7 @@ import { ColorField } from "#ui/kit/color-field.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { showOptions } from "#ui/base/translations/options.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { fontFamilyOptions, fontWeightOptions } from "./font-options.ts";
 import type { StyleName, StyleValues } from "./style-values.ts";
@@ -24,7 +25,7 @@ export function StyleTools({ values, hasStaticText, onChange }: StyleToolsProps)
         placeholder={placeholder}
         value={/-?[\d.]+/.exec(values[name])?.[0] ?? ""}
         onValueChange={(value) => onChange(name, value)}
-        trailing={<span className="text-3">px</span>}
+        trailing={<span className="text-3">{t("preview.visualEditor.px")}</span>}
       />
     </Field>
   );
@@ -32,7 +33,7 @@ export function StyleTools({ values, hasStaticText, onChange }: StyleToolsProps)
     <Field label={label}>
       <ColorField
         value={values[name]}
-        pickerLabel="Open the picker"
+        pickerLabel={t("preview.visualEditor.openPicker")}
         onChange={(value) => onChange(name, value)}
         className="w-full"
       />
@@ -43,7 +44,7 @@ export function StyleTools({ values, hasStaticText, onChange }: StyleToolsProps)
       <Select
         value={options.some(({ value }) => value === values[name]) ? values[name] : ""}
         onValueChange={(value) => onChange(name, value)}
-        options={options}
+        options={showOptions(options, t)}
       />
     </Field>
   );

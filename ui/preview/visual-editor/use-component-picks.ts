@@ -16,6 +16,7 @@ import {
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** As many as a chat tab can remember. */
 const maxSelectedComponents = 100;
@@ -25,6 +26,7 @@ const maxSelectedComponents = 100;
  * so a pick counts only while the picker is on, and a text only for a component made editable here.
  */
 export function useComponentPicks(appId: number) {
+  const { t } = useTranslator("home");
   const store = useStore();
   const frames = usePreviewIframeManager();
   const post = usePostToPreviewPage();
@@ -98,7 +100,7 @@ export function useComponentPicks(appId: number) {
       const change = pending.get(elementId);
       if (change?.imageSrc === undefined) return;
       const { imageSrc: _src, imageUpload: _upload, ...rest } = change;
-      showError("Image failed to load. Please check the URL and try again.");
+      showError(t("preview.visualEditor.imageFailedLoadPlease"));
       const isEmpty = Object.keys(rest.styles).length === 0 && rest.textContent === undefined;
       store.set(
         pendingVisualEditsAtom,

@@ -101,7 +101,7 @@ function VisualEditorPanel({
         <div style={{ width: Math.max(0, left - 4) }} />
         <div
           role="toolbar"
-          aria-label="Visual editor"
+          aria-label={t("chat:visualEditor")}
           className="pointer-events-auto flex shrink-0 items-center gap-0.5 rounded-3 border border-line-2 bg-raised p-1 shadow-menu"
         >
           <IconButton label={t("preview.visualEditing.deselectComponent")} onClick={onDeselect}>

@@ -2,6 +2,7 @@ import { Trash2 } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, memo } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { cellId, type DocxBlock, type TableBlock, type TextBlock } from "./blocks.ts";
 import { isCaretAtStart } from "./area-content.ts";
 import { EditableArea, pasteAsText } from "./editable-area.tsx";
@@ -26,6 +27,7 @@ const headingLooks = [
 ];
 
 export const BlockView = memo(function BlockView({ block, itemNumber, session }: BlockProps) {
+  const { t } = useTranslator("home");
   if (block.kind === "other") return block.hidden ? null : <ObjectPlaceholder />;
   if (block.kind === "table") return <TableView block={block} session={session} />;
   return (
@@ -37,7 +39,7 @@ export const BlockView = memo(function BlockView({ block, itemNumber, session }:
       )}
       <IconButton
         size="sm"
-        label={`Delete ${block.kind}`}
+        label={t(`files.office.deleteBlock.${block.kind}`)}
         // Backspace deletes an empty paragraph; a divider has nowhere to press it.
         tabIndex={block.kind === "divider" ? 0 : -1}
         className="absolute top-0 left-full opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
@@ -50,14 +52,16 @@ export const BlockView = memo(function BlockView({ block, itemNumber, session }:
 });
 
 function ObjectPlaceholder() {
+  const { t } = useTranslator("home");
   return (
     <div className="m-1 rounded-2 border border-dashed border-line-2 px-3 py-2 text-small text-3">
-      [Embedded document object]
+      {t("files.office.embeddedDocumentObject")}
     </div>
   );
 }
 
 function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
+  const { t } = useTranslator("home");
   const { id, kind, look, paragraph } = block;
   const level = (paragraph.numbering ?? paragraph.bullet)?.level ?? 0;
   function handleKey(event: KeyboardEvent<HTMLElement>) {
@@ -90,7 +94,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
     <>
       <EditableArea
         areaId={id}
-        aria-label={kind === "callout" ? "Callout" : "Paragraph"}
+        aria-label={kind === "callout" ? t("files.office.callout") : t("files.office.paragraph")}
         areas={session.areas}
         initialHtml={paragraphToHtml(paragraph)}
         className={cn(
@@ -113,6 +117,7 @@ function TextView({ block, itemNumber, session }: BlockProps<TextBlock>) {
 }
 
 function TableView({ block, session }: BlockProps<TableBlock>) {
+  const { t } = useTranslator("home");
   return (
     <table className="my-2 w-full table-fixed text-ui">
       <tbody>
@@ -122,7 +127,7 @@ function TableView({ block, session }: BlockProps<TableBlock>) {
               <td key={col} colSpan={cell.columnSpan} className="border p-1 align-top">
                 <EditableArea
                   areaId={cellId(block, row, col)}
-                  aria-label={`Row ${row + 1}, column ${col + 1}`}
+                  aria-label={t("files.office.rowColumn", { row: row + 1, column: col + 1 })}
                   areas={session.areas}
                   initialHtml={cellToHtml(cell)}
                 />

@@ -4,6 +4,7 @@ import type {
   Paragraph,
   Table,
 } from "#bridge/shared/office/document-tree.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { textOf } from "./runs.ts";
 
 type Alignment = "left" | "center" | "right" | "justify";
@@ -74,11 +75,18 @@ const newRow = (label: string) => ({
   cells: [1, 2, 3].map((number) => ({ children: [{ paragraph: { text: `${label} ${number}` } }] })),
 });
 
+// Not translated: it goes into the file.
 export function createBlock(kind: InsertedKind, sectionIndex: number): DocxBlock {
   const placed = { id: nextBlockId(), sectionIndex };
   if (kind === "divider") return { ...placed, kind };
   if (kind === "table")
-    return { ...placed, kind, table: { rows: [newRow("Header"), newRow("Item")] } };
+    return {
+      ...placed,
+      kind,
+      table: {
+        rows: [newRow("Header"), newRow("Item")],
+      },
+    };
   return { ...placed, kind, paragraph: { text: "" }, look: lookOf({}) };
 }
 
@@ -112,7 +120,7 @@ export const outlineOf = (blocks: DocxBlock[]) =>
     .map(({ id, look, paragraph }) => ({
       id,
       level: look.headingLevel,
-      text: textOf(paragraph).trim() || "Untitled Heading",
+      text: textOf(paragraph).trim() || String(phrase("home:files.office.untitledHeading")),
     }));
 
 export function statisticsOf(blocks: DocxBlock[]): { words: number; minutes: number } {

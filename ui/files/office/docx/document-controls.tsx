@@ -15,32 +15,44 @@ import {
 import { type MouseEvent, useSyncExternalStore } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Select } from "#ui/kit/select.tsx";
+import { showOptions } from "#ui/base/translations/options.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolbarRule } from "../toolbar.tsx";
 import type { InsertedKind, ParagraphLook } from "./blocks.ts";
 
 const formats = [
-  { command: "bold", label: "Bold (Ctrl+B)", icon: <Bold /> },
-  { command: "italic", label: "Italic (Ctrl+I)", icon: <Italic /> },
-  { command: "underline", label: "Underline (Ctrl+U)", icon: <Underline /> },
-  { command: "strikeThrough", label: "Strikethrough", icon: <Strikethrough /> },
+  { command: "bold", label: phrase("home:files.office.boldCtrlB"), icon: <Bold /> },
+  { command: "italic", label: phrase("home:files.office.italicCtrlI"), icon: <Italic /> },
+  { command: "underline", label: phrase("home:files.office.underlineCtrlU"), icon: <Underline /> },
+  {
+    command: "strikeThrough",
+    label: phrase("home:files.office.strikethrough"),
+    icon: <Strikethrough />,
+  },
 ];
 
 const alignments = [
-  { alignment: "left", label: "Align Left", icon: <AlignLeft /> },
-  { alignment: "center", label: "Align Center", icon: <AlignCenter /> },
-  { alignment: "right", label: "Align Right", icon: <AlignRight /> },
-  { alignment: "justify", label: "Justify", icon: <AlignJustify /> },
+  { alignment: "left", label: phrase("home:files.office.alignLeft"), icon: <AlignLeft /> },
+  { alignment: "center", label: phrase("home:files.office.alignCenter"), icon: <AlignCenter /> },
+  { alignment: "right", label: phrase("home:files.office.alignRight"), icon: <AlignRight /> },
+  { alignment: "justify", label: phrase("home:files.office.justify"), icon: <AlignJustify /> },
 ] as const;
 
 const insertions = [
-  { kind: "table", label: "Insert Table", icon: <Table /> },
-  { kind: "callout", label: "Insert Callout Container", icon: <MessageSquareText /> },
-  { kind: "divider", label: "Insert Horizontal Divider", icon: <Minus /> },
+  { kind: "table", label: phrase("home:files.office.insertTable"), icon: <Table /> },
+  {
+    kind: "callout",
+    label: phrase("home:files.office.insertCalloutContainer"),
+    icon: <MessageSquareText />,
+  },
+  { kind: "divider", label: phrase("home:files.office.insertHorizontalDivider"), icon: <Minus /> },
 ] as const;
 
 const headings = [0, 1, 2, 3, 4].map((value) => ({
   value,
-  label: value ? `Heading ${value}` : "Normal",
+  label: value
+    ? phrase("home:files.office.heading", { value })
+    : phrase("home:files.office.normal"),
 }));
 
 function watchSelection(onChange: () => void) {
@@ -68,23 +80,24 @@ interface DocumentControlsProps {
 }
 
 export function DocumentControls(props: DocumentControlsProps) {
+  const { t } = useTranslator("home");
   const { look, focusedArea, onFormat, onLook, onInsert } = props;
   const pressed = useSyncExternalStore(watchSelection, pressedCommands);
   return (
     <>
       <Select
-        aria-label="Paragraph style"
+        aria-label={t("files.office.paragraphStyle")}
         className="mr-1 h-slim w-auto min-w-thumb-md text-small"
-        options={headings}
+        options={showOptions(headings, t)}
         finalFocus={() => focusedArea ?? null}
         value={look?.headingLevel ?? 0}
         onValueChange={(headingLevel) => onLook({ headingLevel })}
       />
       {formats.map(({ command, label, icon }) => (
         <IconButton
-          key={label}
+          key={command}
           {...button}
-          label={label}
+          label={t(label)}
           pressed={pressed.includes(command)}
           onClick={() => onFormat(command)}
         >
@@ -94,9 +107,9 @@ export function DocumentControls(props: DocumentControlsProps) {
       <ToolbarRule />
       {alignments.map(({ alignment, label, icon }) => (
         <IconButton
-          key={label}
+          key={alignment}
           {...button}
-          label={label}
+          label={t(label)}
           pressed={look?.alignment === alignment}
           onClick={() => onLook({ alignment })}
         >
@@ -105,7 +118,7 @@ export function DocumentControls(props: DocumentControlsProps) {
       ))}
       <IconButton
         {...button}
-        label="Bullet list"
+        label={t("files.office.bulletList")}
         pressed={look?.bulleted ?? false}
         onClick={() => onLook({ bulleted: !look?.bulleted })}
       >
@@ -113,7 +126,7 @@ export function DocumentControls(props: DocumentControlsProps) {
       </IconButton>
       <ToolbarRule />
       {insertions.map(({ kind, label, icon }) => (
-        <IconButton key={label} {...button} label={label} onClick={() => onInsert(kind)}>
+        <IconButton key={kind} {...button} label={t(label)} onClick={() => onInsert(kind)}>
           {icon}
         </IconButton>
       ))}

@@ -13,6 +13,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { LazyMount } from "#ui/kit/lazy-mount.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { EditedFile } from "../edited-file.tsx";
 import { parseOfficeFile } from "../office-file.tsx";
@@ -40,10 +41,10 @@ const loadDocument: LoadSession<DocumentSession> = async (file, writeUnlessChang
   );
 
 const appended = [
-  ["paragraph", "Paragraph"],
-  ["table", "Table"],
-  ["callout", "Callout Card"],
-  ["divider", "Divider"],
+  ["paragraph", phrase("home:files.office.paragraph")],
+  ["table", phrase("home:files.office.table")],
+  ["callout", phrase("home:files.office.calloutCard")],
+  ["divider", phrase("home:files.office.divider")],
 ] as const;
 
 /** A long document is rendered where it is in view. Its areas keep what was typed into them. */
@@ -67,6 +68,7 @@ const areaIdOf = ({ target }: { target: EventTarget | null }) =>
   target instanceof Element ? target.closest<HTMLElement>("[data-area]")?.dataset.area : undefined;
 
 function LoadedDocument({ session, ...file }: SavedFileProps & { session: DocumentSession }) {
+  const { t } = useTranslator("home");
   const { areas } = session;
   const { history } = useSyncExternalStore(session.subscribe, () => session.state);
   const { blocks } = history.present;
@@ -159,18 +161,18 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
             onClick={() => setOutlineOpen(!isOutlineOpen)}
           >
             <ListTree />
-            Outline
+            {t("files.office.outline")}
           </Button>
         )}
         <span className="px-1 text-micro text-3">
-          {words} words • ~{minutes}m
+          {t("files.office.wordsM", { words, minutes })}
         </span>
         <SaveControls session={session} {...file} />
       </Toolbar>
       <div className="flex min-h-0 flex-1">
         {isOutlineOpen && outline.length > 0 && (
           <nav className="w-xs shrink-0 overflow-y-auto border-r p-1 text-small text-2">
-            <h2 className="px-2 py-1.5 font-semibold">Document Outline</h2>
+            <h2 className="px-2 py-1.5 font-semibold">{t("files.office.documentOutline")}</h2>
             {outline.map(({ id, level, text }) => (
               <button
                 key={id}
@@ -218,7 +220,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
           <div className="mt-2 flex flex-wrap justify-center gap-1">
             {appended.map(([kind, label]) => (
               <Button key={kind} size="sm" variant="ghost" onClick={() => session.insert(kind)}>
-                <Plus /> {label}
+                <Plus /> {t(label)}
               </Button>
             ))}
           </div>

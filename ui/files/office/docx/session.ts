@@ -1,5 +1,7 @@
 import { flushSync } from "react-dom";
 import type { DocumentTree, Run } from "#bridge/shared/office/document-tree.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { EditSession } from "../edit-session.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import {
@@ -203,10 +205,10 @@ export class DocumentSession extends EditSession<DocumentState> {
     if (area?.isConnected) placeCaret(area, after?.path);
   }
 
-  protected async write(): Promise<string> {
+  protected async write(): Promise<Phrase> {
     const { present } = this.state.history;
     await this.#onSave(writeDocument(this.#tree, present.blocks, this.areas));
     this.set({ saved: present });
-    return "Document saved";
+    return phrase("home:files.office.documentSaved");
   }
 }

@@ -18,6 +18,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { NotLoaded, parseOfficeFile } from "../office-file.tsx";
 import { Toolbar, ToolbarRule } from "../toolbar.tsx";
@@ -42,6 +43,7 @@ export default function PptxViewer(file: ViewedFile) {
 }
 
 function LoadedPresentation({ filePath, tree }: { filePath: string; tree: PresentationTree }) {
+  const { t } = useTranslator("home");
   const { slides } = tree;
   const size = slideSizeInEmu(tree.size);
   const [wantedIndex, setIndex] = useState(0);
@@ -83,7 +85,7 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
     <div className="flex items-center gap-0.5">
       <IconButton
         size="sm"
-        label="Previous slide"
+        label={t("files.office.previousSlide")}
         disabled={index <= 0}
         onClick={() => setIndex(index - 1)}
       >
@@ -94,7 +96,7 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
       </span>
       <IconButton
         size="sm"
-        label="Next slide"
+        label={t("files.office.nextSlide")}
         disabled={index >= last}
         onClick={() => setIndex(index + 1)}
       >
@@ -106,12 +108,16 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
 
   if (isPresenting)
     return createPortal(
-      <div role="dialog" aria-label="Slideshow" className="fixed inset-0 z-50 flex bg-[#000]/95">
+      <div
+        role="dialog"
+        aria-label={t("files.office.slideshow")}
+        className="fixed inset-0 z-50 flex bg-[#000]/95"
+      >
         <SlideStage {...shown} padding={48} showNotes={false} />
         <div className="absolute bottom-2 left-1/2 flex -translate-x-1/2 items-center gap-1 rounded-3 border border-line-2 bg-raised p-1">
           {pager}
           <Button size="sm" variant="ghost" onClick={() => setPresenting(false)}>
-            Exit (Esc)
+            {t("files.office.exitEsc")}
           </Button>
         </div>
       </div>,
@@ -123,20 +129,28 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
       <Toolbar>
         <Presentation className="mx-1 shrink-0 text-3 icon-14" />
         <span className="flex-1 basis-12 truncate font-mono text-code">{filePath}</span>
-        <IconButton size="sm" label="Zoom Out" onClick={() => setZoom(Math.max(30, zoom - 15))}>
+        <IconButton
+          size="sm"
+          label={t("files.office.zoomOut")}
+          onClick={() => setZoom(Math.max(30, zoom - 15))}
+        >
           <ZoomOut />
         </IconButton>
         <span className="text-small tabular-nums">{zoom}%</span>
-        <IconButton size="sm" label="Zoom In" onClick={() => setZoom(Math.min(250, zoom + 15))}>
+        <IconButton
+          size="sm"
+          label={t("files.office.zoomIn")}
+          onClick={() => setZoom(Math.min(250, zoom + 15))}
+        >
           <ZoomIn />
         </IconButton>
-        <IconButton size="sm" label="Reset Zoom (100%)" onClick={() => setZoom(100)}>
+        <IconButton size="sm" label={t("files.office.resetZoom100")} onClick={() => setZoom(100)}>
           <RotateCcw />
         </IconButton>
         <ToolbarRule />
         {pager}
         <ToolbarRule />
-        <Tooltip text="Toggle Speaker Notes">
+        <Tooltip text={t("files.office.toggleSpeakerNotes")}>
           <Button
             size="sm"
             variant="ghost"
@@ -144,18 +158,18 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
             onClick={() => setShowNotes(!showNotes)}
           >
             <NotebookText />
-            Notes
+            {t("files.office.notes")}
           </Button>
         </Tooltip>
-        <Tooltip text="Start Slideshow (Presenter Mode)">
+        <Tooltip text={t("files.office.startSlideshowPresenterMode")}>
           <Button size="sm" variant="ghost" disabled={last < 0} onClick={() => setPresenting(true)}>
             <Play />
-            Present
+            {t("files.office.present")}
           </Button>
         </Tooltip>
         <IconButton
           size="sm"
-          label={showStrip ? "Hide Thumbnails" : "Show Thumbnails"}
+          label={showStrip ? t("files.office.hideThumbnails") : t("files.office.showThumbnails")}
           onClick={() => setShowStrip(!showStrip)}
         >
           <PanelLeft />
@@ -164,7 +178,7 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
       <div className="flex min-h-0 flex-1 bg-sunken">
         {showStrip && (
           <nav
-            aria-label="Slides"
+            aria-label={t("files.office.slides")}
             className="w-xs max-w-1/4 shrink-0 overflow-x-hidden overflow-y-auto border-r bg-paper p-1"
           >
             {slides.map((slide, at) => (

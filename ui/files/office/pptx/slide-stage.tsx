@@ -1,6 +1,7 @@
 import type { Slide } from "#bridge/shared/office/presentation-tree.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { useElementSize } from "#ui/kit/use-element-size.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PaneNotice } from "../../pane-notice.tsx";
 import { canvasHeight, canvasWidth, ScaledSlide, type SlideExtent } from "./slide-canvas.tsx";
 
@@ -17,9 +18,11 @@ interface SlideStageProps {
 }
 
 export function SlideStage({ slide, size, number, zoom, padding, showNotes }: SlideStageProps) {
+  const { t } = useTranslator("home");
   const [width, measureWidth] = useElementSize("clientWidth");
   const [height, measureHeight] = useElementSize("clientHeight");
-  if (!slide) return <PaneNotice className="flex-1">This presentation has no slides.</PaneNotice>;
+  if (!slide)
+    return <PaneNotice className="flex-1">{t("files.office.presentationNoSlides")}</PaneNotice>;
 
   const freeWidth = Math.max(width - 2 * padding, 80);
   const freeHeight = Math.max(height - 2 * padding - (showNotes ? notesHeight : 0), 80);
@@ -38,9 +41,11 @@ export function SlideStage({ slide, size, number, zoom, padding, showNotes }: Sl
                 className="rounded-2 border bg-paper p-3 text-small"
                 style={{ width: clamp(canvasWidth * scale, Math.min(320, freeWidth), 800) }}
               >
-                <h2 className="mb-1 font-semibold">Speaker Notes — Slide {number}</h2>
+                <h2 className="mb-1 font-semibold">
+                  {t("files.office.speakerNotesSlide", { number })}
+                </h2>
                 <p className="whitespace-pre-wrap text-2 italic">
-                  {slide.notes || "No presenter notes recorded for this slide."}
+                  {slide.notes || t("files.office.noPresenterNotesRecorded")}
                 </p>
               </section>
             )}

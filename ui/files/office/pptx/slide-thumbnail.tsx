@@ -1,6 +1,7 @@
 import type { Slide } from "#bridge/shared/office/presentation-tree.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { useElementSize } from "#ui/kit/use-element-size.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { canvasWidth, ScaledSlide, type SlideExtent } from "./slide-canvas.tsx";
 
 interface SlideThumbnailProps {
@@ -12,6 +13,7 @@ interface SlideThumbnailProps {
 }
 
 export function SlideThumbnail({ slide, size, index, isCurrent, onClick }: SlideThumbnailProps) {
+  const { t } = useTranslator("home");
   const [width, measure] = useElementSize("clientWidth");
   return (
     <button
@@ -27,8 +29,8 @@ export function SlideThumbnail({ slide, size, index, isCurrent, onClick }: Slide
         <ScaledSlide slide={slide} size={size} scale={width / canvasWidth || 0.16} />
       </div>
       <div className="mt-1 flex flex-wrap justify-between gap-x-1 text-micro text-2">
-        Slide {index + 1}
-        {isCurrent && <span className="text-accent">Active</span>}
+        {t("files.office.slide", { value: index + 1 })}
+        {isCurrent && <span className="text-accent">{t("files.office.active")}</span>}
       </div>
     </button>
   );

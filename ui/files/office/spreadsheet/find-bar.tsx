@@ -3,6 +3,7 @@ import { useMemo, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { Toolbar } from "../toolbar.tsx";
 import { replaceAll } from "./commands.ts";
 import { findCells } from "./grid-operations.ts";
@@ -10,6 +11,7 @@ import type { SessionProps } from "./session.ts";
 
 /** Moves the selection only when the user searches or steps, never because a cell was edited. */
 export function FindBar({ session }: SessionProps) {
+  const { t } = useTranslator("home");
   const [text, setText] = useState("");
   const [replacement, setReplacement] = useState("");
   const [index, setIndex] = useState(0);
@@ -32,8 +34,8 @@ export function FindBar({ session }: SessionProps) {
     <Toolbar>
       <TextField
         autoFocus
-        aria-label="Find"
-        placeholder="Find"
+        aria-label={t("files.office.find")}
+        placeholder={t("files.office.find")}
         className="mr-1 w-xs"
         value={text}
         onKeyDown={({ key, shiftKey }) => {
@@ -46,8 +48,8 @@ export function FindBar({ session }: SessionProps) {
         }}
       />
       <TextField
-        aria-label="Replace with"
-        placeholder="Replace with"
+        aria-label={t("files.office.replaceWith")}
+        placeholder={t("files.office.replaceWith")}
         className="w-xs"
         value={replacement}
         onValueChange={(value) => setReplacement(value)}
@@ -57,13 +59,18 @@ export function FindBar({ session }: SessionProps) {
       </span>
       <IconButton
         size="sm"
-        label="Previous match"
+        label={t("files.office.previousMatch")}
         disabled={isEmpty}
         onClick={() => goTo(index - 1)}
       >
         <ChevronUp />
       </IconButton>
-      <IconButton size="sm" label="Next match" disabled={isEmpty} onClick={() => goTo(index + 1)}>
+      <IconButton
+        size="sm"
+        label={t("files.office.nextMatch")}
+        disabled={isEmpty}
+        onClick={() => goTo(index + 1)}
+      >
         <ChevronDown />
       </IconButton>
       <Button
@@ -71,9 +78,9 @@ export function FindBar({ session }: SessionProps) {
         disabled={text === ""}
         onClick={() => replaceAll(session, text, replacement)}
       >
-        Replace all
+        {t("files.office.replaceAll")}
       </Button>
-      <IconButton size="sm" label="Close" className="ml-auto" onClick={close}>
+      <IconButton size="sm" label={t("common:close")} className="ml-auto" onClick={close}>
         <X />
       </IconButton>
     </Toolbar>

@@ -14,23 +14,37 @@ import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Popover } from "#ui/kit/popover.tsx";
-import { Select, type SelectOption } from "#ui/kit/select.tsx";
+import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import type { CellStyle } from "#bridge/shared/office/formula/sheet.ts";
+import { type PhrasedOption, showOptions } from "#ui/base/translations/options.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolbarRule } from "../toolbar.tsx";
 import { setDropdownOptions, setStyle, toggleStyle } from "./commands.ts";
 import { type NumberFormat, numberFormatCodes, numberFormatOf } from "./number-formats.ts";
 import type { SessionProps } from "./session.ts";
 
 const fontToggles = [
-  { name: "bold", label: "Bold (Ctrl+B)", icon: <Bold /> },
-  { name: "italic", label: "Italic (Ctrl+I)", icon: <Italic /> },
-  { name: "underline", label: "Underline (Ctrl+U)", icon: <Underline /> },
+  { name: "bold", label: phrase("home:files.office.boldCtrlB"), icon: <Bold /> },
+  { name: "italic", label: phrase("home:files.office.italicCtrlI"), icon: <Italic /> },
+  { name: "underline", label: phrase("home:files.office.underlineCtrlU"), icon: <Underline /> },
 ] as const;
 
 const colors = [
-  { name: "color", id: "text-color", label: "Text color", icon: <Baseline />, unset: "#000000" },
-  { name: "fill", id: "fill-color", label: "Fill color", icon: <PaintBucket />, unset: "#ffffff" },
+  {
+    name: "color",
+    id: "text-color",
+    label: phrase("home:files.office.textColor"),
+    icon: <Baseline />,
+    unset: "#000000",
+  },
+  {
+    name: "fill",
+    id: "fill-color",
+    label: phrase("home:files.office.fillColor"),
+    icon: <PaintBucket />,
+    unset: "#ffffff",
+  },
 ] as const;
 
 const alignments = [
@@ -39,16 +53,17 @@ const alignments = [
   { align: "right", icon: <AlignRight /> },
 ] as const;
 
-const numberFormats: SelectOption<NumberFormat>[] = [
-  { value: "general", label: "General" },
-  { value: "number", label: "Number" },
-  { value: "integer", label: "Integer" },
-  { value: "currency", label: "Currency" },
-  { value: "percent", label: "Percent" },
-  { value: "date", label: "Date" },
+const numberFormats: PhrasedOption<NumberFormat>[] = [
+  { value: "general", label: phrase("home:files.office.general") },
+  { value: "number", label: phrase("home:files.office.number") },
+  { value: "integer", label: phrase("home:files.office.integer") },
+  { value: "currency", label: phrase("home:files.office.currency") },
+  { value: "percent", label: phrase("home:files.office.percent") },
+  { value: "date", label: phrase("home:files.office.date") },
 ];
 
 export function FormatControls({ session }: SessionProps) {
+  const { t } = useTranslator("home");
   const style: CellStyle = session.cell.style ?? {};
   const thenFocusGrid = (change: () => void) => () => {
     change();
@@ -60,7 +75,7 @@ export function FormatControls({ session }: SessionProps) {
         <IconButton
           key={name}
           size="sm"
-          label={label}
+          label={t(label)}
           pressed={Boolean(style[name])}
           onClick={thenFocusGrid(() => toggleStyle(session, name))}
         >
@@ -71,14 +86,14 @@ export function FormatControls({ session }: SessionProps) {
         <Popover
           key={id}
           trigger={
-            <IconButton size="sm" label={label}>
+            <IconButton size="sm" label={t(label)}>
               {icon}
             </IconButton>
           }
         >
           <ColorField
             id={id}
-            aria-label={label}
+            aria-label={t(label)}
             value={style[name] ?? unset}
             onChange={(color) => setStyle(session, { [name]: color })}
           />
@@ -89,7 +104,7 @@ export function FormatControls({ session }: SessionProps) {
         <IconButton
           key={align}
           size="sm"
-          label={`Align ${align}`}
+          label={t(`files.office.align.${align}`)}
           pressed={style.align === align}
           onClick={thenFocusGrid(() => setStyle(session, { align }))}
         >
@@ -97,19 +112,19 @@ export function FormatControls({ session }: SessionProps) {
         </IconButton>
       ))}
       <Select
-        aria-label="Number format"
+        aria-label={t("files.office.numberFormat")}
         className="mx-1 h-slim w-thumb-md text-small"
-        options={numberFormats}
+        options={showOptions(numberFormats, t)}
         finalFocus={() => session.gridElement}
         value={numberFormatOf(style.numberFormat)}
         onValueChange={(name) => setStyle(session, { numberFormat: numberFormatCodes[name] })}
       />
       <Popover
-        title="Dropdown options"
+        title={t("files.office.dropdownOptions")}
         open={session.state.popup === "options"}
         onOpenChange={(open) => session.set({ popup: open ? "options" : null })}
         trigger={
-          <IconButton size="sm" label="Dropdown list (Stage/Status options)">
+          <IconButton size="sm" label={t("files.office.dropdownListStageStatus")}>
             <ListChecks />
           </IconButton>
         }
@@ -122,6 +137,7 @@ export function FormatControls({ session }: SessionProps) {
 }
 
 function OptionsEditor({ session }: SessionProps) {
+  const { t } = useTranslator("home");
   const [text, setText] = useState(session.cell.style?.options?.join(", ") ?? "");
   function apply(options: string) {
     setDropdownOptions(session, options);
@@ -136,18 +152,18 @@ function OptionsEditor({ session }: SessionProps) {
       }}
     >
       <TextField
-        aria-label="Dropdown options"
-        placeholder="Not started, In progress, Done"
+        aria-label={t("files.office.dropdownOptions")}
+        placeholder={t("files.office.notStartedInProgress")}
         value={text}
         onValueChange={(value) => setText(value)}
       />
-      <p className="text-small text-2">Comma-separated. Cells become a colored picker.</p>
+      <p className="text-small text-2">{t("files.office.commaSeparatedCellsBecome")}</p>
       <div className="flex justify-end gap-2">
         <Button size="sm" onClick={() => apply("")}>
-          Remove
+          {t("common:remove")}
         </Button>
         <Button size="sm" variant="ink" type="submit">
-          Apply
+          {t("files.office.apply")}
         </Button>
       </div>
     </form>

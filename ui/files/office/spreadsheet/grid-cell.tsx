@@ -9,6 +9,7 @@ import {
   type FormulaValue,
   uncalculated,
 } from "#bridge/shared/office/formula/values.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const optionHues: Hue[] = ["sky", "emerald", "amber", "violet", "red"];
 
@@ -29,10 +30,10 @@ interface GridCellProps {
 /** Why a formula shows no figure. */
 function faultOf(cell: SheetCell, value: FormulaValue): string | undefined {
   if (value === uncalculated)
-    return "Not calculated here. A spreadsheet program calculates it when it opens the file.";
+    return String(phrase("home:files.office.notCalculatedHereSpreadsheet"));
   if (value instanceof FormulaError) return value.message;
   return value === cell.text && isFormula(cell)
-    ? "This formula has a mistake, so it is kept as text."
+    ? String(phrase("home:files.office.formulaMistakeSoKept"))
     : undefined;
 }
 
@@ -79,6 +80,7 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
 });
 
 function OptionPill({ text, index }: { text: string; index: number }) {
+  const { t } = useTranslator("home");
   const color = optionColor(index);
   const look = {
     color,
@@ -91,7 +93,7 @@ function OptionPill({ text, index }: { text: string; index: number }) {
       className="cursor-pointer rounded-full border px-2 text-micro text-3"
       style={text === "" ? undefined : look}
     >
-      {text || "Select…"}
+      {text || t("files.office.select")}
     </span>
   );
 }

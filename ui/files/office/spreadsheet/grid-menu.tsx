@@ -14,43 +14,74 @@ import {
   Trash2,
 } from "lucide-react";
 import { MenuItem } from "#ui/kit/menu.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import * as commands from "./commands.ts";
 import type { GridTarget } from "./pointer.ts";
 import type { SessionProps, SpreadsheetSession } from "./session.ts";
 
-type Entry = [label: string, icon: LucideIcon, run: () => unknown];
+type Entry = [label: Phrase, icon: LucideIcon, run: () => unknown];
 
 function entriesFor(session: SpreadsheetSession, { row, col }: GridTarget): Entry[] {
   if (row !== undefined && col === undefined)
     return [
-      ["Insert row above", ArrowUpToLine, () => commands.insertRow(session, row, row)],
-      ["Insert row below", ArrowDownToLine, () => commands.insertRow(session, row + 1, row)],
-      ["Delete row", Trash2, () => commands.deleteRow(session, row)],
+      [
+        phrase("home:files.office.insertRowAbove"),
+        ArrowUpToLine,
+        () => commands.insertRow(session, row, row),
+      ],
+      [
+        phrase("home:files.office.insertRowBelow"),
+        ArrowDownToLine,
+        () => commands.insertRow(session, row + 1, row),
+      ],
+      [phrase("home:files.office.deleteRow"), Trash2, () => commands.deleteRow(session, row)],
     ];
   if (col !== undefined && row === undefined)
     return [
-      ["Sort A → Z", ArrowDownAZ, () => commands.sortByColumn(session, col, 1)],
-      ["Sort Z → A", ArrowDownZA, () => commands.sortByColumn(session, col, -1)],
-      ["Insert column left", ArrowLeftToLine, () => commands.insertColumn(session, col, col)],
-      ["Insert column right", ArrowRightToLine, () => commands.insertColumn(session, col + 1, col)],
-      ["Delete column", Trash2, () => commands.deleteColumn(session, col)],
+      [
+        phrase("home:files.office.sortZ"),
+        ArrowDownAZ,
+        () => commands.sortByColumn(session, col, 1),
+      ],
+      [
+        phrase("home:files.office.sortZ2"),
+        ArrowDownZA,
+        () => commands.sortByColumn(session, col, -1),
+      ],
+      [
+        phrase("home:files.office.insertColumnLeft"),
+        ArrowLeftToLine,
+        () => commands.insertColumn(session, col, col),
+      ],
+      [
+        phrase("home:files.office.insertColumnRight"),
+        ArrowRightToLine,
+        () => commands.insertColumn(session, col + 1, col),
+      ],
+      [phrase("home:files.office.deleteColumn"), Trash2, () => commands.deleteColumn(session, col)],
     ];
   const entries: Entry[] = [
-    ["Copy", Copy, () => commands.copy(session)],
-    ["Cut", Scissors, () => commands.cut(session)],
-    ["Paste", ClipboardPaste, () => commands.paste(session)],
-    ["Clear contents", Eraser, () => commands.clearSelection(session)],
+    [phrase("home:files.office.copy"), Copy, () => commands.copy(session)],
+    [phrase("home:files.office.cut"), Scissors, () => commands.cut(session)],
+    [phrase("home:files.office.paste"), ClipboardPaste, () => commands.paste(session)],
+    [phrase("home:files.office.clearContents"), Eraser, () => commands.clearSelection(session)],
   ];
   if (session.options.allowFormatting)
-    entries.push(["Dropdown list options…", ListChecks, () => session.set({ popup: "options" })]);
+    entries.push([
+      phrase("home:files.office.dropdownListOptions"),
+      ListChecks,
+      () => session.set({ popup: "options" }),
+    ]);
   return entries;
 }
 
 /** The context menu of a cell, a row or a column. */
 export function GridMenu({ session, target }: SessionProps & { target: GridTarget }) {
+  const { t } = useTranslator();
   return entriesFor(session, target).map(([label, Icon, run]) => (
-    <MenuItem key={label} icon={<Icon />} danger={Icon === Trash2} onClick={() => void run()}>
-      {label}
+    <MenuItem key={label.key} icon={<Icon />} danger={Icon === Trash2} onClick={() => void run()}>
+      {t(label)}
     </MenuItem>
   ));
 }

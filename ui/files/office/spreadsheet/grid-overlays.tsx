@@ -1,5 +1,6 @@
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { rangeBetween } from "#bridge/shared/office/formula/addresses.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { EditField } from "./edit-field.tsx";
 import { optionColor } from "./grid-cell.tsx";
 import { type Box, boxOf } from "./grid-layout.ts";
@@ -13,6 +14,7 @@ function focusAtEnd(field: HTMLTextAreaElement | null): void {
 
 /** What floats over the cells. It stays mounted when its cell scrolls out of view. */
 export function GridOverlays({ session, edges }: SessionProps & { edges: number[] }) {
+  const { t } = useTranslator("home");
   const { edit, fillTarget, popup } = session.state;
   const cellBox = boxOf(rangeBetween(session.position, session.position), edges);
   return (
@@ -39,7 +41,7 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
         <EditField
           session={session}
           field="cell"
-          aria-label="Cell"
+          aria-label={t("files.office.cell")}
           ref={edit.field === "cell" ? focusAtEnd : undefined}
           className="absolute field-sizing-content"
           style={{ left: cellBox.left, top: cellBox.top, minWidth: cellBox.width }}
@@ -51,6 +53,7 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
 }
 
 function CellDropdown({ session, box }: SessionProps & { box: Box }) {
+  const { t } = useTranslator("home");
   const choose = (text: string) => session.setText(session.position, text);
   function close() {
     session.focusGrid();
@@ -60,9 +63,16 @@ function CellDropdown({ session, box }: SessionProps & { box: Box }) {
     <Menu
       open
       onOpenChange={(open) => open || close()}
-      trigger={<button aria-label="Options" tabIndex={-1} className="absolute" style={box} />}
+      trigger={
+        <button
+          aria-label={t("files.office.options")}
+          tabIndex={-1}
+          className="absolute"
+          style={box}
+        />
+      }
     >
-      <MenuItem onClick={() => choose("")}>Clear</MenuItem>
+      <MenuItem onClick={() => choose("")}>{t("files.office.clear")}</MenuItem>
       <MenuSeparator />
       {session.cell.style?.options?.map((option, index) => (
         <MenuItem

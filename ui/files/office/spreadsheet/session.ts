@@ -25,6 +25,8 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import type { CopiedCells } from "./clipboard.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import { withTypedText } from "./typed-cell.ts";
@@ -244,12 +246,12 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     else this.edit();
   }
 
-  protected async write(): Promise<string> {
+  protected async write(): Promise<Phrase> {
     this.commitEdit();
     const { workbook } = this;
     await this.options.onSave(workbook, this.#compute());
     this.set({ saved: workbook });
-    return "Saved";
+    return phrase("home:files.office.saved");
   }
 }
 

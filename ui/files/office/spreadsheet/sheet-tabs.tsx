@@ -3,10 +3,12 @@ import { useRef, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { addSheet, deleteSheet, moveSheet, renameSheet } from "./commands.ts";
 import type { SessionProps } from "./session.ts";
 
 export function SheetTabs({ session }: SessionProps) {
+  const { t } = useTranslator("home");
   const { workbook } = session;
   const [renamedId, setRenamedId] = useState<string>();
   const draggedIndex = useRef(-1);
@@ -17,7 +19,7 @@ export function SheetTabs({ session }: SessionProps) {
           <TextField
             key={id}
             autoFocus
-            aria-label="Sheet name"
+            aria-label={t("files.office.sheetName")}
             className="h-slim w-xs shrink-0"
             defaultValue={name}
             onFocus={({ currentTarget }) => currentTarget.select()}
@@ -52,7 +54,7 @@ export function SheetTabs({ session }: SessionProps) {
             {workbook.length > 1 && (
               <IconButton
                 size="xs"
-                label={`Delete ${name}`}
+                label={t("files.office.delete2", { name })}
                 className="opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
                 onClick={() => deleteSheet(session, index)}
               >
@@ -62,7 +64,7 @@ export function SheetTabs({ session }: SessionProps) {
           </div>
         ),
       )}
-      <IconButton size="sm" label="Add sheet" onClick={() => addSheet(session)}>
+      <IconButton size="sm" label={t("files.office.addSheet")} onClick={() => addSheet(session)}>
         <Plus />
       </IconButton>
     </div>

@@ -5,6 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { HistoryControls, SaveControls, type SavedFileProps, Toolbar } from "../toolbar.tsx";
 import { appendColumn, appendRows } from "./commands.ts";
 import { EditField } from "./edit-field.tsx";
@@ -17,6 +18,7 @@ import { SheetGrid } from "./sheet-grid.tsx";
 import { SheetTabs } from "./sheet-tabs.tsx";
 
 export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFileProps) {
+  const { t } = useTranslator("home");
   const { options } = session;
   const { history, isFindOpen } = useSyncExternalStore(session.subscribe, () => session.state);
   return (
@@ -26,15 +28,15 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
         {options.allowFormatting && <FormatControls session={session} />}
         <Button size="sm" variant="ghost" onClick={() => appendRows(session, 1)}>
           <Plus />
-          Row
+          {t("files.office.row")}
         </Button>
         <Button size="sm" variant="ghost" onClick={() => appendColumn(session)}>
           <Plus />
-          Column
+          {t("files.office.column")}
         </Button>
         <IconButton
           size="sm"
-          label="Find & replace (Ctrl+F)"
+          label={t("files.office.findReplaceCtrlF")}
           pressed={isFindOpen}
           onClick={() => session.set({ isFindOpen: !isFindOpen })}
         >
@@ -44,7 +46,7 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
       </Toolbar>
       <div className="flex shrink-0 border-b">
         <output
-          aria-label="Address"
+          aria-label={t("files.office.address")}
           className="min-w-tall border-r px-1.5 py-1 text-center text-small text-2"
         >
           {cellAddress(session.position)}
@@ -52,7 +54,7 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
         <EditField
           session={session}
           field="bar"
-          aria-label="Formula"
+          aria-label={t("files.office.formula")}
           className="min-w-0 flex-1 font-mono"
           onFocus={() => session.edit(undefined, "bar")}
         />
@@ -75,25 +77,26 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
 }
 
 function AddRows({ session }: SessionProps) {
+  const { t } = useTranslator("home");
   const [text, setText] = useState("100");
   const typed = Number.parseInt(text, 10);
   const count = Number.isNaN(typed) ? 100 : clamp(typed, 1, 1000);
   return (
     <div className="flex h-form shrink-0 items-center gap-2 border-t px-3 text-small text-2">
-      Add
+      {t("common:add")}
       <TextField
         type="number"
         min={1}
         max={1000}
         edge="quiet"
-        aria-label="Rows to add"
+        aria-label={t("files.office.rowsAdd")}
         className="h-slim w-thumb-sm shrink-0 text-small"
         value={text}
         onValueChange={(value) => setText(value)}
       />
-      <span className="truncate">more rows at bottom</span>
+      <span className="truncate">{t("files.office.moreRowsAtBottom")}</span>
       <Button size="sm" onClick={() => appendRows(session, count)}>
-        Add Rows
+        {t("files.office.addRows")}
       </Button>
     </div>
   );

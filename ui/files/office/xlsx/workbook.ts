@@ -57,6 +57,7 @@ function xlsxSheetToGrid(
     ({ row, col }) => (row < rows && col < cols ? "inside" : "outside"),
   );
   const grid = applyValidations(placeCells(createGrid(rows, cols), inside), record.dataValidations);
+  // Not translated: the file may hold it.
   const name = record.name || "Sheet";
   const hasHiddenRows = record.rows.some(({ hidden }) => hidden);
   return { id, name, loadedName: name, grid, names, hasHiddenRows, record, outside };
