@@ -11,9 +11,11 @@ export const modelIsGone = (model: string) => `${model} ${gone}`;
 
 export const autoFindsNoModel = `${nothingToCall} supported by the 'auto' provider.`;
 
+export const keyIsRefused = "The provider did not accept the key.";
+
 /** What would let the user go on with the same prompt. */
 export function remedyFor(error: string): "build-mode" | "other-model" | "connect" | undefined {
   if (error.includes(withoutTools)) return "build-mode";
-  if (error.includes(nothingToCall)) return "connect";
+  if (error.includes(nothingToCall) || error.includes(keyIsRefused)) return "connect";
   return error.includes(gone) ? "other-model" : undefined;
 }

@@ -1,9 +1,13 @@
 import type { ModelMessage } from "ai";
-import { modelIsGone } from "#bridge/shared/models/turn-errors.ts";
+import { keyIsRefused, modelIsGone } from "#bridge/shared/models/turn-errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
-import { describeModelError, isAboutMissingModel } from "#host/models/clients/describe-error.ts";
+import {
+  describeModelError,
+  isAboutMissingModel,
+  isAboutRefusedKey,
+} from "#host/models/clients/describe-error.ts";
 import { createImageFallback } from "#host/models/clients/image-fallback.ts";
 import { buildProviderOptions, CACHE_MARK } from "#host/models/clients/provider-options.ts";
 import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
@@ -197,9 +201,12 @@ export class ModelCalls {
   #fail(error: unknown, kind: "failed" | "cut-off" = "failed"): CallEnd {
     const { requestId } = this.#turn;
     const prefix = this.#context.isEngineEnabled ? `[Request ID: ${requestId}] ` : "";
-    const missing = isAboutMissingModel(error) ? `${modelIsGone(this.#turn.model.name)}\n\n` : "";
+    const causes = [
+      isAboutMissingModel(error) && modelIsGone(this.#turn.model.name),
+      isAboutRefusedKey(error) && keyIsRefused,
+    ];
     const reason = redactApiKeys(describeModelError(error)).slice(0, maxErrorLength);
-    const text = prefix + missing + reason;
+    const text = prefix + [...causes, reason].filter(Boolean).join("\n\n");
     logger.error("The model call failed:", text);
     return { kind, error: `Sorry, there was an error from the AI: ${text}` };
   }

@@ -5,6 +5,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
+import { remedyFor } from "#bridge/shared/models/turn-errors.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import { db } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -56,7 +57,7 @@ test("a turn waits as long as its provider asks, and shows it", async () => {
 test.each([
   ["a refusal", (body: object) => Response.json(body, { status: 401 })],
   ["a stream", (body: object) => new Response(events(body))],
-])("a wrong key that %s quotes stands neither in the error nor in the log", async (_, respond) => {
+])("no error or log holds the wrong key that %s quotes", async (_, respond) => {
   const key = "sk-ant-a-very-wrong-key";
   const log = join(host.home, "turn.log");
   openLogFile(log);
@@ -70,6 +71,7 @@ test.each([
     expect(text).toContain("Invalid key");
     expect(text).not.toContain(key);
   }
+  expect(remedyFor(completion.error ?? "")).toBe("connect");
 });
 
 const geminiText = (finishReason?: string) =>

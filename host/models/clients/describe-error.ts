@@ -32,6 +32,12 @@ export function isAboutMissingModel(error: unknown): boolean {
     : /\bmodel\b.*(not exist|not found|is invalid)|unknown model|not a valid model/i.test(sentence);
 }
 
+/** Google says it with status 400. */
+export function isAboutRefusedKey(error: unknown): boolean {
+  const status = httpStatusOf(error);
+  return status === 401 || (status === 400 && /\bAPI key\b/i.test(describeModelError(error)));
+}
+
 /** From the inside out: a router's own message only says that another provider has failed. */
 const sentenceFields = [
   "metadata",
