@@ -229,7 +229,7 @@ function applyToFiles(
 }
 
 /** Appends in the database, because the install may have rewritten the stored text. */
-function appendToMessage(messageId: number, outputTags: string): void {
+export function appendToMessage(messageId: number, outputTags: string): void {
   if (!outputTags) return;
   db.update(messages)
     .set({ content: sql`${messages.content} || ${`\n\n${outputTags}`}` })

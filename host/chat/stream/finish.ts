@@ -1,7 +1,8 @@
 import { insertsRows, isHarmlessSql } from "#bridge/shared/sql/harmless.ts";
 import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { processFullResponseActions } from "../applier/apply-response.ts";
+import { appendToMessage, processFullResponseActions } from "../applier/apply-response.ts";
+import { deployFunctionsOfTurn } from "../applier/turn-functions.ts";
 import { titleFromPrompt } from "../history/text.ts";
 import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
@@ -23,6 +24,11 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
   const title = chatSummary ?? titleFromPrompt(turn.request.prompt);
   if (!chat.title && title) updateChatRow(chatId, { title });
   requestIntegrationIfAsked(chatId, chat.app, text);
+  if (turn.toolReports.changedFiles) {
+    const failures = await deployFunctionsOfTurn(chat.app, turn.requestId);
+    appendToMessage(messageId, failures);
+    if (failures) turn.events.sendChunk({ messages: messagesOf(chatId) });
+  }
   if (!isAppliedAutomatically(turn, text)) return { ...result, chatSummary };
 
   const applied = await processFullResponseActions(text, chatId, { chatSummary, messageId });
