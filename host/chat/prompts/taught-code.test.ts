@@ -131,6 +131,21 @@ test("the code for Vite compiles in the scaffold", { timeout: 300_000 }, async (
   await expectToCompile(app, "tsconfig.app.json", "tsconfig.node.json");
 });
 
+test("the code for tests compiles", { timeout: 300_000 }, async () => {
+  const files = readCode(readText("host/chat/prompts/texts/guides/writing-tests.md"));
+  expect(Object.keys(files)).toHaveLength(3);
+  const compilerOptions = {
+    strict: true,
+    skipLibCheck: true,
+    module: "ESNext",
+    moduleResolution: "bundler",
+    types: ["node"],
+    paths: { "@playwright/test": [join(applicationFolder, "node_modules/@playwright/test")] },
+  };
+  const app = host.addApp({ ...files, "tsconfig.json": JSON.stringify({ compilerOptions }) });
+  await expectToCompile(app, "tsconfig.json");
+});
+
 test("the code for Next.js compiles", { timeout: 300_000 }, async () => {
   const files = readCode(await promptFor(neonLink, { next: "^16" }));
   expect(Object.keys(files)).toHaveLength(13);
