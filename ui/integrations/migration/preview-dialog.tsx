@@ -66,15 +66,20 @@ export function MigrationPreviewDialog({
           <p className="whitespace-pre-wrap select-text">{error.message}</p>
         </Banner>
       )}
-      {preview && !hasStatements && (
-        <Banner>{t("integrations.migration.preview.noChanges")}</Banner>
+      {preview && (
+        <div className="flex flex-col gap-3">
+          {preview.notes.map((note) => (
+            <Banner key={note} variant="warn">
+              {note}
+            </Banner>
+          ))}
+          {hasStatements ? (
+            <StatementReview preview={preview} />
+          ) : (
+            <Banner>{t("integrations.migration.preview.noChanges")}</Banner>
+          )}
+        </div>
       )}
-      {preview?.notes.map((note) => (
-        <Banner key={note} variant="warn">
-          {note}
-        </Banner>
-      ))}
-      {hasStatements && <StatementReview preview={preview} />}
     </Dialog>
   );
 }
