@@ -10,7 +10,8 @@ export function serveForTests(...services: LocalService[]): ServiceServer {
   beforeAll(async () => {
     await server.start();
     Object.assign(process.env, server.env);
-  });
+    // On a busy machine a PostgreSQL cluster takes long to start.
+  }, 120_000);
   afterAll(() => server.stop());
   return server;
 }

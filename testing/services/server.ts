@@ -59,7 +59,9 @@ export class ServiceServer {
 
   async start(): Promise<this> {
     await once(this.#server.listen(0, "127.0.0.1"), "listening");
-    for (const service of this.#services) await service.start?.(this.url + service.path);
+    await Promise.all(
+      this.#services.map(async (service) => service.start?.(this.url + service.path)),
+    );
     return this;
   }
 
