@@ -108,9 +108,15 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
       `${anew} ALTER TABLE t RENAME b TO d`,
       "Column b of public.t is dropped with its values. If d is that column",
     ],
-  ])("notes what may be renamed after %s", async (change, note) => {
-    const table = "CREATE TABLE t (id int, a text, b text);";
-    await setUp(table, table);
+    // Here a was replaced before.
+    [
+      "ALTER TABLE t RENAME b TO d",
+      "Column b of public.t is dropped with its values. If d is that column",
+      "id int, b text, a text",
+    ],
+  ])("notes what may be renamed after %s", async (change, note, inProduction = "") => {
+    const columns = "id int, a text, b text";
+    await setUp(`CREATE TABLE t (${inProduction || columns})`, `CREATE TABLE t (${columns})`);
     await postgres.query(desired, change);
     expect((await plan()).notes).toEqual(note ? [expect.stringContaining(note)] : []);
   });

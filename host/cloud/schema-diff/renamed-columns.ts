@@ -52,21 +52,18 @@ export function findRenamedColumns(
 }
 
 /**
- * Once a column was replaced in development, its place there differs from that in production. But
- * what stands before a column that production has is no new one. It was one that is gone, or the one
- * whose name the last column has got.
+ * Once a column was replaced in development, its place there differs from that in production. So a
+ * new column may be any that is gone. If none is, and it stands before a column that production has,
+ * it is the one whose name the last of these has got.
  */
 function mayHaveBecome(column: ColumnRow, before: TableColumns, after: TableColumns): ColumnRow[] {
   const [oldNames, namesNow] = [namesOf(before), namesOf(after)];
   const last = after.columns.findLast(({ name }) => oldNames.has(name));
-  return after.columns.filter(({ name, type, position }) => {
-    if (oldNames.has(name) || position > (last?.position ?? 0)) return false;
-    const gone = before.columns.filter(
-      (one) => !namesNow.has(one.name) && areRelated(one.type, type),
-    );
-    return gone.length > 0
-      ? gone.includes(column)
-      : column.name === last?.name && areRelated(column.type, type);
+  return after.columns.filter(({ name, type, position, mayBeRenamed }) => {
+    if (oldNames.has(name) || !mayBeRenamed || !areRelated(column.type, type)) return false;
+    const isGone = (one: ColumnRow) => !namesNow.has(one.name) && areRelated(one.type, type);
+    if (before.columns.some(isGone)) return isGone(column);
+    return last !== undefined && column.name === last.name && position < last.position;
   });
 }
 
