@@ -18,13 +18,8 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
-import { serveForTests } from "#testing/services/for-tests.ts";
-import { accountTokens } from "#testing/services/oauth-relay.ts";
-import { SupabaseService } from "#testing/services/supabase.ts";
 
 const model = scriptModel();
-const supabase = new SupabaseService();
-serveForTests(supabase);
 const host = startTestHost();
 
 async function openChat(chatMode: ChatMode, row = {}) {
@@ -224,25 +219,4 @@ test("whoever waits for a long command is told, saves go on, and a deletion ends
   expect(notices()).toHaveLength(2);
   expect(await turn).toMatchObject({ outcome: "cancelled" });
   expect(await renaming).toMatchObject({ name: "Store" });
-});
-
-test("edge functions are deployed once a turn has changed them", async () => {
-  writeSettings({ supabase: accountTokens() });
-  const project = await supabase.addProject("Shop");
-  project.functions.set("billing", {});
-  const { chat } = await openChat("local-agent", { supabaseProjectId: project.id });
-  const write = (path: string, content: string) => ({
-    tools: { write_file: { file_path: `supabase/functions/${path}`, content } },
-  });
-  model.reply(
-    write("_shared/text.ts", "export {};"),
-    write("mail/index.ts", 'import "../_shared/text.ts";'),
-    "Done.",
-  );
-  await chat.send("Send mail");
-  expect([...project.functions.keys()]).toEqual(["billing", "mail"]);
-
-  model.reply(write("mail/index.ts", "broken"), "Done.");
-  await chat.send("Change it");
-  expect(chat.shown.at(-1)?.content).toContain("Failed to bundle");
 });

@@ -136,7 +136,7 @@ async function apply(application: Application, storedText: string): Promise<Resp
 
   const sqlTags =
     app.neonProjectId || app.supabaseProjectId ? tags.parseExecuteSqlTags(response) : [];
-  const migrationFiles = await runSqlTags(sqlTags, application);
+  const { migrationFiles, sqlCount } = await runSqlTags(sqlTags, application);
 
   // An answer that only talks must not wait for whatever else is working on the repository.
   if (tags.summarizeResponseActions(response) !== "") {
@@ -146,7 +146,7 @@ async function apply(application: Application, storedText: string): Promise<Resp
     outcome = await applyToFiles(application, {
       migrationFiles,
       installed,
-      sqlCount: sqlTags.length,
+      sqlCount,
     });
   }
 

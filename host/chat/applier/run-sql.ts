@@ -11,13 +11,14 @@ import type { SqlTag } from "../response-tags/parsers.ts";
 import { type ApplyReport, logger } from "./report.ts";
 
 /**
- * Runs each tag on the app's database, also after a failed one. Returns the migration files written.
- * What has run does not run again when the answer is approved anew, as after a failed commit.
+ * Runs each tag on the app's database, also after a failed one. Returns the migration files written,
+ * and how many tags have succeeded. What has run does not run again when the answer is approved
+ * anew, as after a failed commit.
  */
 export async function runSqlTags(
   tags: SqlTag[],
   { app, messageId, report }: { app: AppRecord; messageId: number; report: ApplyReport },
-): Promise<string[]> {
+): Promise<{ migrationFiles: string[]; sqlCount: number }> {
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
   const executed = readExecutedSql(messageId);
@@ -48,8 +49,8 @@ export async function runSqlTags(
       );
     });
   }
-  if (tags.length > 0) logger.log(`Executed ${tags.length} SQL queries`);
-  return migrationFiles;
+  if (tags.length > 0) logger.log(`Executed ${executed.length} of ${tags.length} SQL queries`);
+  return { migrationFiles, sqlCount: executed.length };
 }
 
 function readExecutedSql(messageId: number): number[] {

@@ -106,7 +106,7 @@ test("SQL goes on after a failure, becomes a migration, and shows in the next pr
   expect(await applyAnswer(host, app, tags)).toEqual([
     "Failed to execute SQL query: drop table missing",
   ]);
-  expect(app.git("log", "-1", "--format=%s")).toBe("wrote 1 file(s), executed 3 SQL queries");
+  expect(app.git("log", "-1", "--format=%s")).toBe("wrote 1 file(s), executed 2 SQL queries");
   expect(app.git("show", "HEAD:supabase/migrations/0008_a_change.sql")).toBe(schema);
 
   const context = await getSupabaseContext(link);
