@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
+import { missionWorkers } from "../missions/workers.ts";
 import { estimateModelCostUsd } from "./model-prices.ts";
 import type { SubAgentRequest } from "./request.ts";
 import { subAgentResultCache } from "./result-cache.ts";
@@ -36,9 +37,13 @@ export function createSubAgentRuntime(context: SubAgentRuntimeContext) {
 function planTask({ turn }: SubAgentRuntimeContext, request: SubAgentRequest): SubAgentTask {
   const role = toSubAgentRole(request.role);
   const steps = request.maxSteps ?? subAgentRoleBudgets[role].executionBudget;
+  // The model is told to pass both, and may forget it.
+  const worker = missionWorkers.get(turn.chatId);
   const fastModel = subAgentModelTier(role) === "fast" ? turn.settings.routerModel : undefined;
   return {
     ...request,
+    missionSlug: worker?.missionSlug ?? request.missionSlug,
+    botName: request.botName ?? worker?.botName ?? undefined,
     taskId: `agent-task:${randomUUID()}`,
     role,
     maxSteps: clamp(Math.floor(steps), 1, maxStepLimit),

@@ -196,12 +196,7 @@ describe("the push of a mission's sub-agent", () => {
     const app = host.addApp();
     const remote = join(host.home, `remote-${app.id}.git`);
     execFileSync("git", ["init", "--quiet", "--bare", remote]);
-    const worker = {
-      description: "Ship",
-      role: "executor",
-      mission_slug: "launch",
-      bot_name: "Ada",
-    };
+    const worker = { description: "Ship", role: "executor", bot_name: "Ada" };
     model.reply(
       { tools: { spawn_subagent: worker } },
       { tools: { execute_command: { command: "git", args: ["push", remote, "main"] } } },

@@ -1,6 +1,7 @@
 import { eq, inArray } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { missionWorkers } from "#host/agent/missions/workers.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -81,6 +82,8 @@ async function waitForRun(
     if (consent.chatId === chatId) refusedTools.push(consent.toolName);
   });
   runningChats.set(task.id, chatId);
+  const { missionSlug, botName } = task;
+  if (missionSlug) missionWorkers.set(chatId, { missionSlug, botName });
   // A mission shows the consents that wait in this chat.
   publishInvalidations([{ family: "missions" }]);
   try {
@@ -94,6 +97,7 @@ async function waitForRun(
     return { summary, answer, refusedTools };
   } finally {
     runningChats.delete(task.id);
+    missionWorkers.delete(chatId);
     stopListening();
   }
 }
