@@ -221,8 +221,7 @@ describe("the agent's tool", () => {
     expect(await evaluate("document.title")).toBe("Ada");
 
     await click(1);
-    await run("send_keys", { keys: "tea" });
-    expect(await result("send_keys", { keys: "Enter" })).toMatchObject({
+    expect(await result("send_keys", { keys: "tea\n" })).toMatchObject({
       url: site("search?q=tea"),
     });
     await run("go_to_url", { url: site() });

@@ -58,7 +58,11 @@ export async function sendKeys(view: EmbeddedView, keys: string): Promise<void> 
   const held = parts.slice(0, -1).map((name) => modifiers[name.trim().toLowerCase()]);
   const key = findKey(wanted.length > 1 ? wanted.trim() : wanted);
   if (!key || held.includes(undefined)) {
-    await view.input({ type: "text", text: keys });
+    // On a keyboard a line ends with Enter, which sends a form.
+    for (const [index, text] of keys.split(/\r?\n/).entries()) {
+      if (index > 0) await sendKeys(view, "Enter");
+      if (text) await view.input({ type: "text", text });
+    }
     return;
   }
   const bits = held.reduce<number>((sum, bit) => sum | (bit ?? 0), 0);
