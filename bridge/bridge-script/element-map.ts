@@ -57,7 +57,7 @@ export function removeBadges(): void {
 }
 
 /** Numbers the visible interactive elements, and shows each number on the page. */
-export function elementIndexOverlayScript(): MappedElement[] {
+export function elementIndexOverlayScript(): (MappedElement & { isInView: boolean })[] {
   removeBadges();
   const roots = reachableRoots();
   // An element that has been hidden since would keep a number that now belongs to another.
@@ -71,9 +71,9 @@ export function elementIndexOverlayScript(): MappedElement[] {
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .filter(({ box }) => box.width > 0 && box.height > 0)
     .filter(({ element }) => getComputedStyle(element).visibility !== "hidden")
-    .map((entry) => ({ ...entry, text: labelOf(entry.element) }));
+    .map((entry) => ({ ...entry, text: labelOf(entry.element), isInView: reachesView(entry) }));
 
-  return found.map(({ element, box, text }, index) => {
+  return found.map(({ element, box, text, isInView }, index) => {
     element.setAttribute(indexAttribute, String(index));
     const { documentElement, defaultView } = element.ownerDocument;
     const { scrollX = 0, scrollY = 0 } = defaultView ?? {};
@@ -82,8 +82,13 @@ export function elementIndexOverlayScript(): MappedElement[] {
     badge.textContent = `[${index}]`;
     badge.style.cssText = `${badgeStyle};left:${Math.max(0, box.left + scrollX)}px;top:${Math.max(0, box.top + scrollY)}px`;
     documentElement.append(badge);
-    return { index, tag: element.localName, text };
+    return { index, tag: element.localName, text, isInView };
   });
+}
+
+function reachesView({ element, box }: { element: Element; box: DOMRect }): boolean {
+  const { y } = placeOfFrame(element);
+  return y + box.bottom > 0 && y + box.top < innerHeight;
 }
 
 function labelOf(element: HTMLElement): string {
@@ -96,13 +101,28 @@ const holdsValue = (element: HTMLElement) =>
 
 function nameOf(element: HTMLElement): string {
   const { labels } = element as HTMLInputElement;
-  const name =
-    (!holdsValue(element) && element.innerText) ||
-    element.getAttribute("aria-label") ||
-    labels?.[0]?.innerText ||
-    element.getAttribute("placeholder");
-  return name?.trim() ?? "";
+  return (
+    firstText(
+      holdsValue(element) ? "" : element.innerText,
+      element.getAttribute("aria-label"),
+      labels?.[0]?.innerText,
+      element.getAttribute("placeholder"),
+    ) || nameOfIcon(element)
+  );
 }
+
+/** A picture may tell what it stands for, and a link at least where it leads. */
+function nameOfIcon(element: HTMLElement): string {
+  const parts = [element, ...element.querySelectorAll("[aria-label], [alt], [title], title")];
+  const names = parts.flatMap((part) => [
+    ...["aria-label", "alt", "title"].map((name) => part.getAttribute(name)),
+    part.localName === "title" ? part.textContent : "",
+  ]);
+  return firstText(...names, element.getAttribute("href"));
+}
+
+const firstText = (...texts: (string | null | undefined)[]) =>
+  texts.map((text) => text?.trim()).find(Boolean) ?? "";
 
 function valueOf(element: HTMLElement): string {
   if (!holdsValue(element)) return "";

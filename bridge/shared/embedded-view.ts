@@ -87,7 +87,12 @@ export interface PageActions {
   clickSelector(selector: string): void;
   fillSelector(selector: string, value: string): void;
   /** Both include the frames and shadow trees that scripts of the page can reach. */
-  mapElements(): { url: string; title: string; elements: MappedElement[]; leftOut: string[] };
+  mapElements(): {
+    url: string;
+    title: string;
+    elements: (MappedElement & { isInView: boolean })[];
+    leftOut: string[];
+  };
   readText(): { url: string; title: string; text: string; leftOut: string[] };
   removeBadges(): void;
   /** Brings an element into view, and returns where a click reaches it. */

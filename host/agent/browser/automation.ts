@@ -6,7 +6,7 @@ import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
-import { markOutsideText } from "../tool-set/outside-text.ts";
+import { markOutsideText, outsideMarkLength } from "../tool-set/outside-text.ts";
 import { ToolFailure } from "../tool-set/tool.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
 import type { BrowserSession, BrowserSessions } from "./embedded/sessions.ts";
@@ -37,6 +37,8 @@ interface Caller {
   window: WindowEndpoint | undefined;
   abortSignal: AbortSignal | undefined;
   chatId: number;
+  /** Of a result, in characters. */
+  maxLength: number;
 }
 
 const noWindow = () => new ToolFailure("Embedded browser is unavailable for this window.");
@@ -144,7 +146,7 @@ export class BrowserAutomation {
   async #routeBrowserOperation(
     { name, embedded, isEmbeddedOnly }: BrowserOperation,
     args: OperationArgs,
-    { window, abortSignal, chatId }: Caller,
+    { window, abortSignal, chatId, maxLength }: Caller,
   ): Promise<string> {
     const mark = (output: string) =>
       readsPage.has(name) ? markOutsideText(output, "a web page") : output;
@@ -157,26 +159,45 @@ export class BrowserAutomation {
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, session);
     const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);
     if (result instanceof DialogNotice) return result.text;
-    return mark(formatReading(result) ?? stringifyToolOutput(result));
+    return mark(
+      formatReading(result, maxLength - outsideMarkLength) ?? stringifyToolOutput(result),
+    );
   }
 }
 
 const readingSchema = z.object({
   url: z.string(),
   title: z.string(),
-  elements: z.array(z.object({ index: z.number(), tag: z.string(), text: z.string() })),
+  elements: z.array(
+    z.object({ index: z.number(), tag: z.string(), text: z.string(), isInView: z.boolean() }),
+  ),
   leftOut: z.array(z.string()),
 });
 
-/** A line for each element, which takes a fifth of the room. Undefined for any other result. */
-function formatReading(result: unknown): string | undefined {
+/**
+ * A line for each element, which takes a fifth of the room; of a page with too many, for those that
+ * the window shows. Undefined for any other result.
+ */
+function formatReading(result: unknown, maxLength: number): string | undefined {
   const reading = readingSchema.safeParse(result).data;
   if (!reading) return undefined;
-  const elements = reading.elements.map(
-    ({ index, tag, text }) => `[${index}] ${tag} ${text.replaceAll(/\s+/g, " ")}`,
+  const { title, url, elements, leftOut } = reading;
+  const closed = leftOut.map((site) => `Left out: a frame of ${site}.`);
+  const format = (shown: typeof elements, ...notes: string[]) =>
+    [
+      `${title} (${url})`,
+      ...shown.map(({ index, tag, text }) => `[${index}] ${tag} ${text.replaceAll(/\s+/g, " ")}`),
+      ...closed,
+      ...notes,
+    ].join("\n");
+  const whole = format(elements);
+  if (whole.length <= maxLength) return whole;
+  const inView = elements.filter((element) => element.isInView);
+  const rest = elements.length - inView.length;
+  return format(
+    inView,
+    `Left out: ${rest} elements further up or down. Scroll there and read again.`,
   );
-  const closed = reading.leftOut.map((site) => `Left out: a frame of ${site}.`);
-  return [`${reading.title} (${reading.url})`, ...elements, ...closed].join("\n");
 }
 
 /** Their results hold what the page says. */

@@ -125,6 +125,11 @@ describe("the agent's tool", () => {
     // The fourth reading in a few steps is no loop.
     expect(await run("read_page")).toContain("\n[119] a Link\n");
     expect(events().at(-1)).toHaveProperty("elements.length", 80);
+
+    await evaluate("document.body.innerHTML = '<p><a href=x>An article</a></p>'.repeat(900)");
+    expect(await run("read_page")).toMatch(/^\[0\] a An article$[^]*\nLeft out: 8\d\d elements/m);
+    await run("scroll_to_bottom");
+    expect(await run("read_page")).toMatch(/^\[899\] a An article$/m);
   });
 
   test("chooses, scrolls, presses keys and moves through the history", async () => {
@@ -169,7 +174,7 @@ describe("the agent's tool", () => {
       <label>Seats <input value="2"></label>
       <select aria-label="Row"><option>A</option><option selected>B</option></select>
       <p contenteditable>Notes</p>
-      <button onclick="document.title = prompt('Name?')">Ask</button>
+      <button onclick="document.title = prompt('Name?')"><svg width="9" height="9"><title>Ask</title></svg></button>
       <a href="price.zip" download>Prices</a>
       <div style="position: relative"><button>Below</button><p style="position: absolute; inset: 0; margin: 0">Cover</p></div>
       <iframe srcdoc="<button onclick='top.document.title = innerText'>Framed</button>"></iframe>
