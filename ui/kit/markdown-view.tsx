@@ -78,9 +78,11 @@ class PlainOnError extends Component<{ text: string; children: ReactNode }> {
 const prose = cn(
   "flex flex-col gap-2 space-y-0",
   "[&_:is(h1,h2,h3,h4,h5,h6)]:mt-2 [&_:is(h1,h2,h3,h4,h5,h6)]:font-semibold [&_:is(h1,h2)]:text-title",
-  "[&_:is(ul,ol)]:pl-6 [&_ol]:list-decimal [&_ul]:list-disc [&_li]:marker:normal-nums [&_li]:marker:text-3",
-  "[&_li]:my-0.5 [&_:is(li,blockquote)>:is(p,div)]:my-1 [&_li:has(>input)]:list-none [&_li>input]:-ml-4",
-  "[&_strong]:font-semibold [&_hr]:my-2 [&_blockquote]:border-l-mark [&_blockquote]:pl-3 [&_blockquote]:text-2",
+  "[&_:is(ul,ol)]:ps-6 [&_ol]:list-decimal [&_ul]:list-disc [&_li]:marker:normal-nums [&_li]:marker:text-3",
+  "[&_li]:my-0.5 [&_:is(li,blockquote)>:is(p,div)]:my-1 [&_li:has(>input)]:list-none [&_li>input]:-ms-4",
+  // Each paragraph begins on the side of its own language.
+  "[&_:is(p,li,h1,h2,h3,h4,h5,h6)]:[unicode-bidi:plaintext]",
+  "[&_strong]:font-semibold [&_hr]:my-2 [&_blockquote]:border-s-mark [&_blockquote]:ps-3 [&_blockquote]:text-2",
   "[&_table]:block [&_table]:overflow-x-auto [&_table]:text-ui [&_table]:wrap-normal [&_:is(th,td)]:border [&_:is(th,td)]:px-2 [&_:is(th,td)]:py-1 [&_th]:bg-sunken [&_th]:text-left [&_th]:font-medium",
   "[&_:is(img,video)]:rounded-2 [&_a]:underline [&_a]:underline-offset-2",
 );

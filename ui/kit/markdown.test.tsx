@@ -43,6 +43,21 @@ test("a word without end is laid out without kerning, which takes minutes for it
   expect(kerning()).toBe("auto");
 });
 
+test("each paragraph begins on the side of its language, and a list has room for its marks", async () => {
+  const text = "הגן פתוח\n\n- ורדים\n\nAnd roses";
+  const screen = await render(<Markdown onOpenLink={() => {}} text={text} />);
+  const spaceBeside = (words: string) => {
+    const range = document.createRange();
+    range.selectNodeContents(screen.getByText(words).element());
+    const [line, all] = [range, document.querySelector("[data-markdown]")!].map((part) =>
+      part.getBoundingClientRect(),
+    );
+    return [line!.left - all!.left, all!.right - line!.right].map(Math.round);
+  };
+  await expect.poll(() => spaceBeside("And roses")[0]).toBe(0);
+  expect([spaceBeside("הגן פתוח")[1], spaceBeside("ורדים")[1]]).toEqual([0, 24]);
+});
+
 test("a fence becomes a code block, coloured in its language, and short code stays in the line", async () => {
   const screen = await render(
     <Markdown onOpenLink={() => {}} text={"Call `isNear`:\n\n```ts\nconst a = 1;\n```"} />,
