@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { officeContracts } from "#bridge/contracts/office.ts";
 import { planContracts } from "#bridge/contracts/plan.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
@@ -91,6 +92,21 @@ test.each<[keyof typeof samples, string]>([
 ])("the card %s reads: %s", async (name, text) => {
   await show(samples[name]);
   await expect.poll(openEverything).toContain(text);
+});
+
+test("a card shows the cells of a sheet in their columns, and what has no result", async () => {
+  const chat = new TestChat();
+  const cells = [
+    { reference: "B2", value: 5 },
+    { reference: "D2", formula: "B2/0", value: null, error: "#DIV/0!" },
+    { reference: "E2", formula: "FOO(B2)", value: null },
+  ];
+  const data = { worksheets: [{ name: "Tides", rows: [{ rowNumber: 2, cells }] }] };
+  chat.host.answer(officeContracts.parseFile, () => ({ kind: "xlsx" as const, data }));
+  await show(samples.officeFile, { chat });
+  await expect
+    .poll(() => [...document.querySelectorAll("td")].map(({ innerText }) => innerText))
+    .toEqual(["", "5", "", "#DIV/0!", "Not calculated"]);
 });
 
 test("every card renders finished, streaming and cut off, and shows nothing of its tag", async () => {

@@ -2,6 +2,7 @@ import { skipToken, useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
 import { countOf } from "#bridge/shared/count-of.ts";
+import { columnFromOne } from "#bridge/shared/office/cell-references.ts";
 import { collectOfficeText, officeTextLines } from "#bridge/shared/office/text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
@@ -57,6 +58,20 @@ function OfficePreview({ data }: { data: unknown }) {
   return <ToolCardNote className="text-ui">{text || "(empty document)"}</ToolCardNote>;
 }
 
+/** By column: a sheet holds only the cells that are filled. */
+function cellsInPlace(cells: unknown): unknown[] {
+  const placed: unknown[] = [];
+  for (const cell of asList(cells))
+    placed[(columnFromOne(asText(asRecord(cell).reference)) || placed.length + 1) - 1] = cell;
+  return Array.from(placed.slice(0, maxShown));
+}
+
+function cellText(cell: unknown): string {
+  const { value, error, formula } = asRecord(cell);
+  if (formula && (value ?? error ?? null) === null) return "Not calculated";
+  return asText(error) || collectOfficeText(cell).join(" ");
+}
+
 function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
   const { name, rows } = asRecord(sheet);
   const hiddenRows = asList(rows).length - maxShown;
@@ -68,13 +83,11 @@ function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
             .slice(0, maxShown)
             .map((row, rowIndex) => (
               <tr key={rowIndex}>
-                {asList(asRecord(row).cells)
-                  .slice(0, maxShown)
-                  .map((cell, cellIndex) => (
-                    <td key={cellIndex} className="border px-2 py-1">
-                      {collectOfficeText(cell).join(" ")}
-                    </td>
-                  ))}
+                {cellsInPlace(asRecord(row).cells).map((cell, cellIndex) => (
+                  <td key={cellIndex} className="border px-2 py-1">
+                    {cellText(cell)}
+                  </td>
+                ))}
               </tr>
             ))}
         </tbody>

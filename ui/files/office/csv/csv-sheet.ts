@@ -23,8 +23,14 @@ export interface CsvDialect {
   lineEnd: string;
 }
 
+/** Spreadsheet programs write semicolons where the comma is the decimal sign. */
+function hasSemicolons(text: string): boolean {
+  const header = /^[^\r\n]*/.exec(text)?.[0].replaceAll(/"[^"]*"/g, "") ?? "";
+  return header.includes(";") && !header.includes(",");
+}
+
 export const csvDialect = (filePath: string, text: string): CsvDialect => ({
-  delimiter: /\.tsv$/i.test(filePath) ? "\t" : ",",
+  delimiter: /\.tsv$/i.test(filePath) ? "\t" : hasSemicolons(text) ? ";" : ",",
   byteOrderMark: text.startsWith("\uFEFF") ? "\uFEFF" : "",
   lineEnd: /\r?\n/.exec(text)?.[0] ?? "\n",
 });
