@@ -186,6 +186,12 @@ test("reports thrown values that are no errors, and requests that fail", async (
   expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("@vite");
 });
 
+test("tells when a box of the browser stops the page, and when it goes on", async () => {
+  panel.once("dialog", (box) => void next("morvint-page-asks").then(() => box.accept()));
+  await page.evaluate("alert('Saved')");
+  await next("morvint-page-responds");
+});
+
 test("copies what the app logs, and none of our own lines", async () => {
   await page.evaluate(`console.log("[VelkrinStudio] Registered"); console.log("Sowed", 3)`);
   expect(await next("console-log")).toMatchObject({ level: "log", args: ["Sowed", "3"] });

@@ -82,6 +82,8 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("waitFor"), locator }),
   /** A drop on the dragged element itself is one beside it, on no other element. */
   z.object({ kind: z.literal("drag"), locator, from: position, to: locator, at: position }),
+  /** What the page has asked in a box of the browser during the step before. */
+  z.object({ kind: z.literal("accept"), answer: value.optional() }),
   /** Something that no test can do again, such as choosing a file. */
   z.object({ kind: z.literal("skipped"), what: z.string().max(200) }),
   z.object({

@@ -41,6 +41,10 @@ export function recordedActionStatement(action: RecordedAction): string {
   // On one line, whatever the page put into it.
   if (action.kind === "skipped") return `// Not recorded: ${action.what.replaceAll(/\s+/g, " ")}`;
   if (action.kind === "scroll") return scrollStatement(action);
+  if (action.kind === "accept") {
+    const answer = action.answer === undefined ? "" : quote(action.answer);
+    return `page.once("dialog", (dialog) => dialog.accept(${answer}));`;
+  }
   const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
   return `await page.${target ? `${target}.` : ""}${callOf(action)};`;
 }
@@ -59,7 +63,9 @@ function scrollStatement({
   return `await expect(async () => { await ${scroll}; await ${row}; }).toPass();`;
 }
 
-function callOf(action: Exclude<RecordedAction, { kind: "skipped" | "scroll" }>): string {
+function callOf(
+  action: Exclude<RecordedAction, { kind: "skipped" | "scroll" | "accept" }>,
+): string {
   switch (action.kind) {
     case "navigate":
       return `goto(${quote(action.path)})`;
@@ -112,8 +118,17 @@ export function recordedBodyStatements(draft: RecordedTestDraft): string[] {
   return [
     ...(recordingNeedsAuth(draft) ? ["await signIn(page);"] : []),
     ...(opensItsOwnPage ? [] : ['await page.goto("/");']),
-    ...draft.actions.map(recordedActionStatement),
+    ...inReplayOrder(draft.actions).map(recordedActionStatement),
   ];
+}
+
+/** The test has to know what it will accept before the step that asks. */
+function inReplayOrder(actions: readonly RecordedAction[]): RecordedAction[] {
+  const ordered: RecordedAction[] = [];
+  for (const action of actions)
+    if (action.kind === "accept") ordered.splice(-1, 0, action);
+    else ordered.push(action);
+  return ordered;
 }
 
 export function renderRecordedSpec(spec: {

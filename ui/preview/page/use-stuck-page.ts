@@ -9,7 +9,7 @@ const missesUntilStuck = 2;
 /** Notices when the page no longer responds, and when it does again. */
 export function useStuckPage({ onStuck, onRecovered }: { onStuck(): void; onRecovered(): void }) {
   const post = usePostToPreviewPage();
-  /** Null for a document without our scripts, which can't respond. */
+  /** Null for a document that can't respond: it lacks our scripts, or waits for the user. */
   const misses = useRef<number | null>(null);
   const isStuck = () => (misses.current ?? 0) > missesUntilStuck;
 
@@ -25,6 +25,7 @@ export function useStuckPage({ onStuck, onRecovered }: { onStuck(): void; onReco
     return () => clearInterval(timer);
   }, []);
   usePreviewPageMessages({
+    "morvint-page-asks": () => void (misses.current = null),
     "morvint-page-responds"() {
       if (isStuck()) onRecovered();
       misses.current = 0;

@@ -16,6 +16,7 @@ import { parseRecordedAction, type RecordingAuthSetup } from "#bridge/shared/rec
 import {
   playwrightLocatorCode,
   recordedActionStatement,
+  recordedBodyStatements,
 } from "#bridge/shared/recorder/statements.ts";
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import { buildPageScripts } from "../../../scripts/page-scripts.ts";
@@ -206,6 +207,7 @@ const trickyControls = `
   <nav onmouseenter="this.lastChild.hidden = false"><b>Products</b><menu hidden><a href="#" onclick="note('menu')">Chairs</a></menu></nav>
   <button class="hint" onclick="note('hint')">Oslo</button>
   <b oncontextmenu="note('right'); return false" onclick="note('shift', event.shiftKey)">File</b>
+  <button onclick="note(prompt('Whom?'))">Invite</button>
   <canvas width="100" height="50" onclick="note('canvas', event.offsetX)"></canvas>
   <div id="board" ondragover="event.preventDefault()" ondrop="note('drop', event.target.id)">
     <p draggable="true">Card</p><div id="doing"></div><div id="done"></div>
@@ -283,11 +285,19 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByText("Oslo").click();
   await page.getByText("File").click({ button: "right" });
   await page.getByText("File").click({ modifiers: ["Shift"] });
+  panel.once("dialog", (box) => void box.accept("Ada"));
+  await page.getByText("Invite").click();
   await page.locator("canvas").click({ position: { x: 80, y: 10 } });
   await page.getByText("Card").dragTo(page.locator("#done"));
-  const statements = await takeStatements();
+  const draft = {
+    version: 1,
+    draftId: "1",
+    authMode: "none",
+    actions: await takeActions(),
+  } as const;
+  const [, ...statements] = recordedBodyStatements(draft);
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(18);
+  expect(done).toHaveLength(19);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);

@@ -3,6 +3,7 @@ import { EmbeddedFrames } from "./embedded-frames.ts";
 import { removeHoverBox } from "./hover-box.ts";
 import { Keyboard } from "./keyboard.ts";
 import { Pointer } from "./pointer.ts";
+import { watchQuestions } from "./questions.ts";
 import { SecretFields } from "./secrets.ts";
 import { Steps } from "./steps.ts";
 
@@ -18,6 +19,10 @@ export class Recorder {
 
   constructor({ allowUntrusted }: { allowUntrusted: boolean }) {
     this.#allowUntrusted = allowUntrusted;
+    watchQuestions((answer) => {
+      const now = { timeStamp: performance.now() };
+      if (this.#listening) this.#steps.post({ kind: "accept", answer }, now);
+    });
   }
 
   activate(token: string): void {

@@ -3,11 +3,13 @@ import { onPanelMessages, postToPanel } from "../panel.ts";
 import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
+import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
 
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   reportNavigation();
+  reportMessageBoxes();
   reportErrors();
   reportErrorOverlays();
   reportFailedModules();
