@@ -187,8 +187,9 @@ test("reports thrown values that are no errors, and requests that fail", async (
 });
 
 test("tells when a box of the browser stops the page, and when it goes on", async () => {
-  panel.once("dialog", (box) => void next("morvint-page-asks").then(() => box.accept()));
+  panel.once("dialog", (box) => void box.accept());
   await page.evaluate("alert('Saved')");
+  await next("morvint-page-asks");
   await next("morvint-page-responds");
 });
 

@@ -36,7 +36,7 @@ export function resolveControl(element: Element): Element | undefined {
 
 /** The button or link that a click on its icon or text is aimed at. */
 export function interactiveAround(element: Element): Element | undefined {
-  for (let node: Element | null = element; node; node = node.parentElement) {
+  for (const node of [element, ...ancestorsOf(element)]) {
     if (interactiveTags.has(node.localName) || interactiveRoles.has(getAriaRole(node) ?? ""))
       return node;
   }

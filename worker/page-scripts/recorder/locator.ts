@@ -202,7 +202,8 @@ export function cssPath(element: Element): string {
 
 function idAnchor({ id }: Element): string | undefined {
   const selector = `#${CSS.escape(id)}`;
-  const isAnchor = id && isStableId(id) && document.querySelectorAll(selector).length === 1;
+  const isAnchor =
+    id && isStableId(id) && allElements().filter((other) => other.id === id).length === 1;
   return isAnchor ? selector : undefined;
 }
 
@@ -210,7 +211,9 @@ function idAnchor({ id }: Element): string | undefined {
 function classAnchor(element: Element): string | undefined {
   for (const name of element.classList) {
     if (!/^[a-z]+([-_]+[a-z]+)+$/i.test(name) || /hover|focus|active/i.test(name)) continue;
-    const others = [...document.getElementsByClassName(name)].filter((other) => other !== element);
+    const others = allElements().filter(
+      (other) => other !== element && other.classList.contains(name),
+    );
     if (others.length === 0) return `.${name}`;
     if (
       others.length <= maxIndexedMatches &&

@@ -340,15 +340,19 @@ test("a click in a frame of the app is recorded, and one in a foreign page is sa
 test("no secret leaves the page, also from a field that is shown in the clear", async () => {
   await record(`
     <input id="a" type="password" onkeydown="this.type = 'text'">
-    <input id="b" name="api_key"><input id="c" autocomplete="one-time-code">`);
+    <input id="b" name="api_key"><input id="c" autocomplete="one-time-code">
+    <input id="e" type="search" autocomplete="new-password">`);
   await page.evaluate(`{
     const late = Object.assign(document.createElement("input"), { id: "d", type: "password" });
     document.body.append(late);
     late.type = "text";
   }`);
+  await page.locator("#e").fill("open");
   for (const id of "abcd") await page.locator(`#${id}`).pressSequentially("s3cret");
   await panel.keyboard.press("Alt+q");
-  expect(await takeStatements()).toEqual(
+  const [search, ...others] = await takeStatements();
+  expect(search).toContain("open");
+  expect(others).toEqual(
     Array.from("abcd", (id) => `await page.locator("#${id}").fill("REPLACE_WITH_PASSWORD");`),
   );
 });

@@ -7,6 +7,10 @@ const secretName =
 const secretAutocomplete = /password|^(one-time-code|cc-number|cc-csc)$/i;
 const namingAttributes = ["name", "id", "data-testid", "aria-label"];
 
+/** Some lists call their search a new password only to keep the browser from filling it in. */
+const isOpenSearch = (field: Element) =>
+  isInputOfType(field, "search") || field.getAttribute("role") === "combobox";
+
 /** Knows the fields whose text must not leave the page, also after "show password". */
 export class SecretFields {
   readonly #passwords = new WeakSet<Node>();
@@ -32,7 +36,7 @@ export class SecretFields {
     this.#noteReveals(this.#observer.takeRecords());
     return (
       this.#passwords.has(field) ||
-      secretAutocomplete.test(field.getAttribute("autocomplete") ?? "") ||
+      (!isOpenSearch(field) && secretAutocomplete.test(field.getAttribute("autocomplete") ?? "")) ||
       namingAttributes.some((name) => secretName.test(field.getAttribute(name) ?? ""))
     );
   }
