@@ -79,7 +79,12 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
     top: z.number(),
   }),
   /** For what appears a moment after typing, and which the next key chooses. */
-  z.object({ kind: z.literal("waitFor"), locator }),
+  z.object({
+    kind: z.literal("waitFor"),
+    locator,
+    /** For an entry that only screen readers find, beside the one that is seen. */
+    state: z.literal("attached").optional(),
+  }),
   /** A drop on the dragged element itself is one beside it, on no other element. */
   z.object({ kind: z.literal("drag"), locator, from: position, to: locator, at: position }),
   /** What the page has asked in a box of the browser during the step before. */

@@ -86,6 +86,8 @@ function callOf(
       const { kind, locator: _, ...options } = action;
       return `${kind}(${optionsCode(options)})`;
     }
+    case "waitFor":
+      return `waitFor(${optionsCode({ state: action.state })})`;
     case "drag": {
       const { from: sourcePosition, at: targetPosition } = action;
       const target = playwrightLocatorCode(action.to);

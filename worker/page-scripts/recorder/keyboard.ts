@@ -1,7 +1,8 @@
-import type { RecordedAction, RecorderLocator } from "#bridge/shared/recorder/records.ts";
+import type { RecordedAction } from "#bridge/shared/recorder/records.ts";
 import { isContentEditable, isEditable, isInputOfType, retarget } from "./elements.ts";
 import { isCharacter, keyText, shouldRecordIfHandled, shouldRecordPress } from "./keys.ts";
 import { selectorFor } from "./locator.ts";
+import { isElementVisible } from "./playwright-rules.js";
 import { secretPlaceholder, type SecretFields } from "./secrets.ts";
 import type { Steps } from "./steps.ts";
 import { textOfField, TypedField } from "./typed-field.ts";
@@ -111,9 +112,9 @@ export class Keyboard {
     const isRecorded = isTyped || shouldRecordPress(event, target);
     if (!isRecorded && !shouldRecordIfHandled(event)) return;
     const action = pressAction(event, target, this.#steps.typedField);
-    const chosen = this.#offeredTo(target, event.key);
+    const offer = this.#offeredTo(target, event.key);
     const post = () => {
-      if (chosen) this.#steps.post({ kind: "waitFor", locator: chosen }, event);
+      if (offer) this.#steps.post(offer, event);
       this.#steps.post(action, event);
     };
     if (isRecorded) {
@@ -128,11 +129,11 @@ export class Keyboard {
   }
 
   /** What has to be in the field's list before the key goes on to it, or chooses from it. */
-  #offeredTo(field: Element, key: string): RecorderLocator | undefined {
+  #offeredTo(field: Element, key: string): RecordedAction | undefined {
     const active = key === "Enter" ? activeOption(field) : undefined;
     if (active || this.#steps.typedField?.element !== field) return active;
     if (!["Enter", "ArrowDown", "ArrowUp"].includes(key)) return undefined;
-    return this.reveals.firstEntry().map(distinctLocator).find(Boolean);
+    return this.reveals.firstEntry().map(waitForEntry).find(Boolean);
   }
 
   /** The first key on a cell of a sheet opens its editor, which then takes the others. */
@@ -151,7 +152,7 @@ export class Keyboard {
 }
 
 /** What Enter chooses in the list of a field. Many lists follow the typing only after a moment. */
-function activeOption(field: Element): RecorderLocator | undefined {
+function activeOption(field: Element): RecordedAction | undefined {
   const named = (attribute: string) => {
     const root = field.getRootNode();
     const id = field.getAttribute(attribute) ?? "";
@@ -160,13 +161,15 @@ function activeOption(field: Element): RecorderLocator | undefined {
   // Some lists only mark it, and in others the marked ones are those chosen before.
   const marked = named("aria-controls")?.querySelectorAll("[aria-selected=true]") ?? [];
   const option = named("aria-activedescendant") ?? (marked.length === 1 ? marked[0] : undefined);
-  return option && distinctLocator(option);
+  return option && waitForEntry(option);
 }
 
 /** By its place among others, an entry could be found before they have changed. */
-function distinctLocator(entry: Element): RecorderLocator | undefined {
+function waitForEntry(entry: Element): RecordedAction | undefined {
   const locator = selectorFor(entry);
-  return locator.kind !== "css" && locator.nth === undefined ? locator : undefined;
+  if (locator.kind === "css" || locator.nth !== undefined) return undefined;
+  const state = isElementVisible(entry) ? undefined : "attached";
+  return { kind: "waitFor", locator, ...(state && { state }) };
 }
 
 function pressAction(

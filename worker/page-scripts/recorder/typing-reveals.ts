@@ -27,8 +27,8 @@ export class TypingReveals {
     this.#note(this.#observer.takeRecords());
     for (const node of this.#added) {
       if (!(node instanceof Element) || !node.isConnected) continue;
-      const all = [node, ...node.querySelectorAll(entries)];
-      const entry = all.find((one) => one.matches(entries) && isElementVisible(one));
+      const all = [node, ...node.querySelectorAll(entries)].filter((one) => one.matches(entries));
+      const entry = all.find(isElementVisible) ?? all.find((one) => one.role === "option");
       if (entry) return [entry, ...entry.querySelectorAll("*")];
     }
     return [];
