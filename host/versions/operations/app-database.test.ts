@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { parseEnvFile } from "#host/apps/env-file.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -49,11 +49,13 @@ async function setUp() {
 const unchanged = { isDevelopment: true, canPush: true, hasOrders: true };
 
 test("the database follows a preview, the return and a restore", async () => {
-  const { first, connection, preview } = await setUp();
+  const { app, first, development, connection, preview } = await setUp();
+  updateApp(app.id, { neonActiveBranchId: "br-of-production" });
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
   await preview.run({ type: "CLOSE" });
   expect(await connection()).toEqual(unchanged);
+  expect(loadApp(app.id).neonActiveBranchId).toBe(development);
 
   const { message } = await preview.run({ type: "RESTORE", versionId: first });
   expect(message).toBe("Successfully restored to version (including database)");

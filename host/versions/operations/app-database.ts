@@ -1,5 +1,6 @@
 import { and, eq, gt } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { NeonBranch } from "#host/cloud/app-links.ts";
@@ -93,7 +94,7 @@ export class AppDatabase {
 
   async #fallBackToDevelopmentBranch(warning: string | null): Promise<string | null> {
     try {
-      await this.#connect(this.#development);
+      await this.#connectDevelopmentBranch();
       return warning;
     } catch (error) {
       return `Restored your code to this version, but the database could not be switched and we were unable to confirm which database branch your app is connected to: ${formatNeonError(error)}. ${checkConnection}`;
@@ -101,8 +102,14 @@ export class AppDatabase {
   }
 
   async #reconnectDevelopmentBranch(): Promise<void> {
-    await this.#connect(this.#development);
+    await this.#connectDevelopmentBranch();
     await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: false });
+  }
+
+  /** Another branch was active, perhaps production: the chat's SQL must not go on to run there. */
+  async #connectDevelopmentBranch(): Promise<void> {
+    await this.#connect(this.#development);
+    updateApp(this.#appId, { neonActiveBranchId: this.#development.branchId });
   }
 
   async #connect(branch: NeonBranch): Promise<void> {
