@@ -16,7 +16,7 @@ export async function deployFunctionsOfTurn(app: AppRecord, requestId: string): 
   const linked = supabaseProjectOf(app);
   if (!linked) return "";
   const report = new ApplyReport();
-  await workInFolder(app.id, "deploy-functions", async (appPath) => {
+  const deploy = async (appPath: string) => {
     const { before, after } = await findFilesOfTurn(appPath, requestId);
     if (!before || !after) return;
     const files = await gitChangedPaths({ path: appPath, from: before, to: after });
@@ -27,6 +27,9 @@ export async function deployFunctionsOfTurn(app: AppRecord, requestId: string): 
     for (const file of files) if (!isThere(file)) functions.removed(file);
     functions.written(files.filter(isThere));
     await functions.finish();
-  });
+  };
+  await report.attempt("error", "Failed to deploy the Supabase functions", () =>
+    workInFolder(app.id, "deploy-functions", deploy),
+  );
   return report.format();
 }
