@@ -22,13 +22,13 @@ const shown =
 
 /** They are the same in every language. */
 const properNames =
-  /\b(Morvint Studio|Velkrin Studio|GitHub|Reddit|Stack Overflow|Supabase|Neon|Vercel|OpenRouter|Ollama|LM Studio|Google( Drive)?|Node\.js|npm|pnpm|Docker|Playwright|MCP|SQL|JSON|Markdown|URL|API|OAuth|PDF|HTML|CSS|ID)\b/g;
+  /\b(Morvint Studio|Velkrin Studio|GitHub|Reddit|Stack Overflow|Supabase|Neon|Vercel|OpenRouter|Ollama|LM Studio|Google( Drive)?|Node\.js|npm|pnpm|Docker|Playwright|MCP|SQL|JSON|Markdown|URL|API|OAuth|PDF|HTML|CSS|ID|Ctrl)\b/g;
 
 const hasWords = (text: string) => /\p{L}{2}/u.test(text.replaceAll(properNames, ""));
 
 /** A sentence, or a capitalised word: whatever else is written in code starts small or has no space. */
 const looksWritten = (text: string) =>
-  /^[A-Z][a-z]+([ .…!?,:]|$)|[a-z]+ [a-z]+.*[.…!?]$|^\{\} [a-z]+( [a-z]+)*$/.test(text);
+  /^[A-Z][a-z]+(-[a-z]+)*([ .…!?,:]|$)|[a-z]+ [a-z]+.*[.…!?]$|^\{\} [a-z]+( [a-z]+)*$/.test(text);
 
 /** Nodes through which a text passes unchanged on its way to the screen. */
 const passes = new Set([
@@ -45,6 +45,12 @@ const passes = new Set([
 /** Calls whose texts no user reads, or which look texts up. */
 const quietCalls =
   /^(t|phrase|verbatim|cn|console\.\w+|.*\.(querySelector|closest|capture|startsWith|endsWith|includes|split|join|getItem|setItem|matches)|new (Set|RegExp|Intl\.\w+)|.*atom|useTranslator|useCopy|logFailure)$/i;
+
+/** What these files write is read elsewhere: by the model, in a document or by developers. */
+const otherReaders = /-prompt\.ts$|\/copy-as-markdown\.ts$|\/bug-report\.ts$|\/help\/reports\//;
+
+/** Errors between the window and the host, or between two windows, which no screen shows. */
+const protocolFolders = /ui\/(machines|base\/telemetry|(base|shell)\/chat-tabs)\//;
 
 const isNode = (value: unknown): value is Node =>
   typeof value === "object" && value !== null && "type" in value;
@@ -70,14 +76,13 @@ function textOf(node: Node): string | undefined {
 
 /** The texts of a view that do not come from the catalog. */
 export function fixedTexts(path: string): FixedText[] {
-  // The model reads them.
-  if (path.endsWith("-prompt.ts")) return [];
+  if (otherReaders.test(path)) return [];
   const source = readFileSync(path, "utf8");
   const { program, comments } = parseSync(path, source);
   const lineOf = (position: number) => source.slice(0, position).split("\n").length;
   const excused = new Set(
     comments
-      .filter(({ value }) => /^ *Not translated: /.test(value))
+      .filter(({ value }) => /^\*? *Not translated: /.test(value))
       .flatMap(({ start }) => [lineOf(start), lineOf(start) + 1]),
   );
   /** The comment covers all of what begins under it: a line, an entry, a function. */
@@ -111,9 +116,10 @@ export function fixedTexts(path: string): FixedText[] {
       if (parent.type === "Property") {
         if (parent["key"] === child) return false;
         const key = nameOf(parent["key"] as Node);
-        if (/class(Name)?$/i.test(key)) return false;
-        return looksWritten(text) || (shown.test(key) && / /.test(text));
+        if (/class(Name)?$|^prompt$/i.test(key)) return false;
+        return looksWritten(text) || (shown.test(key) && /^[^-]+ /.test(text));
       }
+      if (parent.type === "NewExpression" && protocolFolders.test(path)) return false;
       if (parent.type === "CallExpression" || parent.type === "NewExpression") {
         const callee = nameOf(parent["callee"] as Node);
         const call = parent.type === "NewExpression" ? `new ${callee}` : callee;
@@ -127,8 +133,8 @@ export function fixedTexts(path: string): FixedText[] {
 
   return Array.from(walk(program as unknown as Node)).flatMap(([node, ancestors]) => {
     const text = textOf(node)?.replaceAll(/\s+/g, " ").trim();
-    const line = lineOf(node.start + (node.type === "JSXText" ? leadingSpace(node) : 0));
     if (text === undefined || !isRead(node, ancestors, text)) return [];
+    const line = lineOf(node.start + (node.type === "JSXText" ? leadingSpace(node) : 0));
     if (excused.has(line) || isExcused(ancestors.slice(1))) return [];
     return { text, node, ancestors, line };
   });
@@ -147,8 +153,10 @@ export function unreadKeys(keys: string[], paths: string[]): string[] {
       const text = textOf(node);
       if (text === undefined || /\s/.test(text)) continue;
       if (!text.includes("{}")) literals.add(text);
-      else if (/^[\w:-]+\./.test(text))
-        patterns.push(new RegExp(`^${text.replaceAll(".", "\\.").replaceAll("{}", "[\\w-]+")}$`));
+      else if (/^[\w:-]+\.|^\{\}\.\w+\.\{\}\.\w+$/.test(text)) {
+        const pattern = text.replaceAll(".", "\\.").replace(/^\{\}/, "[\\w.]+");
+        patterns.push(new RegExp(`^${pattern.replaceAll("{}", "[\\w-]+")}$`));
+      }
     }
   }
   return keys.filter((key) => {

@@ -4,41 +4,19 @@ import { expect, test } from "vitest";
 import { en } from "#ui/base/translations/en/index.ts";
 import { fixedTexts, unreadKeys } from "./fixed-texts.ts";
 
-/** Folders that still hold fixed texts. This list only gets shorter, and goes with its last line. */
-const waiting = [
-  "ui/app/",
-
-  "ui/automation/",
-
-  "ui/base/",
-
-  "ui/composer/",
-
-  "ui/kit/",
-
-  "ui/machines/",
-
-  "ui/shell/",
-
-  "ui/transcript/",
-];
-
 const root = join(import.meta.dirname, "..");
 const views = globSync("ui/**/*.{ts,tsx}", { cwd: root }).filter(
   (file) => !/\.test\.tsx?$|\/test-support\/|\/gallery\/|^ui\/base\/translations\//.test(file),
 );
 
 test("views show no fixed texts", () => {
-  const texts = views
-    .filter((file) => !waiting.some((folder) => file.startsWith(folder)))
-    .flatMap((file) =>
-      fixedTexts(join(root, file)).map(({ line, text }) => `${file}:${line}: ${text}`),
-    );
+  const texts = views.flatMap((file) =>
+    fixedTexts(join(root, file)).map(({ line, text }) => `${file}:${line}: ${text}`),
+  );
   expect(texts).toEqual([]);
 });
 
-// A folder that still waits may take them up.
-test.skipIf(waiting.length > 0)("every text of the catalog is read", () => {
+test("every text of the catalog is read", () => {
   const paths = views.map((file) => join(root, file));
   expect(unreadKeys(keysOf(en), paths)).toEqual([]);
 });

@@ -19,9 +19,11 @@ import { LibrarySidebar } from "#ui/shell/sidebar/library-sidebar.tsx";
 import { showsChatsPanel, sidebarPanelForPath } from "#ui/shell/sidebar/panels.ts";
 import { SettingsSidebar } from "#ui/shell/sidebar/settings/settings-sidebar.tsx";
 import { RouteLink } from "#ui/shell/sidebar/route-link.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** The left column of every window: a panel that fits the page, and the places of the product. */
 export function AppSidebar() {
+  const { t } = useTranslator("home");
   const path = useLocation({ select: ({ pathname }) => pathname });
   const navigate = useNavigate();
   const [selectedAppId, setSelectedAppId] = useAtom(selectedAppIdAtom);
@@ -40,7 +42,7 @@ export function AppSidebar() {
     <aside className="flex w-sidebar-narrow shrink-0 flex-col overflow-y-auto pt-1 @wide:w-sidebar">
       {/* In a low window the whole sidebar scrolls, so that the panel keeps room for some rows. */}
       <div className="min-h-xs flex-1 basis-0 overflow-hidden">
-        {panel === "Apps" && !showsChats && (
+        {panel === "apps" && !showsChats && (
           <SlidingPanel key="projects" from="left">
             <ProjectsSidebar
               show
@@ -54,40 +56,40 @@ export function AppSidebar() {
             <ChatListPanel showViewAllAppsButton onViewAllApps={viewAllApps} />
           </SlidingPanel>
         )}
-        {(panel === "Settings" || panel === "Library") && (
+        {(panel === "settings" || panel === "library") && (
           <div key={panel} className="h-full overflow-y-auto px-2 pb-2">
-            {panel === "Settings" ? <SettingsSidebar /> : <LibrarySidebar />}
+            {panel === "settings" ? <SettingsSidebar /> : <LibrarySidebar />}
           </div>
         )}
       </div>
-      <nav aria-label="Places" className="border-t p-2">
+      <nav aria-label={t("app.places")} className="border-t p-2">
         <NavRow
           icon={<Bot />}
           active={path.startsWith("/tasks")}
           render={<RouteLink to="/tasks" />}
         >
-          Coworkers
+          {t("app.coworkers")}
         </NavRow>
         <NavRow
           icon={<CalendarDays />}
           active={path.startsWith("/planner")}
           render={<RouteLink to="/planner" />}
         >
-          Planner
+          {t("app.planner")}
         </NavRow>
         <NavRow
           icon={<Settings2 />}
-          active={panel === "Settings"}
+          active={panel === "settings"}
           render={<RouteLink to="/settings" />}
         >
-          Settings
+          {t("app.settings")}
         </NavRow>
         <NavRow
           icon={<LibraryBig />}
-          active={panel === "Library"}
+          active={panel === "library"}
           render={<RouteLink to="/library" />}
         >
-          Library
+          {t("app.library")}
         </NavRow>
         <HelpRow />
         <EconomyModeToggle />
@@ -100,13 +102,14 @@ export function AppSidebar() {
 
 /** Absent where neither the build nor the user's key leads to any help. */
 function HelpRow() {
+  const { t } = useTranslator("home");
   const openHelp = useSetAtom(helpDialogAtom);
   const { settings } = useSettings();
   const hasHelpBot = Boolean(settings?.providerSettings.auto?.apiKey?.value);
   if (!hasHelpBot && !helpServices.documentation && !buildSettings.newIssueUrl) return null;
   return (
     <NavRow icon={<CircleQuestionMark />} onClick={() => openHelp({ open: true })}>
-      Help
+      {t("app.help")}
     </NavRow>
   );
 }

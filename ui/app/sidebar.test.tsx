@@ -19,13 +19,13 @@ import { settingsSearch } from "#ui/shell/sidebar/settings/search.ts";
 import { SettingsSidebar } from "#ui/shell/sidebar/settings/settings-sidebar.tsx";
 
 test.for<[path: string, panel: SidebarPanel | null, showsChats: boolean]>([
-  ["/", "Apps", false],
-  ["/chat", "Apps", true],
-  ["/app-details", "Apps", true],
-  ["/tasks", "Apps", false],
-  ["/settings", "Settings", false],
-  ["/templates", "Library", false],
-  ["/library/media", "Library", false],
+  ["/", "apps", false],
+  ["/chat", "apps", true],
+  ["/app-details", "apps", true],
+  ["/tasks", "apps", false],
+  ["/settings", "settings", false],
+  ["/templates", "library", false],
+  ["/library/media", "library", false],
   ["/providers/openai", null, false],
 ])("%s shows the panel %s, and chats: %s", ([path, panel, showsChats]) => {
   expect(sidebarPanelForPath(path)).toBe(panel);
@@ -35,7 +35,7 @@ test.for<[path: string, panel: SidebarPanel | null, showsChats: boolean]>([
 });
 
 test("the chats of no app stand among the projects", () => {
-  const place = { panel: "Apps", selectedAppId: 1, defaultChatProjectId: 1 } as const;
+  const place = { panel: "apps", selectedAppId: 1, defaultChatProjectId: 1 } as const;
   expect(showsChatsPanel({ ...place, path: "/chat" })).toBe(false);
   expect(showsChatsPanel({ ...place, path: "/app-details" })).toBe(true);
 });
@@ -47,7 +47,7 @@ test.for([
   ["language", "Language"],
   ["phone", "Morvint Cloud Relay Host"],
 ])('a search for "%s" finds "%s" first', ([words, label]) => {
-  expect(settingsSearch.search(words!)[0]?.item.label).toBe(label);
+  expect(String(settingsSearch(String).search(words!)[0]?.item.label)).toBe(label);
 });
 
 test("a setting that was searched for shows up in its section", async () => {

@@ -12,6 +12,7 @@ import { useApps } from "#ui/base/data/use-apps.ts";
 import { useSystemPlatform } from "#ui/base/data/use-system-platform.ts";
 import { composerAttachmentsAtom } from "#ui/base/state/composer.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { WindowControls } from "#ui/shell/layout/window-controls.tsx";
 
 /** The selected app, the chat tabs and, where the system renders none, the window's buttons. */
@@ -45,16 +46,17 @@ export function TitleBar() {
 }
 
 function AppButton() {
+  const { t } = useTranslator("home");
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const app = useApps().apps.find(({ id }) => id === selectedAppId);
   const navigate = useNavigate();
-  const label = app ? `Manage ${app.name}` : "No app selected";
+  const label = app ? t("app.manageApp", { name: app.name }) : t("app.noAppSelected");
   return (
     <Tooltip text={label}>
       <button
         type="button"
         // Holds the visible words, by which voice control finds the button.
-        aria-label={app ? `${label} Studio` : `Morvint Studio: ${label}`}
+        aria-label={app ? t("app.manageStudio", { label }) : `Morvint Studio: ${label}`}
         disabled={!app}
         data-testid="title-bar-app-name-button"
         data-app-name={app?.name ?? ""}
@@ -64,6 +66,7 @@ function AppButton() {
       >
         <Logo />
         {/* Beside a long name the second word wraps out of view. */}
+        {/* Not translated: the name of the product. */}
         <span className="flex h-[1lh] min-w-0 flex-wrap gap-x-1 overflow-hidden">
           <b className="max-w-full truncate font-semibold">{app?.name ?? "Morvint"}</b>{" "}
           <span className="hidden text-3 @wide:inline">Studio</span>

@@ -6,6 +6,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { MissionsTab } from "./missions/missions-tab.tsx";
 import { NewMissionDialog, useMissionForm } from "./missions/new-mission-dialog.tsx";
 import { useMissionList } from "./missions/use-missions.ts";
@@ -17,22 +18,22 @@ import { noProject, projectOption, useProjects } from "./use-projects.ts";
 
 const tabs = {
   missions: {
-    title: "Autonomous Missions",
-    badge: "Hivecore Hierarchy",
-    description:
-      "Goal-driven missions with Lead Strategist managers, specialized workers, consensus memory, and mobile approvals.",
-    create: "New Mission",
+    title: phrase("home:automation.autonomousMissions"),
+    badge: phrase("home:automation.hivecoreHierarchy"),
+    description: phrase("home:automation.goalDrivenMissionsWith"),
+    create: phrase("home:automation.newMission"),
   },
   tasks: {
-    title: "Scheduled Tasks",
-    badge: "Automation",
-    description: "Saved prompts that run on a schedule or on demand, in a chat.",
-    create: "New Task",
+    title: phrase("home:automation.scheduledTasks"),
+    badge: phrase("home:automation.automation"),
+    description: phrase("home:automation.savedPromptsRunOn"),
+    create: phrase("home:automation.newTask"),
   },
 };
 
 /** Work that agents do unattended: missions and scheduled tasks. */
 export function AutomationPage() {
+  const { t } = useTranslator("home");
   const [tab, setTab] = useState<keyof typeof tabs>("missions");
   const [projectId, setProjectId] = useState(noProject);
   const projects = useProjects();
@@ -46,25 +47,27 @@ export function AutomationPage() {
   return (
     <Page width="home" className="pt-4">
       <PageHeader
-        title={title}
-        status={<Badge>{badge}</Badge>}
-        description={description}
+        title={t(title)}
+        status={<Badge>{t(badge)}</Badge>}
+        description={t(description)}
         className="mb-3"
       />
       <Tabs value={tab} onValueChange={setTab}>
         <div className="mb-4 flex flex-wrap items-end justify-between gap-x-4 border-b">
-          <TabList aria-label="Automation" className="-mb-px">
-            <Tab value="missions">{`Missions (${missions.data?.length ?? 0})`}</Tab>
-            <Tab value="tasks">{`Scheduled Tasks (${taskPage.tasks.length})`}</Tab>
+          <TabList aria-label={t("automation.automation")} className="-mb-px">
+            <Tab value="missions">
+              {t("automation.missionsTab", { count: missions.data?.length ?? 0 })}
+            </Tab>
+            <Tab value="tasks">{t("automation.tasksTab", { count: taskPage.tasks.length })}</Tab>
           </TabList>
           <div className="flex gap-2 py-1.5">
             <Select
-              aria-label="Project"
+              aria-label={t("automation.project")}
               className="w-menu"
               value={projectId}
               onValueChange={setProjectId}
               options={[
-                { value: noProject, label: "All projects" },
+                { value: noProject, label: t("automation.allProjects") },
                 ...projects.map(projectOption),
               ]}
             />
@@ -73,7 +76,7 @@ export function AutomationPage() {
               onClick={tab === "missions" ? newMission : () => taskDialog.show(undefined)}
             >
               <Plus />
-              {create}
+              {t(create)}
             </Button>
           </div>
         </div>

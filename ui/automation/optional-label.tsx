@@ -1,7 +1,9 @@
+import { useTranslator } from "#ui/base/translations/translator.ts";
 export function OptionalLabel({ children }: { children: string }) {
+  const { t } = useTranslator("home");
   return (
     <>
-      {children} <span className="font-normal text-3">(optional)</span>
+      {children} <span className="font-normal text-3">{t("automation.optional")}</span>
     </>
   );
 }

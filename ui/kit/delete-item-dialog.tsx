@@ -39,7 +39,7 @@ export function DeleteItemDialog({
         trigger ?? (
           <IconButton
             size="sm"
-            label={`${texts.delete} ${itemType.toLowerCase()}`}
+            label={texts.deleteItem(itemType)}
             disabled={isDeleting}
             data-testid="delete-prompt-button"
           >

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from "react";
 import { Button } from "./button.tsx";
 import { Dialog, type DialogProps } from "./dialog.tsx";
+import { useKitTexts } from "./texts.ts";
 
 interface FormDialogProps {
   open: boolean;
@@ -30,6 +31,7 @@ export function FormDialog({
   ...dialog
 }: FormDialogProps) {
   const formId = useId();
+  const texts = useKitTexts();
   return (
     <Dialog
       {...dialog}
@@ -37,7 +39,7 @@ export function FormDialog({
       footer={
         <>
           <Button disabled={isSaving} onClick={() => onOpenChange(false)}>
-            Cancel
+            {texts.cancel}
           </Button>
           <Button type="submit" form={formId} variant="ink" disabled={!canSubmit} busy={isSaving}>
             {submitLabel}

@@ -1,6 +1,7 @@
 import { Image } from "lucide-react";
 import { type ComponentProps, useState } from "react";
 import { Button } from "./button.tsx";
+import { useKitTexts } from "./texts.ts";
 
 /**
  * A picture or video of a text. One from elsewhere loads only when the user asks for it: its address
@@ -8,6 +9,7 @@ import { Button } from "./button.tsx";
  */
 export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
   const [isWanted, setWanted] = useState(false);
+  const texts = useKitTexts();
   const host = otherHost(src);
   const isVideo = /\.(?:mp4|webm|ogg)$/i.test(src);
   if (host !== undefined && !isWanted) {
@@ -25,7 +27,7 @@ export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
       >
         <Image />
         <span className="truncate">
-          Load {isVideo ? "video" : "picture"} from {host}
+          {isVideo ? texts.loadVideo(host) : texts.loadPicture(host)}
         </span>
       </Button>
     );

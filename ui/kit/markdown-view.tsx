@@ -5,6 +5,7 @@ import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { headingElements } from "./markdown-headings.tsx";
 import { MarkdownMedia } from "./markdown-media.tsx";
+import { useKitTexts } from "./texts.ts";
 
 export interface MarkdownViewProps {
   text: string;
@@ -95,7 +96,7 @@ const elements: Components = {
   img: ({ src, alt, title }) => (
     <MarkdownMedia src={typeof src === "string" ? src : ""} alt={alt} title={title} />
   ),
-  input: ({ checked }) => <input type="checkbox" aria-label="Done" checked={checked} disabled />,
+  input: ({ checked }) => <TaskMark isDone={checked === true} />,
   pre: ({ children }) => children,
   code: ({ className, children }) => <MarkdownCode className={className}>{children}</MarkdownCode>,
 };
@@ -108,4 +109,8 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
     );
   }
   return <CodeBlock code={code} language={/language-(\w+)/.exec(className)?.[1]} />;
+}
+
+function TaskMark({ isDone }: { isDone: boolean }) {
+  return <input type="checkbox" aria-label={useKitTexts().done} checked={isDone} disabled />;
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { Badge } from "./badge.tsx";
 import { Button, type ButtonProps } from "./button.tsx";
 import { Tile } from "./tile.tsx";
+import { useKitTexts } from "./texts.ts";
 
 interface OptionButtonProps extends Omit<ButtonProps, "variant" | "size" | "title"> {
   icon: ReactNode;
@@ -19,6 +20,7 @@ export function OptionButton({
   children,
   ...props
 }: OptionButtonProps) {
+  const texts = useKitTexts();
   return (
     <Button
       className="h-auto w-full justify-start gap-3 p-3 text-left font-normal whitespace-normal"
@@ -28,7 +30,7 @@ export function OptionButton({
       <span className="min-w-0 flex-1">
         <span className="flex flex-wrap items-center gap-2 font-medium">
           {title}
-          {isRecommended && <Badge>Recommended</Badge>}
+          {isRecommended && <Badge>{texts.recommended}</Badge>}
         </span>
         <span className="block text-small wrap-anywhere text-2">{children}</span>
       </span>

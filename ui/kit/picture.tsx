@@ -52,6 +52,7 @@ function LoadedDrawing({ src, alt = "", title, className, onError }: PictureProp
 
 async function loadText(src: string | Blob): Promise<string> {
   const response = typeof src === "string" ? await fetch(src) : new Response(src);
+  // Not translated: nobody reads it.
   if (!response.ok) throw new Error(`No drawing: ${response.status}`);
   return response.text();
 }

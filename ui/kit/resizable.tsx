@@ -1,6 +1,7 @@
 import { type ComponentProps, type ReactNode, useEffect, useState } from "react";
 import { Group, type GroupProps, Panel, Separator, useDefaultLayout } from "react-resizable-panels";
 import { cn } from "./cn.ts";
+import { useKitTexts } from "./texts.ts";
 
 interface ResizableGroupProps extends Omit<
   GroupProps,
@@ -45,9 +46,10 @@ export function ResizableGroup({ id, onLayoutChanged, className, ...props }: Res
 export const ResizablePanel = Panel;
 
 export function ResizableDivider({ className, ...props }: ComponentProps<typeof Separator>) {
+  const texts = useKitTexts();
   return (
     <Separator
-      aria-label="Resize panels"
+      aria-label={texts.resizePanels}
       className={cn(
         "relative w-px shrink-0 bg-line transition-colors aria-[orientation=horizontal]:h-px aria-[orientation=horizontal]:w-full",
         "data-[separator=active]:bg-accent data-[separator=hover]:bg-line-field",

@@ -1,6 +1,7 @@
 import { isMacPlatform } from "./platform.ts";
 import { cn } from "./cn.ts";
 
+// Not translated: so the keys are labelled.
 const symbols: Record<string, { mac: string; other: string }> = {
   mod: { mac: "⌘", other: "Ctrl" },
   ctrl: { mac: "⌃", other: "Ctrl" },

@@ -1,6 +1,7 @@
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { cn } from "./cn.ts";
-import { scrambleVerb, thinkingWords, workingWords } from "./streaming-verbs.ts";
+import { scrambleVerb } from "./streaming-verbs.ts";
+import { useKitTexts } from "./texts.ts";
 import "./streaming-indicator.css";
 
 const verbLastsMs = 5000;
@@ -22,15 +23,19 @@ interface StreamingIndicatorProps {
 
 /** One line of fixed height that says that an answer is on its way. */
 export function StreamingIndicator({ variant, className }: StreamingIndicatorProps) {
+  const texts = useKitTexts();
   const isInitial = variant === "initial";
   return (
     <div
       role="status"
-      aria-label="Answering"
+      aria-label={texts.answering}
       className={cn("flex h-chip items-center gap-2 text-small text-3", className)}
     >
       {isInitial ? <ThinkingDots /> : <WorkingBars />}
-      <VerbLabel key={variant} words={isInitial ? thinkingWords : workingWords} />
+      <VerbLabel
+        key={variant}
+        words={(isInitial ? texts.thinkingWords : texts.workingWords).split(", ")}
+      />
     </div>
   );
 }

@@ -1,12 +1,3 @@
-export const thinkingWords =
-  `thinking pondering reasoning mulling noodling contemplating daydreaming
-  meditating ruminating wondering imagining brainstorming`.split(/\s+/);
-
-export const workingWords = `brewing conjuring cooking crafting weaving assembling forging composing
-  sculpting distilling sketching mixing painting stitching wiring molding tuning polishing building
-  shaping spinning tinkering whittling arranging rendering summoning channeling unspooling
-  manifesting crystallizing`.split(/\s+/);
-
 const scrambleAlphabet = "abcdefghijklmnopqrstuvwxyz";
 const revealEveryMs = 60;
 const shuffleEveryMs = 30;

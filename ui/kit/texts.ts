@@ -1,7 +1,8 @@
 import { createContext, useContext } from "react";
 
-/** The few words that controls say on their own. */
-export const englishTexts = {
+/** Not translated: what controls say on their own where no window provides the words. */
+const englishTexts = {
+  answering: "Answering",
   cancel: "Cancel",
   clear: "Clear",
   close: "Close",
@@ -10,11 +11,22 @@ export const englishTexts = {
   copy: "Copy",
   delete: "Delete",
   deleting: "Deleting...",
+  done: "Done",
   menu: "Menu",
   options: "Options",
+  recommended: "Recommended",
+  resizePanels: "Resize panels",
   retry: "Retry",
   showMore: "Show more",
+  /** What an answer on its way may be doing, one word after the other. */
+  thinkingWords:
+    "thinking, pondering, reasoning, mulling, noodling, contemplating, daydreaming, meditating, ruminating, wondering, imagining, brainstorming",
   tooltip: "Tooltip",
+  workingWords:
+    "brewing, conjuring, cooking, crafting, weaving, assembling, forging, composing, sculpting, distilling, sketching, mixing, painting, stitching, wiring, molding, tuning, polishing, building, shaping, spinning, tinkering, whittling, arranging, rendering, summoning, channeling, unspooling, manifesting, crystallizing",
+  loadPicture: (host: string) => `Load picture from ${host}`,
+  loadVideo: (host: string) => `Load video from ${host}`,
+  deleteItem: (itemType: string) => `Delete ${itemType.toLowerCase()}`,
   deleteItemTitle: (itemType: string) => `Delete ${itemType}?`,
   deleteItemConfirmation: (itemName: string) =>
     `Are you sure you want to delete "${itemName}"? This action cannot be undone.`,

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 const copiedForMs = 2000;
 
 /** `copied` is true for a moment after each `copy` that the clipboard took. */
+// Not translated: it is for the log.
 export function useCopy(failureLog = "Failed to copy:", onCopied?: () => void) {
   const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {

@@ -360,6 +360,7 @@ export class RemoteActorStore<T extends WindowMachineTypes = WindowMachineTypes>
   }
 }
 
+// Not translated: an error between window and host.
 const leaseIsStale = () => rendererDestroyed("Remote subscription lease is stale");
 
 /** For callers who may ignore it. */

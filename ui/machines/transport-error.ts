@@ -13,6 +13,7 @@ export class RemoteMachineTransportError extends Error {
 
 export type LostStatus = Exclude<ConnectionStatus, "connected">;
 
+// Not translated: these are errors between window and host.
 const lostMessages: Record<LostStatus, string> = {
   incompatible: "Remote machine protocol is incompatible",
   disconnected: "Remote machine transport disconnected",
@@ -22,5 +23,6 @@ export function connectionLost(status: LostStatus, cause?: unknown): RemoteMachi
   return new RemoteMachineTransportError(status, lostMessages[status], { cause });
 }
 
+// Not translated: the same.
 export const rendererDestroyed = (message = "Renderer was destroyed") =>
   new RemoteMachineTransportError("renderer-destroyed", message);

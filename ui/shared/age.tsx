@@ -1,5 +1,6 @@
 import { useNow } from "#ui/base/hooks/use-now.ts";
-import { type Translator, useTranslator } from "#ui/base/translations/translator.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, type Translator, useTranslator } from "#ui/base/translations/translator.ts";
 
 const minuteMs = 60_000;
 
@@ -14,4 +15,14 @@ export function ageText(
   { t, format }: Pick<Translator, "t" | "format">,
 ): string {
   return now - Number(date) < minuteMs ? t("common:momentsAgo") : format.age(date, now);
+}
+
+/** Such as "5m ago", for narrow rows. */
+export function shortAge(date: Date, now: number): Phrase {
+  const minutes = Math.floor((now - date.getTime()) / minuteMs);
+  if (minutes < 1) return phrase("common:justNow");
+  if (minutes < 60) return phrase("common:shortAge.minutes", { count: minutes });
+  const hours = Math.floor(minutes / 60);
+  if (hours < 24) return phrase("common:shortAge.hours", { count: hours });
+  return phrase("common:shortAge.days", { count: Math.floor(hours / 24) });
 }

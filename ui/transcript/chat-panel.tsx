@@ -2,6 +2,7 @@ import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
 import { loadMarkdownView } from "#ui/kit/markdown.tsx";
 import { terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { type CardViews, CardViewsContext } from "./cards/card-views.ts";
 import { HasCodeContext } from "./has-code.ts";
 import { MessagesList } from "./list/messages-list.tsx";
@@ -38,11 +39,15 @@ export function ChatPanel({
   versionPane,
   cardViews = noCardViews,
 }: ChatPanelProps) {
+  const { t } = useTranslator("chat");
   useLoadMessages(chatId);
   const terminalOpenByChat = useAtomValue(terminalOpenByChatAtom);
   const showsTerminal = terminal && chatId !== null && terminalOpenByChat.get(chatId);
   return (
-    <section aria-label="Chat" className="@container flex h-full min-w-0 flex-col overflow-hidden">
+    <section
+      aria-label={t("transcript.chat")}
+      className="@container flex h-full min-w-0 flex-col overflow-hidden"
+    >
       {header}
       {versionPane ||
         (showsTerminal ? (

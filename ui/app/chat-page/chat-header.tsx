@@ -37,7 +37,9 @@ export const ChatHeader = memo(function ChatHeader({
         <span className="flex-1" />
         <TerminalToggle />
         <IconButton
-          label={isPreviewOpen ? "Hide preview" : "Show preview"}
+          label={
+            isPreviewOpen ? t("home:app.chatPage.hidePreview") : t("home:app.chatPage.showPreview")
+          }
           pressed={isPreviewOpen}
           data-testid="toggle-preview-panel-button"
           onClick={() => setPreviewOpen(!isPreviewOpen)}

@@ -9,6 +9,7 @@ import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { TestAssertionsCard } from "#ui/tests/assertions/test-assertions-card.tsx";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
 import { ChatSplit } from "./chat-split.tsx";
@@ -38,12 +39,13 @@ const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 
 /** A chat, and beside it the app that it builds. The features that fill the page meet here. */
 export function ChatPage() {
+  const { t } = useTranslator("home");
   const { id: chatId = null, appId = null } = useSearch({ strict: false });
   const { isChatProject, isDeleted } = useRoutedChat(chatId, appId);
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   return (
     <>
-      <h1 className="sr-only">Chat</h1>
+      <h1 className="sr-only">{t("app.chatPage.chat")}</h1>
       {chatId !== null && isDeleted ? (
         <DeletedChat chatId={chatId} appId={selectedAppId} />
       ) : (

@@ -3,8 +3,10 @@ import { useSettings } from "#ui/base/data/use-settings.ts";
 import { MacNotificationHelp } from "#ui/shared/notifications/mac-notification-help.tsx";
 import { TipBanner } from "#ui/shared/notifications/tip-banner.tsx";
 import { useEnableNotifications } from "#ui/shared/notifications/use-enable-notifications.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 export function NotificationTipBanner() {
+  const { t } = useTranslator("home");
   const { settings, updateSettings } = useSettings();
   const { isEnabled, enable, showMacGuide, setShowMacGuide } = useEnableNotifications();
   return (
@@ -13,8 +15,8 @@ export function NotificationTipBanner() {
         <TipBanner
           data-testid="notification-tip-banner"
           icon={<Bell />}
-          message="Get notified about chat events."
-          enableLabel="Enable"
+          message={t("app.chatPage.getNotifiedAboutChat")}
+          enableLabel={t("app.chatPage.enable")}
           onEnable={() => void enable()}
           onSkip={() => void updateSettings({ skipNotificationBanner: true }).catch(() => {})}
         />

@@ -3,6 +3,7 @@ import { type ReactNode, useDeferredValue, useEffect } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
 import { browserTabAtom } from "#ui/base/state/panels.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useOnBrowserUse } from "./use-on-browser-use.ts";
 
 interface SideAreaProps {
@@ -17,6 +18,7 @@ interface SideAreaProps {
 
 /** What stands beside the chat: the app or the project's files, or the agent's browser. */
 export function SideArea({ chatId, isChatProject, preview, projectFiles, browser }: SideAreaProps) {
+  const { t } = useTranslator("home");
   const [browserTab, setBrowserTab] = useAtom(browserTabAtom);
   useEffect(() => () => setBrowserTab("closed"), [setBrowserTab]);
   useOnBrowserUse(chatId, () => setBrowserTab("shown"));
@@ -33,7 +35,7 @@ export function SideArea({ chatId, isChatProject, preview, projectFiles, browser
           aria-pressed={!showsBrowser}
           onClick={() => showsBrowser && setBrowserTab("behind")}
         >
-          Chats
+          {t("app.chatPage.chats")}
         </Button>
         <Button
           variant="ghost"
@@ -41,11 +43,13 @@ export function SideArea({ chatId, isChatProject, preview, projectFiles, browser
           aria-pressed={showsBrowser}
           onClick={() => setBrowserTab("shown")}
         >
-          Browser
-          {browserTab !== "closed" && <Dot variant="accent" label="Browser active" />}
+          {t("app.chatPage.browser")}
+          {browserTab !== "closed" && (
+            <Dot variant="accent" label={t("app.chatPage.browserActive")} />
+          )}
         </Button>
         <span className="ml-auto truncate text-small text-3">
-          {showsBrowser ? "Interactive session" : "Workspace files"}
+          {showsBrowser ? t("app.chatPage.interactiveSession") : t("app.chatPage.workspaceFiles")}
         </span>
       </header>
       <div className="min-h-0 flex-1">

@@ -4,10 +4,13 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { buildSettings } from "#ui/base/build-settings.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { errorReportUrl } from "./bug-report.ts";
 
 /** Stands in the place of a page that failed. */
 export function RouteErrorBoundary({ error: thrown }: { error?: unknown }) {
+  const { t } = useTranslator("home");
   const { newIssueUrl } = buildSettings;
   const error = thrown instanceof Error ? thrown : undefined;
 
@@ -19,22 +22,23 @@ export function RouteErrorBoundary({ error: thrown }: { error?: unknown }) {
   return (
     <div className="grid h-full place-items-center-safe overflow-y-auto p-8">
       <div className="w-lg max-w-full">
-        <h1 className="text-title">Sorry, that shouldn't have happened!</h1>
-        <p className="mt-1 text-2">There was an error loading the app...</p>
+        <h1 className="text-title">{t("app.routes.sorryShouldntHappened")}</h1>
+        <p className="mt-1 text-2">{t("app.routes.thereErrorLoadingApp")}</p>
         {error && (
           <Card variant="sunken" stripe="danger" className="mt-4 px-4 py-3 wrap-anywhere">
             <p>
-              <b className="font-semibold">Error name:</b> {error.name}
+              <b className="font-semibold">{t("app.routes.errorName")}</b> {error.name}
             </p>
             <p className="whitespace-pre-wrap">
-              <b className="font-semibold">Error message:</b> {error.message}
+              <b className="font-semibold">{t("app.routes.errorMessage")}</b> {error.message}
             </p>
           </Card>
         )}
         {newIssueUrl && <ReportButton error={error} newIssueUrl={newIssueUrl} />}
         <p className="mt-4 text-small text-2">
-          <b className="font-semibold">Tip:</b> Try closing and re-opening Morvint Studio as a
-          temporary workaround.
+          {richText(t("app.routes.reopenTip"), {
+            b: <b className="font-semibold" />,
+          })}
         </p>
       </div>
     </div>
@@ -47,6 +51,7 @@ interface ReportButtonProps {
 }
 
 function ReportButton({ error, newIssueUrl }: ReportButtonProps) {
+  const { t } = useTranslator("home");
   const [isPreparing, setPreparing] = useState(false);
 
   const report = async () => {
@@ -64,7 +69,7 @@ function ReportButton({ error, newIssueUrl }: ReportButtonProps) {
 
   return (
     <Button variant="ink" className="mt-4" busy={isPreparing} onClick={() => void report()}>
-      {isPreparing ? "Preparing report..." : "Report Bug"}
+      {isPreparing ? t("app.routes.preparingReport") : t("app.routes.reportBug")}
     </Button>
   );
 }

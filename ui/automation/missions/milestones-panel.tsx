@@ -9,19 +9,27 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { BotBadge } from "../bot-name.tsx";
 import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
 import { DetailsSection, Rows } from "./details-section.tsx";
 
 const marks = {
-  done: { label: "Done", icon: <CircleCheck className="text-ok" /> },
-  in_progress: { label: "In progress", icon: <Spinner /> },
-  halted: { label: "Interrupted", icon: <CirclePause className="text-2" /> },
-  todo: { label: "To do", icon: <Circle className="text-3" /> },
+  done: {
+    label: phrase("home:automation.missions.done"),
+    icon: <CircleCheck className="text-ok" />,
+  },
+  in_progress: { label: phrase("home:automation.missions.inProgress"), icon: <Spinner /> },
+  halted: {
+    label: phrase("home:automation.missions.interrupted"),
+    icon: <CirclePause className="text-2" />,
+  },
+  todo: { label: phrase("home:automation.missions.toDo"), icon: <Circle className="text-3" /> },
 };
 
 export function MilestonesPanel({ mission }: { mission: MissionView }) {
+  const { t } = useTranslator("home");
   const { activeChatId = null } = mission;
   const pending = mission.approvalsPending.filter(({ status }) => status === "pending");
   const isAsking = useChatConsents(activeChatId).length > 0;
@@ -29,13 +37,26 @@ export function MilestonesPanel({ mission }: { mission: MissionView }) {
     <div className="flex flex-col gap-6">
       {mission.lastError && <Banner variant="danger">{mission.lastError}</Banner>}
       <dl className="grid grid-cols-3 gap-3">
-        <Fact name="Active command" value={mission.activeBot ?? "Awaiting dispatch"} />
-        <Fact name="Next milestone" value={mission.nextMilestoneId ?? "Complete"} />
-        <Fact name="Human gates" value={mission.hitlPolicy.enabled ? "Enabled" : "Disabled"} />
-        <Fact name="Objective" value={mission.objective} className="col-span-3" />
+        <Fact
+          name={t("automation.missions.activeCommand")}
+          value={mission.activeBot ?? t("automation.missions.awaitingDispatch")}
+        />
+        <Fact
+          name={t("automation.missions.nextMilestone")}
+          value={mission.nextMilestoneId ?? t("automation.missions.complete")}
+        />
+        <Fact
+          name={t("automation.missions.humanGates")}
+          value={mission.hitlPolicy.enabled ? t("common:enabled") : t("common:disabled")}
+        />
+        <Fact
+          name={t("automation.missions.objective")}
+          value={mission.objective}
+          className="col-span-3"
+        />
       </dl>
       {(pending.length > 0 || isAsking) && (
-        <DetailsSection title="Pending Human-in-the-Loop Approvals">
+        <DetailsSection title={t("automation.missions.pendingHumanInLoop")}>
           {isAsking && activeChatId !== null && (
             <Card className="mt-2">
               <ChatConsentBanner chatId={activeChatId} />
@@ -46,7 +67,7 @@ export function MilestonesPanel({ mission }: { mission: MissionView }) {
           ))}
         </DetailsSection>
       )}
-      <DetailsSection title="Milestones & Responsibilities">
+      <DetailsSection title={t("automation.missions.milestonesResponsibilities")}>
         <Rows>
           {mission.milestones.map((milestone) => (
             <Milestone
@@ -77,6 +98,7 @@ function Approval({
   mission: MissionView;
   approval: MissionPendingApproval;
 }) {
+  const { t } = useTranslator("home");
   const decide = useAction(
     (decision: "approved" | "rejected") =>
       ipcClient.mission.approveAction({
@@ -85,7 +107,10 @@ function Approval({
         approvalId: approval.id,
         decision,
       }),
-    { success: (decision) => `Action ${decision}`, failure: "Failed to resolve approval" },
+    {
+      success: (decision) => t(`automation.missions.action.${decision}`),
+      failure: t("automation.missions.failedResolveApproval"),
+    },
   );
   return (
     <Card
@@ -99,10 +124,10 @@ function Approval({
         </code>
       )}
       <div className="flex flex-wrap items-center gap-2 text-small text-2">
-        <span>Bot: {approval.requestingBot}</span>·
-        <span className="mr-auto">Tool: {approval.tool}</span>
+        <span>{t("automation.missions.bot", { requestingBot: approval.requestingBot })}</span>·
+        <span className="mr-auto">{t("automation.missions.tool", { tool: approval.tool })}</span>
         <Button size="sm" disabled={decide.isPending} onClick={() => decide.mutate("rejected")}>
-          Reject
+          {t("automation.missions.reject")}
         </Button>
         <Button
           size="sm"
@@ -110,7 +135,7 @@ function Approval({
           disabled={decide.isPending}
           onClick={() => decide.mutate("approved")}
         >
-          Approve
+          {t("automation.missions.approve")}
         </Button>
       </div>
     </Card>
@@ -124,6 +149,7 @@ interface MilestoneProps {
 }
 
 function Milestone({ milestone, isAtWork }: MilestoneProps) {
+  const { t } = useTranslator("home");
   const { status, title, botName, chatId, summary } = milestone;
   const mark = marks[status === "in_progress" && !isAtWork ? "halted" : status];
   const openChat = useOpenChat();
@@ -131,7 +157,7 @@ function Milestone({ milestone, isAtWork }: MilestoneProps) {
     <li className="flex items-start gap-2">
       <span
         role="img"
-        aria-label={mark.label}
+        aria-label={t(mark.label)}
         className="flex h-slim w-4 shrink-0 items-center justify-center icon-16"
       >
         {mark.icon}
@@ -144,11 +170,9 @@ function Milestone({ milestone, isAtWork }: MilestoneProps) {
         {summary && <p className="text-small text-2">{summary}</p>}
       </div>
       {chatId != null && (
-        <Button
-          size="sm"
-          variant="ghost"
-          onClick={() => openChat(chatId)}
-        >{`Chat #${chatId}`}</Button>
+        <Button size="sm" variant="ghost" onClick={() => openChat(chatId)}>
+          {t("automation.missions.chat", { chatId })}
+        </Button>
       )}
     </li>
   );

@@ -8,7 +8,6 @@ import {
   Target,
   TriangleAlert,
 } from "lucide-react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import type { MissionStatus, MissionSummaryView } from "#bridge/contracts/mission.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
@@ -20,10 +19,11 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Progress } from "#ui/kit/progress.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
 import type { DetailsTab } from "./mission-details-dialog.tsx";
-import { MissionStatusBadge } from "./status-badge.tsx";
+import { MissionStatusBadge, missionStatusTexts } from "./status-badge.tsx";
 import { formatTime, showInFolder } from "./use-missions.ts";
 
 const ordinaryLook = { icon: <Target className="text-2" />, tone: "accent" } as const;
@@ -40,6 +40,7 @@ interface MissionCardProps {
 }
 
 export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
+  const { t, format } = useTranslator("home");
   const {
     title,
     status,
@@ -66,7 +67,7 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
         <MissionActions mission={mission} onOpenDetails={onOpenDetails} />
       </div>
       <p className="line-clamp-2 wrap-anywhere text-2">{mission.objective}</p>
-      <Tooltip text={`Open: ${missionDirPath}`}>
+      <Tooltip text={t("automation.missions.open2", { missionDirPath })}>
         <button
           type="button"
           onClick={() => showInFolder(missionDirPath)}
@@ -76,11 +77,20 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
           <span className="truncate">{missionDirPath}</span>
         </button>
       </Tooltip>
-      <Progress aria-label="Milestones" value={percent} tone={tone} className="mt-1" />
+      <Progress
+        aria-label={t("automation.missions.milestones")}
+        value={percent}
+        tone={tone}
+        className="mt-1"
+      />
       <div className="flex flex-wrap gap-x-4 text-small text-3">
-        <span className="mr-auto text-2">{`${done}/${total} Phases (${percent}%)`}</span>
-        <span>Manager: {mission.manager}</span>
-        <span>Updated {formatTime(mission.updatedAt)}</span>
+        <span className="mr-auto text-2">
+          {t("automation.missions.phases", { done, total, percent })}
+        </span>
+        <span>{t("automation.missions.manager", { manager: mission.manager })}</span>
+        <span>
+          {t("automation.missions.updated", { updatedAt: formatTime(format, mission.updatedAt) })}
+        </span>
       </div>
       {status === "BLOCKED" && mission.lastError && (
         <Banner variant="danger">{mission.lastError}</Banner>
@@ -90,12 +100,14 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
           variant="warn"
           action={
             <Button size="sm" variant="ask" onClick={() => onOpenDetails("overview")}>
-              Review Approval
+              {t("automation.missions.reviewApproval")}
             </Button>
           }
         >
-          <strong className="font-semibold">Action Approval Required:</strong> An autonomous worker
-          requested permission for sensitive execution.
+          <strong className="font-semibold">
+            {t("automation.missions.actionApprovalRequired")}
+          </strong>{" "}
+          {t("automation.missions.workerAsksPermission")}
         </Banner>
       )}
     </Card>
@@ -103,41 +115,45 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
 }
 
 function MissionActions({ mission, onOpenDetails }: MissionCardProps) {
+  const { t } = useTranslator("home");
   const { projectId, slug, latestChatId, artifactsCount } = mission;
   const openChat = useOpenChat();
   const start = useAction(ipcClient.mission.startMission, {
-    success: "Mission execution started",
-    failure: "Failed to start mission",
+    success: t("automation.missions.missionExecutionStarted"),
+    failure: t("automation.missions.failedStartMission"),
   });
   const setStatus = useAction(ipcClient.mission.updateStatus, {
-    success: ({ status }) => `Mission status set to ${status}`,
-    failure: "Failed to update mission status",
+    success: ({ status }) =>
+      t("automation.missions.missionStatusSet", { status: missionStatusTexts[status] }),
+    failure: t("automation.missions.failedUpdateMissionStatus"),
   });
   const canStart = startableStatuses.has(mission.status);
   return (
     <div className="flex items-center gap-1">
       {latestChatId !== null && (
-        <Tooltip text="Open latest AI chat run">
+        <Tooltip text={t("automation.missions.openLatestAiChat")}>
           <Button size="sm" variant="ghost" onClick={() => openChat(latestChatId)}>
             <MessageSquare />
-            {`AI Chat #${latestChatId}`}
+            {t("automation.missions.aiChat", { latestChatId })}
           </Button>
         </Tooltip>
       )}
       {artifactsCount > 0 && (
-        <Tooltip text="View mission output reports & artifacts">
+        <Tooltip text={t("automation.missions.viewMissionOutputReports")}>
           <Button size="sm" variant="ghost" onClick={() => onOpenDetails("artifacts")}>
             <FileText />
-            {countOf(artifactsCount, "Report")}
+            {t("automation.missions.reportCount", { count: artifactsCount })}
           </Button>
         </Tooltip>
       )}
       <Button size="sm" onClick={() => onOpenDetails("overview")}>
-        Consensus
+        {t("automation.missions.consensus")}
       </Button>
       <IconButton
         size="sm"
-        label={canStart ? "Start mission" : "Pause mission"}
+        label={
+          canStart ? t("automation.missions.startMission") : t("automation.missions.pauseMission")
+        }
         onClick={() =>
           canStart
             ? start.mutate({ projectId, slug })

@@ -7,6 +7,8 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
 import { titleCaseWords } from "#ui/shared/text.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { BotName } from "../bot-name.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useOpenChat } from "../use-open-chat.ts";
@@ -31,6 +33,7 @@ export function MissionDetailsDialog({
   onTabChange,
   ...dialog
 }: MissionDetailsDialogProps) {
+  const { t } = useTranslator("home");
   const { data: mission } = useQuery({
     ...missionQuery(missionRef),
     enabled: dialog.open,
@@ -50,16 +53,18 @@ export function MissionDetailsDialog({
           <MissionStatusBadge status={mission.status} />
         </span>
       }
-      footer={<Button onClick={() => dialog.onOpenChange(false)}>Close</Button>}
+      footer={<Button onClick={() => dialog.onOpenChange(false)}>{t("common:close")}</Button>}
     >
       <Workspace mission={mission} />
       <Tabs value={tab} onValueChange={onTabChange}>
-        <TabList aria-label="Mission" className="mt-2 mb-4">
-          <Tab value="overview">Milestones</Tab>
-          <Tab value="chats">{`AI Chats (${chatRuns.length})`}</Tab>
-          <Tab value="artifacts">{`Output Reports (${artifacts.length})`}</Tab>
-          <Tab value="team">Team</Tab>
-          <Tab value="ledger">Ledger & Log</Tab>
+        <TabList aria-label={t("automation.missions.mission")} className="mt-2 mb-4">
+          <Tab value="overview">{t("automation.missions.milestones")}</Tab>
+          <Tab value="chats">{t("automation.missions.aiChats", { count: chatRuns.length })}</Tab>
+          <Tab value="artifacts">
+            {t("automation.missions.outputReports", { count: artifacts.length })}
+          </Tab>
+          <Tab value="team">{t("automation.missions.team")}</Tab>
+          <Tab value="ledger">{t("automation.missions.ledgerLog")}</Tab>
         </TabList>
         <TabPanel value="overview">
           <MilestonesPanel mission={mission} />
@@ -82,41 +87,46 @@ export function MissionDetailsDialog({
 }
 
 function Workspace({ mission: { projectName, missionDirPath } }: { mission: MissionView }) {
+  const { t } = useTranslator("home");
   return (
     <Card variant="sunken" className="px-3 py-2">
       <div className="flex items-center gap-1">
-        <span className="min-w-0 flex-1 truncate font-medium">Workspace: {projectName}</span>
+        <span className="min-w-0 flex-1 truncate font-medium">
+          {t("automation.missions.workspace", { projectName })}
+        </span>
         <Button size="sm" variant="ghost" onClick={() => showInFolder(missionDirPath)}>
           <FolderOpen />
-          Open Folder
+          {t("automation.missions.openFolder")}
         </Button>
         <Button
           size="sm"
           variant="ghost"
-          onClick={() => copyText(missionDirPath, "Workspace path copied")}
+          onClick={() => copyText(missionDirPath, t("automation.missions.workspacePathCopied"))}
         >
           <Copy />
-          Copy Path
+          {t("automation.missions.copyPath")}
         </Button>
       </div>
       <p className="text-micro wrap-anywhere text-3">
-        Location: <span className="font-mono select-text">{missionDirPath}</span>
+        {richText(t("automation.missions.location", { missionDirPath }), {
+          path: <span className="font-mono select-text" />,
+        })}
       </p>
     </Card>
   );
 }
 
 function ChatRuns({ runs }: { runs: MissionChatRun[] }) {
+  const { t, format } = useTranslator("home");
   const openChat = useOpenChat();
   return (
     <DetailsSection
-      title="AI Execution & Chat Histories"
-      description="Full conversational turns and tool activities executed by specialist bots."
+      title={t("automation.missions.aiExecutionChatHistories")}
+      description={t("automation.missions.fullConversationalTurnsTool")}
     >
       {runs.length === 0 && (
-        <EmptyState icon={<MessageSquare />} title="No AI Chat Histories Yet">
-          When the mission is started, each milestone dispatches an AI worker turn that creates a
-          tracked chat session.
+        <EmptyState icon={<MessageSquare />} title={t("automation.missions.noAiChatHistories")}>
+          {t("automation.missions.whenMissionStartedEach")}
         </EmptyState>
       )}
       <Rows>
@@ -128,11 +138,13 @@ function ChatRuns({ runs }: { runs: MissionChatRun[] }) {
               {summary && <p className="text-small text-2">{summary}</p>}
               {lastRunAt && (
                 <p className="text-micro text-3">
-                  Executed on {new Date(lastRunAt).toLocaleString()}
+                  {t("automation.missions.executedOn", { date: format.date(new Date(lastRunAt)) })}
                 </p>
               )}
             </div>
-            <Button size="sm" onClick={() => openChat(chatId)}>{`Open Chat #${chatId}`}</Button>
+            <Button size="sm" onClick={() => openChat(chatId)}>
+              {t("automation.missions.openChat", { chatId })}
+            </Button>
           </li>
         ))}
       </Rows>
@@ -141,8 +153,9 @@ function ChatRuns({ runs }: { runs: MissionChatRun[] }) {
 }
 
 function Team({ members }: { members: MissionTeamMember[] }) {
+  const { t } = useTranslator("home");
   return (
-    <DetailsSection title="Specialized Worker Team">
+    <DetailsSection title={t("automation.missions.specializedWorkerTeam")}>
       <Rows>
         {members.map(({ name, role, responsibilities, mcpTools = [] }, index) => (
           <li key={index}>
@@ -152,7 +165,9 @@ function Team({ members }: { members: MissionTeamMember[] }) {
             </div>
             <p className="text-2">{responsibilities}</p>
             {mcpTools.length > 0 && (
-              <p className="text-small text-3">MCPs: {mcpTools.join(", ")}</p>
+              <p className="text-small text-3">
+                {t("automation.missions.mcps", { mcpTools: mcpTools.join(", ") })}
+              </p>
             )}
           </li>
         ))}
@@ -162,10 +177,11 @@ function Team({ members }: { members: MissionTeamMember[] }) {
 }
 
 function Ledger({ mission: { decisions, history } }: { mission: MissionView }) {
+  const { t } = useTranslator("home");
   return (
     <div className="flex flex-col gap-6 select-text">
       {decisions.length > 0 && (
-        <DetailsSection title="Consensus Decisions Log">
+        <DetailsSection title={t("automation.missions.consensusDecisionsLog")}>
           <ul className="mt-2 list-disc pl-4 wrap-anywhere">
             {decisions.map((decision, index) => (
               <li key={index}>{decision}</li>
@@ -173,7 +189,7 @@ function Ledger({ mission: { decisions, history } }: { mission: MissionView }) {
           </ul>
         </DetailsSection>
       )}
-      <DetailsSection title="Execution Ledger & History">
+      <DetailsSection title={t("automation.missions.executionLedgerHistory")}>
         <Rows>
           {history.map((entry, index) => (
             <li key={index} className="font-mono text-micro text-2">

@@ -6,6 +6,8 @@ import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAction } from "../use-action.ts";
 import { useDialogSubject } from "../use-dialog-subject.ts";
 import { MissionCard } from "./mission-card.tsx";
@@ -18,12 +20,13 @@ interface MissionsTabProps {
 }
 
 export function MissionsTab({ list, onCreate }: MissionsTabProps) {
+  const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const details = useDialogSubject<MissionRef>();
   const [tab, setTab] = useState<DetailsTab>("overview");
   const load = useAction(
     (ref: MissionRef) => queryClient.fetchQuery({ ...missionQuery(ref), staleTime: 0 }),
-    { failure: "Failed to load mission consensus" },
+    { failure: t("automation.missions.failedLoadMissionConsensus") },
   );
   const openMissionDetails = ({ projectId, slug }: MissionRef, firstTab: DetailsTab) => {
     setTab(firstTab);
@@ -32,9 +35,16 @@ export function MissionsTab({ list, onCreate }: MissionsTabProps) {
 
   // A failed refresh is silent: the list stays as it was.
   if (list.isLoadingError)
-    return <LoadFailure title="Error loading missions" error={list.error} onRetry={list.refetch} />;
+    return (
+      <LoadFailure
+        title={t("automation.missions.errorLoadingMissions")}
+        error={list.error}
+        onRetry={list.refetch}
+      />
+    );
   const missions = list.data;
-  if (!missions) return <Status variant="busy">Loading autonomous missions…</Status>;
+  if (!missions)
+    return <Status variant="busy">{t("automation.missions.loadingAutonomousMissions")}</Status>;
   if (missions.length === 0) return <NoMissions onCreate={onCreate} />;
   return (
     <div className="flex flex-col gap-3">
@@ -58,21 +68,21 @@ export function MissionsTab({ list, onCreate }: MissionsTabProps) {
 }
 
 function NoMissions({ onCreate }: Pick<MissionsTabProps, "onCreate">) {
+  const { t } = useTranslator("home");
   return (
     <EmptyState
       icon={<Target />}
-      title="No Autonomous Missions Found"
+      title={t("automation.missions.noAutonomousMissionsFound")}
       className="mx-auto max-w-lg py-12"
       action={
         <Button size="sm" onClick={onCreate}>
-          Create Mission
+          {t("automation.missions.createMission")}
         </Button>
       }
     >
-      Set up a mission (e.g. Lead Generation & Outreach, Feature Refactoring, or QA Sentinel). The
-      Lead Strategist decomposes milestones, assembles specialist coworker bots, and keeps a
-      persistent memory log in{" "}
-      <code className="font-mono text-code">.morvint/missions/consensus.md</code>.
+      {richText(t("automation.missions.setUpMission"), {
+        code: <code className="font-mono text-code" />,
+      })}
     </EmptyState>
   );
 }

@@ -8,6 +8,7 @@ import { Select } from "#ui/kit/select.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import { useAction } from "../use-action.ts";
 import { noProject, useProjects } from "../use-projects.ts";
@@ -22,10 +23,10 @@ const emptyMissionForm = {
 };
 
 const gates = [
-  ["blockExternalCommunication", "Email & public messages"],
-  ["blockGitPush", "Git pushes"],
-  ["blockFinancialSpend", "Paid actions"],
-  ["blockDestructiveFs", "Destructive changes"],
+  ["blockExternalCommunication", phrase("home:automation.missions.emailPublicMessages")],
+  ["blockGitPush", phrase("home:automation.missions.gitPushes")],
+  ["blockFinancialSpend", phrase("home:automation.missions.paidActions")],
+  ["blockDestructiveFs", phrase("home:automation.missions.destructiveChanges")],
 ] as const;
 
 const entriesOf = (text: string) =>
@@ -47,11 +48,12 @@ export function useMissionForm() {
 }
 
 export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissionForm> }) {
+  const { t } = useTranslator("home");
   const { open, setOpen, form, change } = state;
   const projects = useProjects();
   const create = useAction(ipcClient.mission.createMission, {
-    success: "Autonomous mission created",
-    failure: "Failed to create mission",
+    success: t("automation.missions.autonomousMissionCreated"),
+    failure: t("automation.missions.failedCreateMission"),
   });
 
   const named = { title: form.title.trim(), objective: form.objective.trim() };
@@ -76,24 +78,24 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
     <FormDialog
       open={open}
       onOpenChange={setOpen}
-      title="New Autonomous Mission"
-      description="Define the objective and supporting context. The Lead Strategist will plan phases, stage specialized coworker bots, and log state to consensus.md."
-      submitLabel="Launch Mission"
+      title={t("automation.missions.newAutonomousMission")}
+      description={t("automation.missions.defineObjectiveSupportingContext")}
+      submitLabel={t("automation.missions.launchMission")}
       canSubmit={named.title !== "" && named.objective !== ""}
       size="lg"
       isSaving={create.isPending}
       onSubmit={launchMission}
     >
       <Field
-        label="Project context"
-        description="Workers receive this project’s files and can use paths below as supporting context."
+        label={t("automation.missions.projectContext")}
+        description={t("automation.missions.workersReceiveProjectsFiles")}
       >
         <Select
           size="lg"
           value={form.projectId}
           onValueChange={(projectId) => change({ projectId })}
           options={[
-            { value: noProject, label: "Default workspace" },
+            { value: noProject, label: t("automation.missions.defaultWorkspace") },
             ...projects.map(({ id, name, type }) => ({
               value: id,
               label: `${name} (${type === "chat" ? "docs" : "code"})`,
@@ -101,33 +103,35 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
           ]}
         />
       </Field>
-      <Field label="Mission Title">
+      <Field label={t("automation.missions.missionTitle")}>
         <TextField
           autoFocus
           size="lg"
-          placeholder="e.g. B2B Lead Generation & Outreach, Onboarding UX Overhaul"
+          placeholder={t("automation.missions.eGB2bLead")}
           value={form.title}
           onValueChange={(title) => change({ title })}
         />
       </Field>
-      <Field label="Objective & Strategy Scope">
+      <Field label={t("automation.missions.objectiveStrategyScope")}>
         <TextArea
           rows={4}
-          placeholder="Detail what the team should achieve, required methodologies, and quality criteria…"
+          placeholder={t("automation.missions.detailWhatTeamShould")}
           value={form.objective}
           onChange={({ target }) => change({ objective: target.value })}
         />
       </Field>
-      <Field label={<OptionalLabel>Supporting Context & Docs</OptionalLabel>}>
+      <Field
+        label={<OptionalLabel>{t("automation.missions.supportingContextDocs")}</OptionalLabel>}
+      >
         <TextArea
-          placeholder={"One path, URL, or note per line\ne.g. docs/market-analysis.md"}
+          placeholder={t("automation.missions.onePathUrlOr")}
           value={form.context}
           onChange={({ target }) => change({ context: target.value })}
         />
       </Field>
-      <Field label={<OptionalLabel>Expected Deliverables</OptionalLabel>}>
+      <Field label={<OptionalLabel>{t("automation.missions.expectedDeliverables")}</OptionalLabel>}>
         <TextArea
-          placeholder={"One expected outcome per line\ne.g. 50 verified leads"}
+          placeholder={t("automation.missions.oneExpectedOutcomePer")}
           value={form.deliverables}
           onChange={({ target }) => change({ deliverables: target.value })}
         />
@@ -144,11 +148,12 @@ function ApprovalGates({
   policy: HitlPolicy;
   onChange: (policy: HitlPolicy) => void;
 }) {
+  const { t } = useTranslator("home");
   return (
     <div className="flex flex-col gap-3">
       <Switch
-        label="Approval gates"
-        description="Workers pause before sensitive actions and notify connected mobile clients."
+        label={t("automation.missions.approvalGates")}
+        description={t("automation.missions.workersPauseBeforeSensitive")}
         checked={policy.enabled}
         onCheckedChange={(enabled) => onChange({ ...policy, enabled })}
       />
@@ -157,7 +162,7 @@ function ApprovalGates({
           {gates.map(([flag, label]) => (
             <Checkbox
               key={flag}
-              label={label}
+              label={t(label)}
               checked={policy[flag]}
               onCheckedChange={(isChecked) => onChange({ ...policy, [flag]: isChecked })}
             />

@@ -1,5 +1,6 @@
 import type { MissionStatus } from "#bridge/contracts/mission.ts";
 import { Badge } from "#ui/kit/badge.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const variants = {
   PLANNING: "line",
@@ -10,6 +11,16 @@ const variants = {
   ABORTED: "danger",
 } as const;
 
+export const missionStatusTexts = {
+  PLANNING: phrase("home:automation.missions.status.planning"),
+  "IN PROGRESS": phrase("home:automation.missions.status.inProgress"),
+  PAUSED: phrase("home:automation.missions.status.paused"),
+  BLOCKED: phrase("home:automation.missions.status.blocked"),
+  DONE: phrase("home:automation.missions.status.done"),
+  ABORTED: phrase("home:automation.missions.status.aborted"),
+};
+
 export function MissionStatusBadge({ status }: { status: MissionStatus }) {
-  return <Badge variant={variants[status]}>{status}</Badge>;
+  const { t } = useTranslator();
+  return <Badge variant={variants[status]}>{t(missionStatusTexts[status])}</Badge>;
 }

@@ -1,6 +1,7 @@
 import { keepPreviousData, queryOptions, useQuery } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import type { Formats } from "#ui/base/translations/formats.ts";
 
 /** The host announces its own changes of a ledger; those of agents and people it does not see. */
 export const ledgerPollMs = 5000;
@@ -36,6 +37,5 @@ export function openInSystemEditor(path: string): void {
   ipcClient.system.openFilePath(path).catch(() => showInFolder(path));
 }
 
-export function formatTime(time: string): string {
-  return new Date(time).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
-}
+export const formatTime = (format: Formats, time: string): string =>
+  format.date(new Date(time), { hour: "2-digit", minute: "2-digit" });

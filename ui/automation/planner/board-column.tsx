@@ -4,6 +4,7 @@ import { Virtuoso } from "react-virtuoso";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { cardDragType, type PlannerColumn } from "./board.ts";
 
 /** So that the Tab key always finds a next card to scroll to. */
@@ -18,6 +19,7 @@ interface BoardColumnProps {
 }
 
 export function BoardColumn({ column, cards, renderCard, onAdd, onDropCard }: BoardColumnProps) {
+  const { t } = useTranslator("home");
   const [isTarget, setTarget] = useState(false);
 
   function onDragOver(event: DragEvent): void {
@@ -41,7 +43,7 @@ export function BoardColumn({ column, cards, renderCard, onAdd, onDropCard }: Bo
 
   return (
     <section
-      aria-label={column.label}
+      aria-label={t(column.label)}
       data-status={column.value}
       tabIndex={-1}
       onDragOver={onDragOver}
@@ -54,10 +56,10 @@ export function BoardColumn({ column, cards, renderCard, onAdd, onDropCard }: Bo
     >
       <header className="px-3 py-2">
         <div className="flex items-baseline gap-2">
-          <h2 className="font-semibold">{column.label}</h2>
+          <h2 className="font-semibold">{t(column.label)}</h2>
           <span className="text-small text-3">{cards.length}</span>
         </div>
-        <p className="truncate text-small text-3">{column.description}</p>
+        <p className="truncate text-small text-3">{t(column.description)}</p>
       </header>
       <Virtuoso
         className="flex-1"
@@ -69,7 +71,7 @@ export function BoardColumn({ column, cards, renderCard, onAdd, onDropCard }: Bo
       />
       <Button variant="ghost" className="m-2 border-dashed border-line-2" onClick={onAdd}>
         <Plus />
-        Add task
+        {t("automation.planner.addTask")}
       </Button>
     </section>
   );

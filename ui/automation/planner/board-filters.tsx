@@ -1,7 +1,9 @@
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { Select } from "#ui/kit/select.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { noProject } from "../use-projects.ts";
-import { type BoardFilter, priorityOptions } from "./board.ts";
+import type { BoardFilter } from "./board.ts";
+import { priorityOptions } from "./priority-options.ts";
 import { useBoardProjectOptions } from "./use-board-projects.ts";
 
 interface BoardFiltersProps {
@@ -12,41 +14,45 @@ interface BoardFiltersProps {
 }
 
 export function BoardFilters({ filter, onFilterChange, appId, onAppIdChange }: BoardFiltersProps) {
+  const { t } = useTranslator("home");
   const projects = useBoardProjectOptions();
   return (
     <>
       <SearchField
-        placeholder="Search tasks…"
-        aria-label="Search planner tasks"
+        placeholder={t("automation.planner.searchTasks")}
+        aria-label={t("automation.planner.searchPlannerTasks")}
         className="w-sm"
         value={filter.search}
         onValueChange={(search) => onFilterChange({ ...filter, search })}
       />
       <Select<BoardFilter["priority"]>
-        aria-label="Filter by priority"
+        aria-label={t("automation.planner.filterByPriority")}
         className="w-auto"
         value={filter.priority}
         onValueChange={(priority) => onFilterChange({ ...filter, priority })}
-        options={[{ value: "all", label: "All priority" }, ...priorityOptions]}
+        options={[
+          { value: "all", label: t("automation.planner.allPriority") },
+          ...priorityOptions(t),
+        ]}
       />
       <Select<BoardFilter["deadline"]>
-        aria-label="Filter by deadline"
+        aria-label={t("automation.planner.filterByDeadline")}
         className="w-auto"
         value={filter.deadline}
         onValueChange={(deadline) => onFilterChange({ ...filter, deadline })}
         options={[
-          { value: "all", label: "Any deadline" },
-          { value: "open", label: "Has deadline" },
-          { value: "overdue", label: "Overdue" },
+          { value: "all", label: t("automation.planner.anyDeadline") },
+          { value: "open", label: t("automation.planner.hasDeadline") },
+          { value: "overdue", label: t("automation.planner.overdue") },
         ]}
       />
       <Select
-        aria-label="Project"
-        placeholder="Unknown project"
+        aria-label={t("automation.planner.project")}
+        placeholder={t("automation.planner.unknownProject")}
         className="w-auto max-w-sm"
         value={appId ?? noProject}
         onValueChange={(next) => onAppIdChange(next || undefined)}
-        options={[{ value: noProject, label: "All tasks" }, ...projects]}
+        options={[{ value: noProject, label: t("automation.planner.allTasks") }, ...projects]}
       />
     </>
   );

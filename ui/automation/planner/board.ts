@@ -4,30 +4,44 @@ import {
   type PlannerTaskStatus,
   plannerTaskStatusSchema,
 } from "#bridge/contracts/planner.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
+
+export const priorityTexts: Record<PlannerTaskPriority, Phrase> = {
+  low: phrase("home:automation.planner.low"),
+  medium: phrase("home:automation.planner.medium"),
+  high: phrase("home:automation.planner.high"),
+};
 
 export interface PlannerColumn {
   value: PlannerTaskStatus;
-  label: string;
-  description: string;
+  label: Phrase;
+  description: Phrase;
 }
 
 const columnTexts: Record<PlannerTaskStatus, Omit<PlannerColumn, "value">> = {
-  backlog: { label: "Backlog", description: "Ideas waiting for a decision" },
-  todo: { label: "To do", description: "Ready to be picked up" },
-  in_progress: { label: "In progress", description: "Work happening now" },
-  done: { label: "Done", description: "Completed work" },
+  backlog: {
+    label: phrase("home:automation.planner.backlog"),
+    description: phrase("home:automation.planner.ideasWaitingDecision"),
+  },
+  todo: {
+    label: phrase("home:automation.planner.toDo"),
+    description: phrase("home:automation.planner.readyPickedUp"),
+  },
+  in_progress: {
+    label: phrase("home:automation.planner.inProgress"),
+    description: phrase("home:automation.planner.workHappeningNow"),
+  },
+  done: {
+    label: phrase("home:automation.planner.done"),
+    description: phrase("home:automation.planner.completedWork"),
+  },
 };
 
 export const plannerColumns: PlannerColumn[] = plannerTaskStatusSchema.options.map((value) => ({
   value,
   ...columnTexts[value],
 }));
-
-export const priorityOptions: { value: PlannerTaskPriority; label: string }[] = [
-  { value: "low", label: "Low" },
-  { value: "medium", label: "Medium" },
-  { value: "high", label: "High" },
-];
 
 /** The type under which a dragged card carries its id. */
 export const cardDragType = "text/planner-task";
@@ -67,11 +81,9 @@ export function endOfColumn(cards: PlannerTask[], status: PlannerTaskStatus): nu
   );
 }
 
-const shortDateTime = new Intl.DateTimeFormat([], {
+export const shortDateTime = {
   month: "short",
   day: "numeric",
   hour: "numeric",
   minute: "2-digit",
-});
-
-export const formatShortDateTime = (date: Date): string => shortDateTime.format(date);
+} as const;

@@ -2,9 +2,9 @@ import { CalendarClock } from "lucide-react";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
-import { titleCaseWords } from "#ui/shared/text.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { BotBadge } from "../bot-name.tsx";
-import { formatShortDateTime, isOverdue } from "./board.ts";
+import { isOverdue, shortDateTime } from "./board.ts";
 import { useProjectLabel } from "./use-board-projects.ts";
 
 const priorityVariants = { low: "plain", medium: "line", high: "warn" } as const;
@@ -17,8 +17,10 @@ export function CardBadges({
   card: PlannerTask;
   spelledOut?: boolean;
 }) {
+  const { t, format } = useTranslator("home");
   const { botName, priority, dueAt } = card;
   const project = useProjectLabel(card.appId);
+  const date = dueAt ? format.date(dueAt, shortDateTime) : "";
   const isLate = isOverdue(card, useNow());
   return (
     <div className="flex flex-wrap gap-1">
@@ -27,17 +29,23 @@ export function CardBadges({
         <span className="truncate">{project}</span>
       </Badge>
       <Badge variant={priorityVariants[priority]}>
-        {titleCaseWords(priority)}
-        {spelledOut && " priority"}
+        {spelledOut
+          ? t(`automation.planner.${priority}Priority`)
+          : t(`automation.planner.${priority}`)}
       </Badge>
       {dueAt && (
         <Badge variant={isLate ? "danger" : "line"}>
-          <CalendarClock aria-label={isLate && !spelledOut ? "Overdue" : undefined} />
-          {spelledOut && (isLate ? "Overdue · " : "Due · ")}
-          {formatShortDateTime(dueAt)}
+          <CalendarClock
+            aria-label={isLate && !spelledOut ? t("automation.planner.overdue") : undefined}
+          />
+          {spelledOut &&
+            (isLate
+              ? t("automation.planner.overdueAt", { date })
+              : t("automation.planner.dueAt", { date }))}
+          {!spelledOut && date}
         </Badge>
       )}
-      {!dueAt && spelledOut && <Badge variant="line">No deadline</Badge>}
+      {!dueAt && spelledOut && <Badge variant="line">{t("automation.planner.noDeadline")}</Badge>}
     </div>
   );
 }

@@ -2,7 +2,7 @@ import type { PlannerTask, PlannerTaskStatus } from "#bridge/contracts/planner.t
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
-import { titleCaseWords } from "#ui/shared/text.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { CardBadges } from "./card-badges.tsx";
 
@@ -20,6 +20,7 @@ export function CardDetailsDialog({
   onMove,
   ...dialog
 }: CardDetailsDialogProps) {
+  const { t, format } = useTranslator("home");
   const isDone = card.status === "done";
   const closeAnd = (action: () => void) => () => {
     dialog.onOpenChange(false);
@@ -32,22 +33,24 @@ export function CardDetailsDialog({
       title={
         <span className="flex flex-wrap items-center gap-2">
           {card.title}
-          <Badge variant={isDone ? "ok" : "plain"}>{titleCaseWords(card.status)}</Badge>
+          <Badge variant={isDone ? "ok" : "plain"}>
+            {t(`automation.planner.status.${card.status}`)}
+          </Badge>
         </span>
       }
-      description="Task details and next actions"
+      description={t("automation.planner.taskDetailsNextActions")}
       footer={
         <>
           <Button variant="danger-line" className="mr-auto" onClick={closeAnd(onDelete)}>
-            Delete
+            {t("common:delete")}
           </Button>
-          <Button onClick={closeAnd(onEdit)}>Edit task</Button>
+          <Button onClick={closeAnd(onEdit)}>{t("automation.planner.editTask")}</Button>
           <Button
             autoFocus
             variant="ink"
             onClick={closeAnd(() => onMove(isDone ? "todo" : "done"))}
           >
-            {isDone ? "Reopen task" : "Mark done"}
+            {isDone ? t("automation.planner.reopenTask") : t("automation.planner.markDone")}
           </Button>
         </>
       }
@@ -56,14 +59,14 @@ export function CardDetailsDialog({
         <CardBadges card={card} spelledOut />
         <p className="wrap-anywhere whitespace-pre-wrap select-text">
           {card.description || (
-            <span className="text-3">
-              No notes yet. Add context so the next person can pick this up quickly.
-            </span>
+            <span className="text-3">{t("automation.planner.noNotesYetAdd")}</span>
           )}
         </p>
         <p className="text-small text-3">
-          Created {card.createdAt.toLocaleDateString()} · Updated{" "}
-          {card.updatedAt.toLocaleDateString()}
+          {t("automation.planner.createdUpdated", {
+            created: format.date(card.createdAt, { dateStyle: "short" }),
+            updated: format.date(card.updatedAt, { dateStyle: "short" }),
+          })}
         </p>
       </div>
     </Dialog>

@@ -8,11 +8,13 @@ import { Select } from "#ui/kit/select.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { noProject } from "../use-projects.ts";
-import { plannerColumns, priorityOptions } from "./board.ts";
+import { plannerColumns } from "./board.ts";
+import { priorityOptions } from "./priority-options.ts";
 import { useBoardProjectOptions } from "./use-board-projects.ts";
 
 /** A stored card, or what a new one begins with. */
@@ -51,81 +53,84 @@ export function CardFormDialog(props: CardFormDialogProps) {
 }
 
 function Content({ draft, ...dialog }: CardFormDialogProps) {
+  const { t } = useTranslator("home");
   const isNew = draft.id === undefined;
   const projects = useBoardProjectOptions();
   const [form, setForm] = useState(() => formOf(draft));
   const change = (fields: Partial<typeof form>) => setForm((last) => ({ ...last, ...fields }));
   const save = useAction((fields: typeof form) => saveCard(draft.id, fields), {
-    success: isNew ? "Task created" : "Task updated",
-    failure: "Failed to save task",
+    success: isNew ? t("automation.planner.taskCreated") : t("automation.planner.taskUpdated"),
+    failure: t("automation.planner.failedSaveTask"),
   });
-  const submitLabel = isNew ? "Create task" : "Save changes";
+  const submitLabel = isNew
+    ? t("automation.planner.createTask")
+    : t("automation.planner.saveChanges");
   return (
     <FormDialog
       {...dialog}
-      title={isNew ? "Add work item" : "Edit task"}
-      description="Capture the outcome now. Project and deadline are optional."
-      submitLabel={save.isPending ? "Saving…" : submitLabel}
+      title={isNew ? t("automation.planner.addWorkItem") : t("automation.planner.editTask")}
+      description={t("automation.planner.captureOutcomeNowProject")}
+      submitLabel={save.isPending ? t("automation.planner.saving") : submitLabel}
       canSubmit={form.title.trim() !== ""}
       size="lg"
       isSaving={save.isPending}
       onSubmit={() => save.mutate(form, { onSuccess: () => dialog.onOpenChange(false) })}
     >
-      <Field label="Title">
+      <Field label={t("automation.planner.title")}>
         <TextField
           autoFocus
           size="lg"
           maxLength={180}
-          placeholder="e.g. Review the onboarding flow"
+          placeholder={t("automation.planner.eGReviewOnboarding")}
           value={form.title}
           onValueChange={(title) => change({ title })}
         />
       </Field>
-      <Field label={<OptionalLabel>Notes</OptionalLabel>}>
+      <Field label={<OptionalLabel>{t("automation.planner.notes")}</OptionalLabel>}>
         <TextArea
-          placeholder="What does done look like?"
+          placeholder={t("automation.planner.whatDoesDoneLook")}
           value={form.description}
           onChange={({ target }) => change({ description: target.value })}
         />
       </Field>
-      <Field label={<OptionalLabel>Project</OptionalLabel>}>
+      <Field label={<OptionalLabel>{t("automation.planner.project")}</OptionalLabel>}>
         <Select
           size="lg"
-          placeholder="Unknown project"
+          placeholder={t("automation.planner.unknownProject")}
           value={form.appId}
           onValueChange={(appId) => change({ appId })}
-          options={[{ value: noProject, label: "No project" }, ...projects]}
+          options={[{ value: noProject, label: t("automation.planner.noProject") }, ...projects]}
         />
       </Field>
       <div className="grid grid-cols-2 gap-3">
-        <Field label="Status">
+        <Field label={t("automation.planner.statusLabel")}>
           <Select
             size="lg"
             value={form.status}
             onValueChange={(status) => change({ status })}
-            options={plannerColumns.map(({ value, label }) => ({ value, label }))}
+            options={plannerColumns.map(({ value, label }) => ({ value, label: t(label) }))}
           />
         </Field>
-        <Field label="Priority">
+        <Field label={t("automation.planner.priority2")}>
           <Select
             size="lg"
             value={form.priority}
             onValueChange={(priority) => change({ priority })}
-            options={priorityOptions}
+            options={priorityOptions(t)}
           />
         </Field>
       </div>
-      <Field label={<OptionalLabel>Assigned Coworker Bot</OptionalLabel>}>
+      <Field label={<OptionalLabel>{t("automation.planner.assignedCoworkerBot")}</OptionalLabel>}>
         <TextField
           size="lg"
-          placeholder="e.g. Web Scout, Commercial Communicator, QA Sentinel"
+          placeholder={t("automation.planner.eGWebScout")}
           value={form.botName}
           onValueChange={(botName) => change({ botName })}
         />
       </Field>
       <Field
-        label={<OptionalLabel>Deadline</OptionalLabel>}
-        description="Reminders arrive one hour before and again five minutes before."
+        label={<OptionalLabel>{t("automation.planner.deadline")}</OptionalLabel>}
+        description={t("automation.planner.remindersArriveOneHour")}
       >
         <TextField
           type="datetime-local"

@@ -10,6 +10,7 @@ import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { Page, PageHeader } from "#ui/kit/page.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAction } from "../use-action.ts";
 import { useDialogSubject } from "../use-dialog-subject.ts";
 import { BoardColumn } from "./board-column.tsx";
@@ -22,6 +23,7 @@ import { PlannerTaskCard } from "./planner-task-card.tsx";
 const noCards: PlannerTask[] = [];
 
 export function PlannerPage() {
+  const { t } = useTranslator("home");
   const { appId } = useSearch({ from: "/planner" });
   const navigate = useNavigate();
   const [filter, setFilter] = useState(noFilter);
@@ -38,10 +40,12 @@ export function PlannerPage() {
   const details = useDialogSubject<number>();
   const deletion = useDialogSubject<PlannerTask>();
   const detailed = cards.find(({ id }) => id === details.subject);
-  const move = useAction(ipcClient.planner.moveTask, { failure: "Failed to move task" });
+  const move = useAction(ipcClient.planner.moveTask, {
+    failure: t("automation.planner.failedMoveTask"),
+  });
   const remove = useAction(ipcClient.planner.deleteTask, {
-    success: "Task deleted",
-    failure: "Failed to delete task",
+    success: t("automation.planner.taskDeleted"),
+    failure: t("automation.planner.failedDeleteTask"),
   });
 
   const addCard = (status: PlannerTaskStatus) => form.show({ appId, status });
@@ -55,14 +59,14 @@ export function PlannerPage() {
   return (
     <Page width="full" className="flex h-full flex-col pt-4">
       <PageHeader
-        kicker="Project workspace"
-        title="Planner"
-        description="Move work from idea to done. Due tasks remind you one hour and five minutes before."
+        kicker={t("automation.planner.projectWorkspace")}
+        title={t("automation.planner.plannerLabel")}
+        description={t("automation.planner.moveWorkFromIdea")}
         className="mb-3"
         actions={
           <Button variant="ink" onClick={() => addCard("todo")}>
             <Plus />
-            New task
+            {t("automation.planner.newTask")}
           </Button>
         }
       />
@@ -75,7 +79,11 @@ export function PlannerPage() {
         />
       </div>
       {list.isLoadingError && (
-        <LoadFailure title="Error loading tasks" error={list.error} onRetry={list.refetch} />
+        <LoadFailure
+          title={t("automation.planner.errorLoadingTasks")}
+          error={list.error}
+          onRetry={list.refetch}
+        />
       )}
       <div ref={board} hidden={list.isLoadingError} className="flex flex-1 gap-2 overflow-x-auto">
         {plannerColumns.map((column) => (
@@ -109,9 +117,11 @@ export function PlannerPage() {
       )}
       <ConfirmDialog
         isOpen={deletion.props.open}
-        title="Delete task?"
-        message={`“${deletion.subject?.title}” will be removed from this project. This cannot be undone.`}
-        confirmText="Delete task"
+        title={t("automation.planner.deleteTask")}
+        message={t("automation.planner.removedFromProjectCannot", {
+          title: deletion.subject?.title ?? "",
+        })}
+        confirmText={t("automation.planner.deleteTask2")}
         confirmDisabled={remove.isPending}
         onCancel={deletion.close}
         onConfirm={() => {

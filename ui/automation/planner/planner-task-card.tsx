@@ -4,6 +4,7 @@ import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { Card } from "#ui/kit/card.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { cardDragType } from "./board.ts";
 import { CardBadges } from "./card-badges.tsx";
 
@@ -21,6 +22,7 @@ export const PlannerTaskCard = memo(function PlannerTaskCard({
   onEdit,
   onDelete,
 }: PlannerTaskCardProps) {
+  const { t } = useTranslator("home");
   const { id, title, description } = card;
   return (
     <Card
@@ -52,17 +54,21 @@ export const PlannerTaskCard = memo(function PlannerTaskCard({
       <Menu
         align="end"
         trigger={
-          <IconButton size="sm" label={`Actions for ${title}`} className="absolute top-1.5 right-1">
+          <IconButton
+            size="sm"
+            label={t("automation.planner.actionsFor", { title })}
+            className="absolute top-1.5 right-1"
+          >
             <Ellipsis />
           </IconButton>
         }
       >
         <MenuItem icon={<Pencil />} onClick={() => onEdit(card)}>
-          Edit task
+          {t("automation.planner.editTask")}
         </MenuItem>
         <MenuSeparator />
         <MenuItem danger icon={<Trash2 />} onClick={() => onDelete(card)}>
-          Delete task
+          {t("automation.planner.deleteTask2")}
         </MenuItem>
       </Menu>
     </Card>

@@ -13,6 +13,7 @@ import { useApps } from "#ui/base/data/use-apps.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useNow } from "#ui/base/hooks/use-now.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
 import { lastRunLabel, scheduleMinutesLabel } from "./schedules.ts";
@@ -24,6 +25,7 @@ interface ScheduledTaskCardProps {
 }
 
 export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
+  const { t } = useTranslator("home");
   const { task } = props;
   const [isExpanded, setExpanded] = useState(false);
   const project = useApps().apps.find(({ id }) => id === task.projectId);
@@ -45,17 +47,21 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
                 {task.title}
               </span>
               <Badge variant={task.enabled ? "ok" : "plain"}>
-                {task.enabled ? "Scheduled" : "Paused"}
+                {task.enabled ? t("automation.tasks.scheduled") : t("automation.tasks.paused")}
               </Badge>
               {project && (
-                <Badge variant="line">{project.type === "chat" ? "Codeless" : "Code"}</Badge>
+                <Badge variant="line">
+                  {project.type === "chat"
+                    ? t("automation.tasks.codeless")
+                    : t("automation.tasks.code")}
+                </Badge>
               )}
-              {hasFailed && <Badge variant="danger">Failed</Badge>}
+              {hasFailed && <Badge variant="danger">{t("automation.tasks.failed")}</Badge>}
             </span>
             <span className="block text-small text-3">
               {task.lastStatus === "needs_approval" && !task.enabled
                 ? task.lastResultSummary
-                : `${scheduleMinutesLabel(task.scheduleMinutes)} · ${lastRunLabel(task.lastRunAt, now)}`}
+                : `${t(scheduleMinutesLabel(task.scheduleMinutes))} · ${t(lastRunLabel(task.lastRunAt, now))}`}
             </span>
           </span>
         </button>
@@ -73,34 +79,41 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
 }
 
 function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
+  const { t } = useTranslator("home");
   const { id: taskId, enabled, lastChatId } = task;
   const openChat = useOpenChat();
   const run = useAction(ipcClient.task.runTaskNow, {
-    success: "Task started",
-    failure: "Failed to run task",
+    success: t("automation.tasks.taskStarted"),
+    failure: t("automation.tasks.failedRunTask"),
   });
-  const update = useAction(ipcClient.task.updateTask, { failure: "Failed to update task" });
+  const update = useAction(ipcClient.task.updateTask, {
+    failure: t("automation.tasks.failedUpdateTask"),
+  });
   return (
     <div className="flex gap-1">
-      <IconButton size="sm" label="Run now" onClick={() => run.mutate(taskId)}>
+      <IconButton size="sm" label={t("automation.tasks.runNow")} onClick={() => run.mutate(taskId)}>
         <Zap />
       </IconButton>
       {lastChatId !== null && (
-        <IconButton size="sm" label="Open latest run" onClick={() => openChat(lastChatId)}>
+        <IconButton
+          size="sm"
+          label={t("automation.tasks.openLatestRun")}
+          onClick={() => openChat(lastChatId)}
+        >
           <MessageSquare />
         </IconButton>
       )}
       <IconButton
         size="sm"
-        label={enabled ? "Pause" : "Resume"}
+        label={enabled ? t("automation.tasks.pause") : t("automation.tasks.resume")}
         onClick={() => update.mutate({ taskId, enabled: !enabled })}
       >
         {enabled ? <CirclePause /> : <CirclePlay />}
       </IconButton>
-      <IconButton size="sm" label="Edit" onClick={() => onEdit(task)}>
+      <IconButton size="sm" label={t("common:edit")} onClick={() => onEdit(task)}>
         <Pencil />
       </IconButton>
-      <IconButton size="sm" label="Delete" onClick={() => onDelete(task)}>
+      <IconButton size="sm" label={t("common:delete")} onClick={() => onDelete(task)}>
         <Trash2 />
       </IconButton>
     </div>
@@ -108,6 +121,7 @@ function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
 }
 
 function TaskFacts({ task, projectName }: { task: ScheduledTask; projectName?: string }) {
+  const { t, format } = useTranslator("home");
   const { id: taskId, projectId } = task;
   const { data: servers } = useMcpServers();
   const tokens = useQuery({
@@ -121,12 +135,20 @@ function TaskFacts({ task, projectName }: { task: ScheduledTask; projectName?: s
     (id) => servers?.find((server) => server.id === id)?.name ?? `#${id}`,
   );
   const project =
-    projectId === null ? "Default chat project" : (projectName ?? `Project #${projectId}`);
+    projectId === null
+      ? t("automation.tasks.defaultChatProject")
+      : (projectName ?? t("automation.tasks.project", { projectId }));
   return (
     <div className="flex flex-wrap gap-x-4 text-small text-2">
-      <span>Project: {project}</span>
-      {!!tools?.length && <span>Tools: {tools.join(", ")}</span>}
-      <span>Tokens: {tokens.isLoading ? "Loading…" : (tokens.data ?? 0).toLocaleString()}</span>
+      <span>{t("automation.tasks.project2", { project })}</span>
+      {!!tools?.length && <span>{t("automation.tasks.tools", { tools: tools.join(", ") })}</span>}
+      <span>
+        {t("automation.tasks.tokens", {
+          tokens: tokens.isLoading
+            ? t("automation.tasks.loading")
+            : format.number(tokens.data ?? 0),
+        })}
+      </span>
     </div>
   );
 }

@@ -5,6 +5,7 @@ import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { noProject } from "../use-projects.ts";
@@ -23,6 +24,7 @@ export function ScheduledTaskDialog(props: ScheduledTaskDialogProps) {
 }
 
 function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
+  const { t } = useTranslator("home");
   const state = useTaskForm(task, taskSchedulePresets);
   const [projectId, setProjectId] = useState(task?.projectId ?? noProject);
   const [enabled, setEnabled] = useState(task?.enabled ?? true);
@@ -39,16 +41,19 @@ function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
     dialog.onOpenChange(false);
   }
   const save = useAction<void, void>(saveScheduledTask, {
-    success: task ? "Task updated" : "Task created",
-    failure: (message) => (message ? `Failed to save task: ${message}` : "Failed to save task"),
+    success: task ? t("automation.tasks.taskUpdated") : t("automation.tasks.taskCreated"),
+    failure: (message) =>
+      message
+        ? t("automation.tasks.failedSaveTask", { message })
+        : t("automation.tasks.failedSaveTask2"),
   });
 
   return (
     <FormDialog
       {...dialog}
-      title={task ? "Edit task" : "New task"}
-      description="Configure what runs, when, where, and with which tools."
-      submitLabel={task ? "Save changes" : "Create task"}
+      title={task ? t("automation.tasks.editTask") : t("automation.tasks.newTask")}
+      description={t("automation.tasks.configureWhatRunsWhen")}
+      submitLabel={task ? t("automation.tasks.saveChanges") : t("automation.tasks.createTask")}
       size="lg"
       noValidate
       canSubmit={state.isComplete}
@@ -60,8 +65,8 @@ function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
       <ModelField state={state} />
       <McpServersField state={state} />
       <Switch
-        label="Enabled"
-        description="Recurring tasks only run while enabled. Manual tasks can still be run on demand."
+        label={t("common:enabled")}
+        description={t("automation.tasks.recurringTasksOnlyRun")}
         checked={enabled}
         onCheckedChange={(isChecked) => setEnabled(isChecked)}
       />

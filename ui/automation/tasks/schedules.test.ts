@@ -13,7 +13,10 @@ test.each([
   [1440, "Daily", "24 hr"],
   [43_200, "Every 30 days", "30 days"],
 ])("%s minutes read %s on the page and %s in the sidebar", (minutes, onPage, inSidebar) => {
-  expect([scheduleMinutesLabel(minutes), scheduleLabel(minutes)]).toEqual([onPage, inSidebar]);
+  expect([scheduleMinutesLabel(minutes), scheduleLabel(minutes)].map(String)).toEqual([
+    onPage,
+    inSidebar,
+  ]);
 });
 
 test("a custom interval is a whole number above 0", () => {
@@ -24,7 +27,7 @@ test("a custom interval is a whole number above 0", () => {
 
 test("the age of a run is rounded down", () => {
   const labels = [-5, 0.9, 59, 61, 1500].map((minutes) =>
-    lastRunLabel(new Date(0), minutes * 60_000),
+    String(lastRunLabel(new Date(0), minutes * 60_000)),
   );
   expect(labels).toEqual(["Just now", "Just now", "59m ago", "1h ago", "1d ago"]);
 });

@@ -1,3 +1,6 @@
+import { shortAge } from "#ui/shared/age.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 // The page and the sidebar each have their own presets and words for a schedule.
 
 const hour = 60;
@@ -8,25 +11,69 @@ export type PresetKey = number | "manual" | "custom";
 
 export interface SchedulePreset {
   value: PresetKey;
-  label: string;
-  description: string;
+  label: Phrase;
+  description: Phrase;
 }
 
 export const taskSchedulePresets: SchedulePreset[] = [
-  { value: "manual", label: "Manual", description: "Run on demand" },
-  { value: hour, label: "Hourly", description: "Every 60 min" },
-  { value: day, label: "Daily", description: "Every 24 h" },
-  { value: 7 * day, label: "Weekly", description: "Every 7 days" },
-  { value: "custom", label: "Custom", description: "Set interval" },
+  {
+    value: "manual",
+    label: phrase("home:automation.tasks.manual"),
+    description: phrase("home:automation.tasks.runOnDemand"),
+  },
+  {
+    value: hour,
+    label: phrase("home:automation.tasks.hourly"),
+    description: phrase("home:automation.tasks.every60Min"),
+  },
+  {
+    value: day,
+    label: phrase("home:automation.tasks.daily"),
+    description: phrase("home:automation.tasks.every24H"),
+  },
+  {
+    value: 7 * day,
+    label: phrase("home:automation.tasks.weekly"),
+    description: phrase("home:automation.tasks.every7Days"),
+  },
+  {
+    value: "custom",
+    label: phrase("common:custom"),
+    description: phrase("home:automation.tasks.setInterval"),
+  },
 ];
 
 export const sidebarSchedulePresets: SchedulePreset[] = [
-  { value: "manual", label: "Manual", description: "On demand" },
-  { value: hour, label: "60 min", description: "Every hour" },
-  { value: day, label: "24 hr", description: "Every day" },
-  { value: 7 * day, label: "7 days", description: "Every week" },
-  { value: 30 * day, label: "30 days", description: "Every month" },
-  { value: "custom", label: "Custom", description: "Set interval" },
+  {
+    value: "manual",
+    label: phrase("home:automation.tasks.manual"),
+    description: phrase("home:automation.tasks.onDemand"),
+  },
+  {
+    value: hour,
+    label: phrase("home:automation.tasks.n60Min"),
+    description: phrase("home:automation.tasks.everyHour"),
+  },
+  {
+    value: day,
+    label: phrase("home:automation.tasks.n24Hr"),
+    description: phrase("home:automation.tasks.everyDay"),
+  },
+  {
+    value: 7 * day,
+    label: phrase("home:automation.tasks.n7Days"),
+    description: phrase("home:automation.tasks.everyWeek"),
+  },
+  {
+    value: 30 * day,
+    label: phrase("home:automation.tasks.n30Days"),
+    description: phrase("home:automation.tasks.everyMonth"),
+  },
+  {
+    value: "custom",
+    label: phrase("common:custom"),
+    description: phrase("home:automation.tasks.setInterval"),
+  },
 ];
 
 const findPreset = (presets: SchedulePreset[], minutes: number | null) =>
@@ -46,30 +93,29 @@ export function presetToScheduleMinutes(preset: PresetKey, customText: string): 
 }
 
 /** For the page. */
-export function scheduleMinutesLabel(minutes: number | null): string {
-  return labelOf(taskSchedulePresets, minutes, { days: " days", hours: " hours" });
+export function scheduleMinutesLabel(minutes: number | null): Phrase {
+  const other = intervalOf(minutes);
+  const { label } = findPreset(taskSchedulePresets, minutes) ?? {};
+  if (label || !other) return label ?? phrase("home:automation.tasks.manual");
+  return phrase(`home:automation.tasks.every.${other.unit}`, { count: other.count });
 }
 
 /** For the sidebar. */
-export function scheduleLabel(minutes: number | null): string {
-  return labelOf(sidebarSchedulePresets, minutes, { days: "d", hours: "h" });
+export function scheduleLabel(minutes: number | null): Phrase {
+  const other = intervalOf(minutes);
+  const { label } = findPreset(sidebarSchedulePresets, minutes) ?? {};
+  if (label || !other) return label ?? phrase("home:automation.tasks.manual");
+  return phrase(`home:automation.tasks.everyShort.${other.unit}`, { count: other.count });
 }
 
-function labelOf(
-  presets: SchedulePreset[],
-  minutes: number | null,
-  units: { days: string; hours: string },
-): string {
-  const preset = findPreset(presets, minutes);
-  if (preset || minutes === null) return preset?.label ?? "Manual";
-  if (minutes % day === 0) return `Every ${minutes / day}${units.days}`;
-  return minutes % hour === 0 ? `Every ${minutes / hour}${units.hours}` : `Every ${minutes} min`;
+/** In the largest unit without a rest. */
+function intervalOf(minutes: number | null) {
+  if (minutes === null) return undefined;
+  if (minutes % day === 0) return { unit: "days", count: minutes / day } as const;
+  if (minutes % hour === 0) return { unit: "hours", count: minutes / hour } as const;
+  return { unit: "minutes", count: minutes } as const;
 }
 
-export function lastRunLabel(lastRunAt: Date | null, now: number): string {
-  if (!lastRunAt) return "Never run";
-  const minutes = Math.floor((now - lastRunAt.getTime()) / 60_000);
-  if (minutes < 1) return "Just now";
-  if (minutes < hour) return `${minutes}m ago`;
-  return minutes < day ? `${Math.floor(minutes / hour)}h ago` : `${Math.floor(minutes / day)}d ago`;
+export function lastRunLabel(lastRunAt: Date | null, now: number): Phrase {
+  return lastRunAt ? shortAge(lastRunAt, now) : phrase("home:automation.tasks.neverRun");
 }

@@ -2,6 +2,7 @@ import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
 import { sidebarSchedulePresets } from "./schedules.ts";
@@ -9,21 +10,29 @@ import { McpServersField, ModelField, useTaskForm, WhatAndWhenFields } from "./t
 
 /** The short form: it never changes a task's project or whether it is enabled. */
 export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: ScheduledTask }) {
+  const { t } = useTranslator("home");
   const state = useTaskForm(task, sidebarSchedulePresets);
   const save = useAction(
     (fields: typeof state.fields) =>
       task
         ? ipcClient.task.updateTask({ taskId: task.id, ...fields })
         : ipcClient.task.createTask(fields),
-    { success: task ? "Task updated" : "Task created", failure: "Failed to save task" },
+    {
+      success: task ? t("automation.tasks.taskUpdated") : t("automation.tasks.taskCreated"),
+      failure: t("automation.tasks.failedSaveTask2"),
+    },
   );
-  const submitLabel = task ? "Save changes" : "Create task";
+  const submitLabel = task ? t("automation.tasks.saveChanges") : t("automation.tasks.createTask");
   return (
     <FormDialog
       {...dialog}
-      title={task ? "Edit task" : "New task"}
-      description={task ? "Update this scheduled task." : "Create a scheduled task for the agent."}
-      submitLabel={save.isPending ? "Saving..." : submitLabel}
+      title={task ? t("automation.tasks.editTask") : t("automation.tasks.newTask")}
+      description={
+        task
+          ? t("automation.tasks.updateScheduledTask")
+          : t("automation.tasks.createScheduledTaskAgent")
+      }
+      submitLabel={save.isPending ? t("common:saving") : submitLabel}
       size="lg"
       noValidate
       canSubmit={state.isComplete}

@@ -10,6 +10,7 @@ import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
 import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useDialogSubject } from "../use-dialog-subject.ts";
 import { scheduleLabel } from "./schedules.ts";
 import { useDeleteTask, useTaskList } from "./use-tasks.ts";
@@ -19,6 +20,7 @@ const SidebarTaskDialog = lazy(async () => ({
 }));
 
 export function SidebarTasksSection() {
+  const { t } = useTranslator("home");
   const { data, isLoading } = useTaskList({ page: 1, pageSize: 100 });
   const editor = useDialogSubject<ScheduledTask | undefined>();
   const openings = useOpenings(editor.props.open);
@@ -28,19 +30,22 @@ export function SidebarTasksSection() {
     <>
       <SidebarSection
         id="tasks"
-        label="Tasks"
+        label={t("automation.tasks.tasksLabel")}
         actions={
-          <SidebarSectionAction title="New task" onClick={() => editor.show(undefined)}>
+          <SidebarSectionAction
+            title={t("automation.tasks.newTask")}
+            onClick={() => editor.show(undefined)}
+          >
             <Plus />
           </SidebarSectionAction>
         }
       >
         {isLoading && (
           <Status variant="busy" className="px-2 py-1">
-            Loading tasks...
+            {t("automation.tasks.loadingTasks")}
           </Status>
         )}
-        {data?.items.length === 0 && <EmptyNote>No tasks yet</EmptyNote>}
+        {data?.items.length === 0 && <EmptyNote>{t("automation.tasks.noTasksYet")}</EmptyNote>}
         {data?.items.map((task) => (
           <TaskRow
             key={task.id}
@@ -57,9 +62,11 @@ export function SidebarTasksSection() {
       </Suspense>
       <ConfirmDialog
         isOpen={deletion.props.open}
-        title="Delete task"
-        message={`Delete "${deletion.subject?.title}"? This action cannot be undone.`}
-        confirmText="Delete"
+        title={t("automation.tasks.deleteTask")}
+        message={t("automation.tasks.deleteActionCannotUndone", {
+          title: deletion.subject?.title ?? "",
+        })}
+        confirmText={t("common:delete")}
         confirmDisabled={deleteTask.isPending}
         onCancel={deletion.close}
         onConfirm={() => {
@@ -78,11 +85,12 @@ interface TaskRowProps {
 }
 
 function TaskRow({ task, onEdit, onDelete }: TaskRowProps) {
+  const { t } = useTranslator("home");
   // The host has paused it, and says why.
   const reason = !task.enabled && /^Paused, /.exec(task.lastResultSummary ?? "")?.input;
   return (
     <div className="group/task relative">
-      <Tooltip text={reason || scheduleLabel(task.scheduleMinutes)} side="right">
+      <Tooltip text={reason || t(scheduleLabel(task.scheduleMinutes))} side="right">
         <NavRow
           icon={reason ? <CirclePause /> : <Clock />}
           onClick={onEdit}
@@ -96,7 +104,7 @@ function TaskRow({ task, onEdit, onDelete }: TaskRowProps) {
         trigger={
           <IconButton
             size="sm"
-            label="Task actions"
+            label={t("automation.tasks.taskActions")}
             className="absolute top-0.5 right-0.5 opacity-0 group-focus-within/task:opacity-100 group-hover/task:opacity-100 data-popup-open:opacity-100"
           >
             <EllipsisVertical />
@@ -104,11 +112,11 @@ function TaskRow({ task, onEdit, onDelete }: TaskRowProps) {
         }
       >
         <MenuItem icon={<Pencil />} onClick={onEdit}>
-          Edit
+          {t("common:edit")}
         </MenuItem>
         <MenuSeparator />
         <MenuItem danger icon={<Trash2 />} onClick={onDelete}>
-          Delete
+          {t("common:delete")}
         </MenuItem>
       </Menu>
     </div>

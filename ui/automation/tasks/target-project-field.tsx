@@ -7,6 +7,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAction } from "../use-action.ts";
 import { noProject, projectOption, useProjects } from "../use-projects.ts";
 
@@ -16,6 +17,7 @@ interface TargetProjectFieldProps {
 }
 
 export function TargetProjectField({ projectId, onChange }: TargetProjectFieldProps) {
+  const { t } = useTranslator("home");
   const projects = useProjects();
   const target = projects.find(({ id }) => id === projectId);
   const groupOf = (label: string, type: AppListItem["type"]) => {
@@ -24,15 +26,15 @@ export function TargetProjectField({ projectId, onChange }: TargetProjectFieldPr
   };
   return (
     <div className="flex flex-col gap-2">
-      <Field label="Target project">
+      <Field label={t("automation.tasks.targetProject")}>
         <Select
           size="lg"
           value={projectId}
           onValueChange={onChange}
           options={[
-            { value: noProject, label: "Default chat project" },
-            ...groupOf("Code projects", "app"),
-            ...groupOf("Codeless projects", "chat"),
+            { value: noProject, label: t("automation.tasks.defaultChatProject") },
+            ...groupOf(t("automation.tasks.codeProjects"), "app"),
+            ...groupOf(t("automation.tasks.codelessProjects"), "chat"),
           ]}
         />
       </Field>
@@ -43,6 +45,7 @@ export function TargetProjectField({ projectId, onChange }: TargetProjectFieldPr
 
 /** The folder belongs to the project, not to the task, so it is saved at once. */
 function WorkspaceFolder({ project }: { project: AppListItem }) {
+  const { t } = useTranslator("home");
   const { refreshApps } = useApps();
   async function setDirectory(directory: string | null): Promise<void> {
     await ipcClient.chatProject.setDirectory({ projectId: project.id, directory });
@@ -52,13 +55,15 @@ function WorkspaceFolder({ project }: { project: AppListItem }) {
     const { path, canceled } = await ipcClient.chatProject.pickDirectory();
     if (path && !canceled) await setDirectory(path);
   }
-  const choose = useAction<void, void>(chooseDirectory, { failure: "Failed to choose directory" });
-  const clear = useAction(setDirectory, { failure: "Failed to clear directory" });
+  const choose = useAction<void, void>(chooseDirectory, {
+    failure: t("automation.tasks.failedChooseDirectory"),
+  });
+  const clear = useAction(setDirectory, { failure: t("automation.tasks.failedClearDirectory") });
   return (
     <Card variant="sunken" className="flex items-center gap-3 px-3 py-2">
       <div className="min-w-0 flex-1">
-        <div className="font-medium">Workspace folder</div>
-        <p className="text-small text-2">Read & write Markdown docs here for context.</p>
+        <div className="font-medium">{t("automation.tasks.workspaceFolder")}</div>
+        <p className="text-small text-2">{t("automation.tasks.readWriteMarkdownDocs")}</p>
         {project.directory && (
           <p className="font-mono text-micro wrap-anywhere text-3">{project.directory}</p>
         )}
@@ -66,7 +71,7 @@ function WorkspaceFolder({ project }: { project: AppListItem }) {
       {project.directory ? (
         <IconButton
           size="sm"
-          label="Clear folder"
+          label={t("automation.tasks.clearFolder")}
           disabled={clear.isPending}
           onClick={() => clear.mutate(null)}
         >
@@ -74,7 +79,7 @@ function WorkspaceFolder({ project }: { project: AppListItem }) {
         </IconButton>
       ) : (
         <Button size="sm" busy={choose.isPending} onClick={() => choose.mutate()}>
-          Choose folder
+          {t("automation.tasks.chooseFolder")}
         </Button>
       )}
     </Card>

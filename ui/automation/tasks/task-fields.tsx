@@ -10,6 +10,7 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { TileChoice } from "#ui/kit/tile-choice.tsx";
 import { useLanguageModelsByProviders } from "#ui/base/data/use-language-models.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import {
   presetToScheduleMinutes,
   scheduleMinutesToPreset,
@@ -19,6 +20,7 @@ import {
 export type TaskFormState = ReturnType<typeof useTaskForm>;
 
 export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
+  const { t } = useTranslator("home");
   const [form, setForm] = useState(() => {
     const preset = scheduleMinutesToPreset(presets, task?.scheduleMinutes ?? null);
     return {
@@ -39,37 +41,40 @@ export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePr
   };
   const isComplete = fields.title !== "" && fields.prompt !== "";
   const lacksMinutes = form.preset === "custom" && fields.scheduleMinutes === null;
-  const problem = lacksMinutes
-    ? "Enter a valid number of minutes for the custom schedule"
-    : undefined;
+  const problem = lacksMinutes ? t("automation.tasks.enterValidNumberMinutes") : undefined;
   const change = (changes: Partial<typeof form>) => setForm((last) => ({ ...last, ...changes }));
   return { form, change, presets, fields, isComplete, problem };
 }
 
 export function WhatAndWhenFields({ state: { form, change, presets } }: { state: TaskFormState }) {
+  const { t } = useTranslator("home");
   return (
     <>
-      <Field label="Title">
+      <Field label={t("automation.tasks.title")}>
         <TextField
           autoFocus
           size="lg"
-          placeholder="e.g. Weekly project summary"
+          placeholder={t("automation.tasks.eGWeeklyProject")}
           value={form.title}
           onValueChange={(title) => change({ title })}
         />
       </Field>
-      <Field label="Prompt">
+      <Field label={t("automation.tasks.prompt")}>
         <TextArea
-          placeholder="What should the agent do?"
+          placeholder={t("automation.tasks.whatShouldAgentDo")}
           value={form.prompt}
           onChange={({ target }) => change({ prompt: target.value })}
         />
       </Field>
       <div className="flex flex-col gap-2">
         <TileChoice
-          label="Schedule"
+          label={t("automation.tasks.schedule")}
           columns={3}
-          options={presets}
+          options={presets.map(({ value, label, description }) => ({
+            value,
+            label: t(label),
+            description: t(description),
+          }))}
           value={form.preset}
           onValueChange={(preset) => change({ preset })}
         />
@@ -79,8 +84,8 @@ export function WhatAndWhenFields({ state: { form, change, presets } }: { state:
             size="lg"
             min={1}
             placeholder="N"
-            aria-label="Minutes between runs"
-            trailing="minutes"
+            aria-label={t("automation.tasks.minutesBetweenRuns")}
+            trailing={t("automation.tasks.minutes")}
             className="w-menu"
             value={form.customMinutes}
             onValueChange={(customMinutes) => change({ customMinutes })}
@@ -92,6 +97,7 @@ export function WhatAndWhenFields({ state: { form, change, presets } }: { state:
 }
 
 export function ModelField({ state: { form, change } }: { state: TaskFormState }) {
+  const { t } = useTranslator("home");
   const { data: catalog = {} } = useLanguageModelsByProviders();
   const options = Object.entries(catalog).flatMap(([provider, models]) =>
     models.map((catalogModel) => {
@@ -109,13 +115,13 @@ export function ModelField({ state: { form, change } }: { state: TaskFormState }
   );
   const chosen = form.modelSelection;
   return (
-    <Field label="Model">
+    <Field label={t("automation.tasks.model")}>
       <Select
         size="lg"
         // A stored model that the catalog lacks is still named, and kept until another is chosen.
         placeholder={chosen && `${chosen.provider}: ${chosen.name}`}
         value={chosen ? modelSelectionKey(chosen) : "default"}
-        options={[{ value: "default", label: "Default model" }, ...options]}
+        options={[{ value: "default", label: t("automation.tasks.defaultModel") }, ...options]}
         onValueChange={(key) =>
           change({ modelSelection: options.find(({ value }) => value === key)?.selection ?? null })
         }
@@ -125,16 +131,17 @@ export function ModelField({ state: { form, change } }: { state: TaskFormState }
 }
 
 export function McpServersField({ state: { form, change } }: { state: TaskFormState }) {
+  const { t } = useTranslator("home");
   const { data: servers = [] } = useMcpServers();
   const ids = form.mcpServerIds;
   if (servers.length === 0) return null;
   return (
     <fieldset className="flex flex-col gap-2">
-      <legend className="mb-1 font-medium">Tools (MCP servers)</legend>
+      <legend className="mb-1 font-medium">{t("automation.tasks.toolsMcpServers")}</legend>
       {servers.map(({ id, name, enabled }) => (
         <Checkbox
           key={id}
-          label={enabled ? name : `${name} (disabled)`}
+          label={enabled ? name : t("automation.tasks.disabled", { name })}
           checked={ids.includes(id)}
           onCheckedChange={(isChecked) =>
             change({ mcpServerIds: isChecked ? [...ids, id] : ids.filter((other) => other !== id) })

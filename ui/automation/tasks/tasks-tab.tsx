@@ -4,6 +4,7 @@ import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { LoadFailure } from "#ui/kit/load-failure.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useDialogSubject } from "../use-dialog-subject.ts";
 import { ScheduledTaskCard } from "./scheduled-task-card.tsx";
 import { type TaskPageState, useDeleteTask } from "./use-tasks.ts";
@@ -14,16 +15,22 @@ interface TasksTabProps {
 }
 
 export function TasksTab({ taskPage, onEdit }: TasksTabProps) {
+  const { t } = useTranslator("home");
   const { tasks, isLoading, loadError, refetch, total, pageCount } = taskPage;
   const deletion = useDialogSubject<ScheduledTask>();
   const deleteTask = useDeleteTask();
   return (
     <div className="flex flex-col gap-2">
-      {loadError && <LoadFailure title="Error loading tasks" error={loadError} onRetry={refetch} />}
+      {loadError && (
+        <LoadFailure
+          title={t("automation.tasks.errorLoadingTasks")}
+          error={loadError}
+          onRetry={refetch}
+        />
+      )}
       {!isLoading && !loadError && total === 0 && (
-        <EmptyState icon={<Clock />} title="No tasks yet." className="py-12">
-          Create a task to run a prompt now, on a schedule, or both — in any code or codeless
-          project.
+        <EmptyState icon={<Clock />} title={t("automation.tasks.noTasksYet2")} className="py-12">
+          {t("automation.tasks.createTaskRunPrompt")}
         </EmptyState>
       )}
       {tasks.map((task) => (
@@ -32,9 +39,9 @@ export function TasksTab({ taskPage, onEdit }: TasksTabProps) {
       {pageCount > 1 && <Pager {...taskPage} />}
       <ConfirmDialog
         isOpen={deletion.props.open}
-        title="Delete this task?"
+        title={t("automation.tasks.deleteTask2")}
         message={deletion.subject?.title}
-        confirmText="Delete"
+        confirmText={t("common:delete")}
         onCancel={deletion.close}
         onConfirm={() => {
           if (deletion.subject) deleteTask.mutate(deletion.subject.id);
@@ -46,13 +53,24 @@ export function TasksTab({ taskPage, onEdit }: TasksTabProps) {
 }
 
 function Pager({ total, page, pageCount, setPage }: TaskPageState) {
+  const { t } = useTranslator("home");
   return (
     <div className="flex items-center gap-1">
-      <span className="flex-1 text-small text-3">{`${total} tasks · Page ${page} of ${pageCount}`}</span>
-      <IconButton label="Previous page" disabled={page === 1} onClick={() => setPage(page - 1)}>
+      <span className="flex-1 text-small text-3">
+        {t("automation.tasks.tasksPage", { total, page, pageCount })}
+      </span>
+      <IconButton
+        label={t("automation.tasks.previousPage")}
+        disabled={page === 1}
+        onClick={() => setPage(page - 1)}
+      >
         <ChevronLeft />
       </IconButton>
-      <IconButton label="Next page" disabled={page === pageCount} onClick={() => setPage(page + 1)}>
+      <IconButton
+        label={t("automation.tasks.nextPage")}
+        disabled={page === pageCount}
+        onClick={() => setPage(page + 1)}
+      >
         <ChevronRight />
       </IconButton>
     </div>

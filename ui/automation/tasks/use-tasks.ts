@@ -2,6 +2,7 @@ import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAction } from "../use-action.ts";
 
 const tasksPerPage = 10;
@@ -39,8 +40,9 @@ export function useTaskPage() {
 }
 
 export function useDeleteTask() {
+  const { t } = useTranslator("home");
   return useAction(ipcClient.task.deleteTask, {
-    success: "Task deleted",
-    failure: "Failed to delete task",
+    success: t("automation.tasks.taskDeleted"),
+    failure: t("automation.tasks.failedDeleteTask"),
   });
 }

@@ -2,8 +2,10 @@ import { queryOptions, useMutation, useQuery } from "@tanstack/react-query";
 import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useTranslator } from "../translations/translator.ts";
 import { driveSyncStatusQuery } from "./drive-sync-status.ts";
 import { queryKeys } from "../query-keys.ts";
+import type { Translate } from "../translations/text-keys.ts";
 import { showError, showSuccess, showWarning } from "../toasts/toasts.tsx";
 
 export const driveAccountQuery = queryOptions({
@@ -13,18 +15,20 @@ export const driveAccountQuery = queryOptions({
 });
 
 export function useDriveSync(appId: number) {
+  const { t } = useTranslator("home");
   const account = useQuery(driveAccountQuery);
   const project = useQuery(driveSyncStatusQuery(appId));
   // Also after a failure: sync stays enabled when its first run fails.
   const reportAndReload = (failure: string) => ({
-    onError: (error: unknown) => showError(`${failure}: ${errorMessage(error) || "Unknown error"}`),
+    onError: (error: unknown) =>
+      showError(`${failure}: ${errorMessage(error) || t("base.unknownError")}`),
     onSettled: () => Promise.all([account.refetch(), project.refetch()]),
   });
 
   const connect = useMutation({
     mutationFn: () => ipcClient.googleDrive.connect(),
-    onSuccess: () => showSuccess("Google Drive connected"),
-    ...reportAndReload("Failed to connect Google Drive"),
+    onSuccess: () => showSuccess(t("base.data.googleDriveConnected")),
+    ...reportAndReload(t("base.data.failedConnectGoogleDrive")),
   });
   const setEnabled = useMutation({
     mutationFn: (enabled: boolean) =>
@@ -33,35 +37,41 @@ export function useDriveSync(appId: number) {
         : ipcClient.googleDrive.disableProjectSync({ appId }).then(() => null),
     onSuccess: (result) =>
       result
-        ? showResult(result, "Drive sync enabled — ")
-        : showSuccess("Drive sync disabled (files stay on Drive)"),
-    ...reportAndReload("Failed to update Drive sync"),
+        ? showResult(t, result, (summary) => t("base.data.driveSyncEnabled", { summary }))
+        : showSuccess(t("base.data.driveSyncDisabledFiles")),
+    ...reportAndReload(t("base.data.failedUpdateDriveSync")),
   });
   const syncNow = useMutation({
     mutationFn: () => ipcClient.googleDrive.syncProjectNow({ appId }),
-    onSuccess: (result) => showResult(result),
-    ...reportAndReload("Sync failed"),
+    onSuccess: (result) => showResult(t, result),
+    ...reportAndReload(t("base.data.syncFailed")),
   });
 
   const isLoading = account.isLoading || project.isLoading;
   return { isLoading, account: account.data, project: project.data, connect, setEnabled, syncNow };
 }
 
-function showResult(result: DriveSyncResult, prefix = ""): void {
-  (result.failed > 0 ? showWarning : showSuccess)(prefix + summarizeDriveSync(result));
+function showResult(
+  t: Translate<"home">,
+  result: DriveSyncResult,
+  inSentence = (summary: string) => summary,
+): void {
+  const summary = summarizeDriveSync(t, result);
+  (result.failed > 0 ? showWarning : showSuccess)(inSentence(summary));
 }
 
-function summarizeDriveSync(result: DriveSyncResult): string {
-  const counts = {
-    uploaded: result.uploaded,
-    downloaded: result.downloaded,
-    "removed locally": result.deletedLocal,
-    "removed on Drive": result.deletedRemote,
-    "conflicts kept as copies": result.conflicts,
-    "could not be synced": result.failed,
-  };
-  const parts = Object.entries(counts).flatMap(([what, count]) =>
-    count ? `${count} ${what}` : [],
+const outcomes = [
+  "uploaded",
+  "downloaded",
+  "deletedLocal",
+  "deletedRemote",
+  "conflicts",
+  "failed",
+] as const;
+
+function summarizeDriveSync(t: Translate<"home">, result: DriveSyncResult): string {
+  const parts = outcomes.flatMap((outcome) =>
+    result[outcome] ? t(`base.driveSync.${outcome}`, { count: result[outcome] }) : [],
   );
-  return parts.join(", ") || "Already up to date";
+  return parts.join(", ") || t("base.driveSync.upToDate");
 }

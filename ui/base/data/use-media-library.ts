@@ -4,6 +4,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 import { useSettings } from "./use-settings.ts";
 import { showSuccess } from "../toasts/toasts.tsx";
+import { phrase } from "../translations/translator.ts";
 
 const noMedia: readonly AppMedia[] = [];
 const freshForMs = 10_000;
@@ -19,9 +20,9 @@ export function useMediaLibrary({ enabled = true } = {}) {
     staleTime: settings?.isTestMode ? 0 : freshForMs,
     enabled,
   });
-  const rename = useMediaChange("Renamed", ipcClient.media.renameMediaFile);
-  const remove = useMediaChange("Deleted", ipcClient.media.deleteMediaFile);
-  const move = useMediaChange("Moved", ipcClient.media.moveMediaFile);
+  const rename = useMediaChange("home:base.media.renamed", ipcClient.media.renameMediaFile);
+  const remove = useMediaChange("home:base.media.deleted", ipcClient.media.deleteMediaFile);
+  const move = useMediaChange("home:base.media.moved", ipcClient.media.moveMediaFile);
   return {
     mediaApps: data?.apps ?? noMedia,
     isLoading,
@@ -35,7 +36,7 @@ export function useMediaLibrary({ enabled = true } = {}) {
 }
 
 function useMediaChange<Input extends { fileName: string }>(
-  verb: string,
+  message: `home:base.media.${"renamed" | "deleted" | "moved"}`,
   change: (input: Input) => Promise<void>,
 ) {
   const queryClient = useQueryClient();
@@ -43,7 +44,7 @@ function useMediaChange<Input extends { fileName: string }>(
     mutationFn: (input: Input) => change(input),
     onSuccess: (_, { fileName }) => {
       void queryClient.invalidateQueries({ queryKey: queryKeys.media.all });
-      showSuccess(`${verb} image "${fileName}"`);
+      showSuccess(phrase(message, { fileName }));
     },
     meta: { showErrorToast: true },
   });

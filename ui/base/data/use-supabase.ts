@@ -6,10 +6,11 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 import { useSettings } from "./use-settings.ts";
 import { showError, showSuccess } from "../toasts/toasts.tsx";
-import { useTranslator } from "../translations/translator.ts";
+import { phrase, useTranslator } from "../translations/translator.ts";
 
 export function organizationLabel({ name, organizationSlug }: SupabaseOrganization): string {
-  return name || `Organization ${organizationSlug.slice(0, 8)}`;
+  const slug = organizationSlug.slice(0, 8);
+  return name || String(phrase("home:base.organization", { slug }));
 }
 
 /** The organizations that the user has connected. */

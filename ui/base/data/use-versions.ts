@@ -58,6 +58,7 @@ function useVersionEdit<Field extends "isFavorite" | "note">(
   return useMutation({
     mutationFn: async (edit: Edit<Field> & { appId?: number }) => {
       const appId = edit.appId ?? defaultAppId;
+      // Not translated: no view edits a version without an app.
       if (appId === null) throw new VelkrinStudioError("App ID is null", ErrorKind.External);
       const saved = await request({ ...edit, appId });
       queryClient.setQueryData(versionsQuery(appId).queryKey, (versions) =>

@@ -101,6 +101,7 @@ function ipcExceptionToError(properties: Readonly<Record<string, unknown>>): Err
   return error;
 }
 
+// Not translated: a report reads it.
 function toError(thrown: unknown): Error {
   return thrown instanceof Error ? thrown : new Error(errorMessage(thrown ?? "Unknown error"));
 }

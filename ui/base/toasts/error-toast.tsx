@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
+import { useTranslator } from "../translations/translator.ts";
 import type { ToastAction } from "./toasts.tsx";
 
 const copiedDurationMs = 2000;
@@ -15,6 +16,7 @@ interface ErrorToastProps {
 }
 
 export function ErrorToast({ message, action, onCopied, onClose }: ErrorToastProps) {
+  const { t } = useTranslator("home");
   const [isCopied, setCopied] = useState(false);
 
   useEffect(() => {
@@ -35,18 +37,22 @@ export function ErrorToast({ message, action, onCopied, onClose }: ErrorToastPro
   return (
     <Toast
       variant="danger"
-      title="Error"
-      closeLabel="Close error"
+      title={t("chat:errorBox")}
+      closeLabel={t("base.toasts.closeError")}
       onClose={onClose}
       actions={
-        <IconButton size="sm" label={isCopied ? "Copied" : "Copy error details"} onClick={copy}>
+        <IconButton
+          size="sm"
+          label={isCopied ? t("base.toasts.copied") : t("base.toasts.copyErrorDetails")}
+          onClick={copy}
+        >
           {isCopied ? <Check /> : <Copy />}
         </IconButton>
       }
     >
       <div
         role="group"
-        aria-label="Error details"
+        aria-label={t("base.toasts.errorDetails")}
         // Long texts scroll, also by keyboard.
         tabIndex={0}
         className="max-h-sm overflow-y-auto whitespace-pre-wrap"

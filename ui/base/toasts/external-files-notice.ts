@@ -1,5 +1,6 @@
 import { getTelemetry } from "../telemetry/telemetry.ts";
 import { showError, showWarning } from "./toasts.tsx";
+import { phrase } from "../translations/translator.ts";
 
 interface ExternalFiles {
   /** Relative to the project. */
@@ -12,13 +13,11 @@ interface ExternalFiles {
 export function showExternalFilesCommitNotice({ files, error }: ExternalFiles): void {
   if (error) {
     showError(
-      `Error committing files ${files.join(", ")} changed outside of Morvint Studio: ${error}`,
+      phrase("home:base.toasts.errorCommittingFilesChanged", { files: files.join(", "), error }),
     );
     getTelemetry().capture("extra-files:error");
   } else {
-    showWarning(
-      `Files changed outside of Morvint Studio have automatically been committed:\n\n${files.join("\n")}`,
-    );
+    showWarning(phrase("home:base.toasts.filesChangedOutsideMorvint", { files: files.join("\n") }));
     getTelemetry().capture("extra-files:warning");
   }
 }

@@ -1,5 +1,6 @@
 import { Button } from "#ui/kit/button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
+import { useTranslator } from "../translations/translator.ts";
 
 interface InputRequiredToastProps {
   message: string;
@@ -8,19 +9,25 @@ interface InputRequiredToastProps {
 }
 
 export function InputRequiredToast({ message, onResponse, onClose }: InputRequiredToastProps) {
+  const { t } = useTranslator("home");
   const answer = (text: "y" | "n") => () => {
     onResponse(text);
     onClose();
   };
   return (
-    <Toast variant="ask" title="Input Required" closeLabel="Close" onClose={onClose}>
+    <Toast
+      variant="ask"
+      title={t("base.toasts.inputRequired")}
+      closeLabel={t("common:close")}
+      onClose={onClose}
+    >
       <p className="whitespace-pre-wrap">{withoutBlankLines(message)}</p>
       <div className="mt-2 flex gap-2">
         <Button size="sm" variant="ask" onClick={answer("y")}>
-          Yes
+          {t("common:yes")}
         </Button>
         <Button size="sm" onClick={answer("n")}>
-          No
+          {t("common:no")}
         </Button>
       </div>
     </Toast>

@@ -12,7 +12,7 @@ const translator = async () => (await renderHook(() => useTranslator(["home", "c
 
 test("texts show their values as given, count in words, and reach other namespaces", async () => {
   const { t } = (await translator()).current;
-  expect(t("errors:failedToCreate", { error: "<b> & co" })).toBe("Failed to create: <b> & co");
+  expect(t("failedCreateApp", { error: "<b> & co" })).toBe("Failed to create app: <b> & co");
   expect([0, 1, 2].map((count) => t("preview.match", { count }))).toEqual([
     "0 matches",
     "1 match",

@@ -42,7 +42,7 @@ void addPlugin(translationLoader)
     lng: "en",
     fallbackLng: "en",
     defaultNS: "common",
-    ns: ["common", "settings", "chat", "home", "errors"],
+    ns: ["common", "settings", "chat", "home"],
     // Views show texts as plain text, never as markup.
     interpolation: { escapeValue: false },
     initAsync: false,

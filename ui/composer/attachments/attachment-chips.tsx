@@ -16,9 +16,15 @@ export function AttachmentChips({ attachments, onRemove }: AttachmentChipsProps)
   const { t } = useTranslator("chat");
   if (attachments.length === 0) return null;
   return (
-    <ChipList aria-label="Attachments" className="px-3 pt-2">
+    <ChipList aria-label={t("composer.attachments.attachmentsLabel")} className="px-3 pt-2">
       {attachments.map(({ file, type }, index) => (
-        <Chip key={index} title={`${file.name} (${(file.size / 1024).toFixed(1)}KB)`}>
+        <Chip
+          key={index}
+          title={t("composer.attachments.kb", {
+            name: file.name,
+            value: (file.size / 1024).toFixed(1),
+          })}
+        >
           {attachmentTypes[type].icon}
           {file.type.startsWith("image/") ? (
             <AttachmentThumbnail file={file} />

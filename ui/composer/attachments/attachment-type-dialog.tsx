@@ -21,6 +21,7 @@ export function AttachmentTypeDialog({
   // Kept while the dialog fades out.
   const [count, setCount] = useState(1);
   if (pendingFiles && pendingFiles.length !== count) setCount(pendingFiles.length);
+  // Not translated: the ends of two keys.
   const number = count === 1 ? "Singular" : "Plural";
   return (
     <Dialog

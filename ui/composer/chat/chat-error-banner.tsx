@@ -4,6 +4,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { helpServices } from "#ui/base/help-services.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface ChatErrorBannerProps {
   error: string;
@@ -13,6 +14,7 @@ interface ChatErrorBannerProps {
 }
 
 export function ChatErrorBanner({ error, onDismiss, children }: ChatErrorBannerProps) {
+  const { t } = useTranslator("chat");
   // Some providers append every fallback that they tried.
   const [message] = error.split("Fallbacks=[{");
   const { documentation } = helpServices;
@@ -28,7 +30,7 @@ export function ChatErrorBanner({ error, onDismiss, children }: ChatErrorBannerP
               variant="ghost"
               onClick={() => openExternalUrl(`${documentation}/faq`)}
             >
-              Read docs <ExternalLink />
+              {t("composer.chat.readDocs")} <ExternalLink />
             </Button>
           )}
         </div>

@@ -55,6 +55,7 @@ function LoadingProposal() {
 }
 
 function useStartNewChat(fromChatId: number): () => Promise<void> {
+  const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
   const createChat = useCreateChat();
   const navigate = useNavigate();
@@ -64,7 +65,7 @@ function useStartNewChat(fromChatId: number): () => Promise<void> {
     try {
       return selectChat({ chatId: await createChat({ appId, fromChatId }), appId });
     } catch (error) {
-      return showError(`Failed to create new chat: ${errorMessage(error)}`);
+      return showError(t("composer.chat.failedCreateNewChat", { error: errorMessage(error) }));
     }
   };
 }

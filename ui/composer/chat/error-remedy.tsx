@@ -10,6 +10,7 @@ import {
 import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
 import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 import { useModelChoice } from "#ui/shared/models/use-model-choice.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface ErrorRemedyProps {
   chatId: number;
@@ -21,14 +22,15 @@ interface ErrorRemedyProps {
 
 /** The one step that helps after a turn's error. The prompt can then be sent again below the chat. */
 export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRemedyProps) {
+  const { t } = useTranslator("chat");
   const remedy = remedyFor(error);
   if (remedy === "build-mode") return <BuildModeButton chatId={chatId} onMended={onMended} />;
   if (remedy === "other-model") return <OtherModelButton chatId={chatId} onMended={onMended} />;
   if (remedy === "connect") return <ConnectModelButton onMended={onMended} />;
   return (
-    <Tooltip side="top" text="Starting a new chat can fix some issues">
+    <Tooltip side="top" text={t("composer.chat.startingNewChatCan")}>
       <Button size="sm" onClick={onStartNewChat}>
-        Start new chat <MessageSquarePlus />
+        {t("composer.chat.startNewChat")} <MessageSquarePlus />
       </Button>
     </Tooltip>
   );
@@ -37,16 +39,18 @@ export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRe
 type RemedyButtonProps = Pick<ErrorRemedyProps, "chatId" | "onMended">;
 
 function BuildModeButton({ chatId, onMended }: RemedyButtonProps) {
+  const { t } = useTranslator("chat");
   const { setChatMode } = useChatModeSelection(chatId);
   return (
     // A failed write has been shown to the user.
     <Button size="sm" onClick={() => void setChatMode("build").then(onMended, () => {})}>
-      Switch to Build mode <Hammer />
+      {t("composer.chat.switchToBuildMode")} <Hammer />
     </Button>
   );
 }
 
 function ConnectModelButton({ onMended }: Pick<ErrorRemedyProps, "onMended">) {
+  const { t } = useTranslator("chat");
   const scrollToSetting = useScrollToSetting();
   return (
     <Button
@@ -56,13 +60,14 @@ function ConnectModelButton({ onMended }: Pick<ErrorRemedyProps, "onMended">) {
         void scrollToSetting(SettingsSectionId.providers);
       }}
     >
-      Connect a model <KeyRound />
+      {t("composer.chat.connectModel")} <KeyRound />
     </Button>
   );
 }
 
 /** Offers the first of the provider's other models. */
 function OtherModelButton({ chatId, onMended }: RemedyButtonProps) {
+  const { t } = useTranslator("chat");
   const { current, selectModel } = useModelChoice("selectedModel", chatId);
   const { data: catalog = {} } = useLanguageModelsByProviders();
   const next = catalog[current.provider]?.find(({ apiName }) => apiName !== current.name);
@@ -70,7 +75,7 @@ function OtherModelButton({ chatId, onMended }: RemedyButtonProps) {
   const option = { model: candidateFromCatalogModel(current.provider, next), catalogModel: next };
   return (
     <Button size="sm" onClick={() => void selectModel(option).then(onMended, () => {})}>
-      Use {next.displayName} <Sparkles />
+      {t("composer.chat.useModel", { model: next.displayName })} <Sparkles />
     </Button>
   );
 }

@@ -10,6 +10,7 @@ import { useSettings } from "#ui/base/data/use-settings.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTokenCount } from "../tokens/use-token-count.ts";
 import { InfoMark } from "#ui/shared/info-mark.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { type ContextList, useContextPaths } from "./use-context-paths.ts";
 
 interface CodebaseContextDialogProps {
@@ -19,21 +20,22 @@ interface CodebaseContextDialogProps {
 }
 
 export function CodebaseContextDialog({ appId, ...dialog }: CodebaseContextDialogProps) {
+  const { t } = useTranslator("chat");
   const { settings } = useSettings();
   const { result } = useTokenCount(useAtomValue(selectedChatIdAtom));
   // Only the gateway chooses files.
   const isSmart =
     Boolean(settings?.providerSettings.auto?.apiKey) &&
     settings?.enableProSmartFilesContextMode !== false;
-  const size = result ? `: about ${result.codebaseTokens.toLocaleString()} tokens now` : "";
+  const size = result ? t("composer.context.codebaseSize", { tokens: result.codebaseTokens }) : "";
   const hint = isSmart
-    ? "With Smart Context, VelkrinStudio uses the most relevant files as context."
-    : `Build mode sends all of these files with each message${size}. Agent mode reads only what it needs.`;
+    ? t("composer.context.withSmartContextVelkrinstudio")
+    : t("composer.context.buildModeSendsAll", { size });
   return (
     <Dialog
       size="lg"
-      title="Codebase Context"
-      description={<>Select the files to use as context. {hint}</>}
+      title={t("composer.context.codebaseContext")}
+      description={<>{t("composer.context.selectFilesUseAs", { hint })}</>}
       className="max-h-4/5"
       {...dialog}
     >
@@ -42,22 +44,22 @@ export function CodebaseContextDialog({ appId, ...dialog }: CodebaseContextDialo
         list="contextPaths"
         empty={
           isSmart
-            ? "VelkrinStudio will use Smart Context to automatically find the most relevant files to use as context."
-            : "Build mode sends the entire codebase."
+            ? t("composer.context.velkrinstudioUseSmartContext")
+            : t("composer.context.buildModeSendsEntire")
         }
       />
       <Section
-        title="Exclude Paths"
-        description="These files will be excluded from the context."
-        hint="Exclude paths take precedence - files that match both include and exclude patterns will be excluded."
+        title={t("composer.context.excludePaths")}
+        description={t("composer.context.filesExcludedFromContext")}
+        hint={t("composer.context.excludePathsTakePrecedence")}
       >
         <PatternList appId={appId} list="excludePaths" />
       </Section>
       {isSmart && (
         <Section
-          title="Smart Context Auto-includes"
-          description="These files will always be included in the context."
-          hint="Auto-include files are always included in the context in addition to the files selected as relevant by Smart Context."
+          title={t("composer.context.smartContextAutoIncludes")}
+          description={t("composer.context.filesAlwaysIncludedIn")}
+          hint={t("composer.context.autoIncludeFilesAlways")}
         >
           <PatternList appId={appId} list="smartContextAutoIncludes" />
         </Section>
@@ -79,16 +81,25 @@ function Section(props: { title: string; description: string; hint: string; chil
 }
 
 const fields = {
-  contextPaths: { id: "manual", label: "Include pattern", placeholder: "src/**/*.tsx" },
-  excludePaths: { id: "exclude", label: "Exclude pattern", placeholder: "node_modules/**/*" },
+  contextPaths: {
+    id: "manual",
+    label: phrase("chat:composer.context.includePattern"),
+    placeholder: "src/**/*.tsx",
+  },
+  excludePaths: {
+    id: "exclude",
+    label: phrase("chat:composer.context.excludePattern"),
+    placeholder: "node_modules/**/*",
+  },
   smartContextAutoIncludes: {
     id: "auto-include",
-    label: "Auto-include pattern",
+    label: phrase("chat:composer.context.autoIncludePattern"),
     placeholder: "src/**/*.config.ts",
   },
 };
 
 function PatternList({ appId, list, empty }: { appId: number; list: ContextList; empty?: string }) {
+  const { t } = useTranslator("chat");
   const { lists, changePatterns } = useContextPaths(appId);
   const [text, setText] = useState("");
   const entries = lists?.[list];
@@ -115,14 +126,14 @@ function PatternList({ appId, list, empty }: { appId: number; list: ContextList;
       >
         <TextField
           mono
-          aria-label={label}
+          aria-label={t(label)}
           data-testid={`${id}-context-files-input`}
           placeholder={placeholder}
           value={text}
           onValueChange={setText}
         />
         <Button type="submit" data-testid={`${id}-context-files-add-button`}>
-          Add
+          {t("common:add")}
         </Button>
       </form>
       {entries?.map(({ globPath, files, tokens }) => (
@@ -138,12 +149,12 @@ function PatternList({ appId, list, empty }: { appId: number; list: ContextList;
               {globPath}
             </code>
             <span className="text-micro text-3">
-              {files} files, ~{tokens} tokens
+              {t("composer.context.filesTokens", { files, tokens })}
             </span>
           </span>
           <IconButton
             size="sm"
-            label={`Remove ${globPath}`}
+            label={t("composer.context.remove", { globPath })}
             data-testid={`${id}-context-files-remove-button`}
             onClick={() => void remove(globPath)}
           >

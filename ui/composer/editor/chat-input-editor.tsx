@@ -13,6 +13,7 @@ import {
 } from "lexical";
 import { type ReactNode, useEffect, useEffectEvent, useId } from "react";
 import { cn } from "#ui/kit/cn.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MentionMenu, mentionOptionId } from "./mention-menu.tsx";
 import { MentionNode } from "./mention-node.ts";
 import { useEncodedText } from "./use-encoded-text.ts";
@@ -64,7 +65,7 @@ function Editor({
   onSubmit,
   onPaste,
   excludeCurrentApp = false,
-  placeholder = "Ask Morvint Studio to build...",
+  placeholder,
   placeholderSuffix,
   disabled = false,
   disableSendButton = false,
@@ -72,6 +73,8 @@ function Editor({
   className,
   children,
 }: ChatInputEditorProps) {
+  const { t } = useTranslator("chat");
+  const hint = placeholder ?? t("composer.editor.askToBuild");
   const [editor] = useLexicalComposerContext();
   const menuId = useId();
   const menu = useSuggestions(editor, { value, excludeCurrentApp, messageHistory });
@@ -126,16 +129,16 @@ function Editor({
           contentEditable={
             <ContentEditable
               data-composer-editor
-              aria-label="Message"
+              aria-label={t("composer.editor.message")}
               aria-autocomplete="list"
               aria-controls={isMenuOpen ? menuId : undefined}
               aria-activedescendant={
                 isMenuOpen ? mentionOptionId(menuId, menu.highlighted) : undefined
               }
-              aria-placeholder={placeholder}
+              aria-placeholder={hint}
               placeholder={
                 <div className="pointer-events-none absolute inset-x-0 top-0.5 truncate pt-px text-3 select-none">
-                  {placeholder}
+                  {hint}
                   {placeholderSuffix}
                 </div>
               }

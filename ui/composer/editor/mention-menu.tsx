@@ -3,14 +3,16 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import type { Hue } from "#ui/kit/hue.ts";
 import { menuPopup, menuRow } from "#ui/kit/menu-look.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { MentionItem } from "./use-mention-sources.ts";
 
-const badges: Record<Exclude<MentionItem["type"], "history">, { label: string; hue: Hue }> = {
-  skill: { label: "Skill", hue: "purple" },
-  prompt: { label: "Prompt", hue: "purple" },
-  app: { label: "App", hue: "indigo" },
-  media: { label: "Media", hue: "amber" },
-  file: { label: "File", hue: "sky" },
+const badges: Record<Exclude<MentionItem["type"], "history">, { label: Phrase; hue: Hue }> = {
+  skill: { label: phrase("chat:composer.editor.skill"), hue: "purple" },
+  prompt: { label: phrase("chat:composer.editor.prompt"), hue: "purple" },
+  app: { label: phrase("chat:composer.editor.app"), hue: "indigo" },
+  media: { label: phrase("chat:composer.editor.media"), hue: "amber" },
+  file: { label: phrase("chat:composer.editor.file"), hue: "sky" },
 };
 
 export const mentionOptionId = (menuId: string, index: number) => `${menuId}-${index}`;
@@ -25,11 +27,12 @@ interface MentionMenuProps {
 
 /** Opens above the element named "--editor", or below it where there is no room. */
 export function MentionMenu({ id, items, highlighted, onHighlight, onChoose }: MentionMenuProps) {
+  const { t } = useTranslator("chat");
   return (
     <div
       id={id}
       role="listbox"
-      aria-label="Suggestions"
+      aria-label={t("composer.editor.suggestions")}
       data-mentions-menu="true"
       // The editor keeps the focus and its cursor.
       onMouseDown={(event) => event.preventDefault()}
@@ -65,13 +68,14 @@ function reveal(row: HTMLElement | null): void {
 const maxShownLength = 300;
 
 function MentionMenuItem({ item: { type, value } }: { item: MentionItem }) {
+  const { t } = useTranslator();
   return (
     <>
       {type === "history" ? (
         <History className="text-3" />
       ) : (
         <Badge hue={badges[type].hue} className="w-12 justify-center px-0">
-          {badges[type].label}
+          {t(badges[type].label)}
         </Badge>
       )}
       <span className="truncate">{value.slice(0, maxShownLength)}</span>

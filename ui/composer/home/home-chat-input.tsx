@@ -1,6 +1,8 @@
+import { useMemo } from "react";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import type { ReactNode } from "react";
 import { homeChatInputValueAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { type Attachments, useAttachments } from "../attachments/use-attachments.ts";
 import { ComposerFrame } from "../composer-frame.tsx";
 import { ChatInputEditor } from "../editor/chat-input-editor.tsx";
@@ -57,6 +59,7 @@ interface InputRowProps extends Pick<HomeChatInputProps, "onSubmit" | "disabled"
 
 /** The only part of the composer that renders on a keystroke. */
 function InputRow({ files, disabled, onSubmit, children }: InputRowProps) {
+  const { t } = useTranslator("chat");
   const [text, setText] = useAtom(homeChatInputValueAtom);
   const app = useAtomValue(homeSelectedAppAtom);
   const hasContent = text.trim() !== "" || files.attachments.length > 0;
@@ -67,7 +70,11 @@ function InputRow({ files, disabled, onSubmit, children }: InputRowProps) {
       onSubmit={onSubmit}
       onPaste={files.handlePaste}
       disabled={disabled}
-      placeholder={app ? `Send a message to ${app.name}...` : "Ask Morvint Studio to build "}
+      placeholder={
+        app
+          ? t("composer.home.sendMessage", { name: app.name })
+          : t("composer.home.askMorvintStudioBuild")
+      }
       placeholderSuffix={!app && <TypedExamples />}
       className="min-h-[108px] pb-2 pl-4"
     >
@@ -77,8 +84,13 @@ function InputRow({ files, disabled, onSubmit, children }: InputRowProps) {
   );
 }
 
-const examples = ["an ecommerce store...", "an information page...", "a landing page..."];
+const examples = [
+  phrase("chat:composer.home.ecommerceStore"),
+  phrase("chat:composer.home.informationPage"),
+  phrase("chat:composer.home.landingPage"),
+];
 
 function TypedExamples() {
-  return useTypewriterPlaceholder(examples);
+  const { t } = useTranslator();
+  return useTypewriterPlaceholder(useMemo(() => examples.map((example) => t(example)), [t]));
 }

@@ -22,6 +22,7 @@ const workingPhases = new Set(["creating", "postCreate", "dispatching", "navigat
 
 /** Where work starts that is not in a chat yet. */
 export function HomePage() {
+  const { t } = useTranslator("chat");
   const { phase, isExistingAppSubmission } = useFirstPromptStatus();
   const setText = useSetAtom(homeChatInputValueAtom);
   const [includePlannerTasks, setIncludePlannerTasks] = useState(false);
@@ -37,15 +38,15 @@ export function HomePage() {
           eyebrow={
             <>
               <AccentMark className="text-accent" />
-              Morvint / Command center
+              {t("composer.home.morvintCommandCenter")}
             </>
           }
-          title={<span className="my-1 block">Your workspace, in focus.</span>}
-          description="Manage projects, coordinate agents, and continue work across devices."
+          title={<span className="my-1 block">{t("composer.home.workspaceInFocus")}</span>}
+          description={t("composer.home.manageProjectsCoordinateAgents")}
         />
         <div className="mb-4 flex items-center gap-1 text-small text-2 icon-14">
           <ShieldCheck className="text-accent" />
-          Approval before action
+          {t("composer.home.approvalBeforeAction")}
           <span aria-hidden className="ml-1">
             ·
           </span>
@@ -82,12 +83,13 @@ function Progress({ isExistingApp }: { isExistingApp: boolean }) {
 }
 
 function ImportProjectButton() {
+  const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(false);
   return (
     <>
       <Button size="sm" variant="ghost" onClick={() => setOpen(true)}>
         <FolderInput />
-        Import Project
+        {t("composer.home.importProject")}
       </Button>
       <ImportProjectDialog open={isOpen} onOpenChange={setOpen} />
     </>
@@ -95,6 +97,7 @@ function ImportProjectButton() {
 }
 
 function SetupPill({ onClick }: { onClick: () => void }) {
+  const { t } = useTranslator("chat");
   const { settings } = useSettings();
   const { isLoading, isAnyProviderSetup } = useLanguageModelProviders();
   // The gateway serves every model, so there is nothing left to set up.
@@ -107,7 +110,7 @@ function SetupPill({ onClick }: { onClick: () => void }) {
       onClick={onClick}
     >
       <KeyRound />
-      {isSetUp ? "Manage AI setup" : "Connect AI to build — takes a minute"}
+      {isSetUp ? t("composer.home.manageAiSetup") : t("composer.home.connectAiBuildTakes")}
     </Button>
   );
 }

@@ -7,23 +7,25 @@ import { AppSearchDialog } from "#ui/navigation/app-search/app-search-dialog.tsx
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolbarButton } from "../toolbar/toolbar-button.tsx";
 
 const actions = {
-  chat: { label: "Chat", icon: <MessageCircle /> },
-  research: { label: "Research", icon: <Lightbulb /> },
-  chatProject: { label: "Chat project", icon: <FolderPlus /> },
+  chat: { label: phrase("chat:composer.home.chatLabel"), icon: <MessageCircle /> },
+  research: { label: phrase("chat:composer.home.research"), icon: <Lightbulb /> },
+  chatProject: { label: phrase("chat:composer.home.chatProject"), icon: <FolderPlus /> },
 };
 
 export function HomeActionTypeSelector() {
+  const { t } = useTranslator();
   const [action, setAction] = useAtom(homeActionTypeAtom);
   const current = actions[action];
   return (
     <Menu
       trigger={
-        <ToolbarButton data-testid="home-action-type-selector" tooltip={current.label}>
+        <ToolbarButton data-testid="home-action-type-selector" tooltip={t(current.label)}>
           {current.icon}
-          {current.label}
+          {t(current.label)}
           <ChevronDown className="icon-12" />
         </ToolbarButton>
       }
@@ -31,7 +33,7 @@ export function HomeActionTypeSelector() {
       <MenuRadioGroup value={action} onValueChange={setAction}>
         {Object.entries(actions).map(([value, { label, icon }]) => (
           <MenuRadioItem key={value} value={value} icon={icon}>
-            {label}
+            {t(label)}
           </MenuRadioItem>
         ))}
       </MenuRadioGroup>
@@ -41,6 +43,7 @@ export function HomeActionTypeSelector() {
 
 /** Sends the prompt to an existing app. It is an experiment, and off by default. */
 export function HomeAppSelector() {
+  const { t } = useTranslator("chat");
   const isOffered = useSettings().settings?.enableSelectAppFromHomeChatInput ?? false;
   const { apps } = useApps();
   const [app, setApp] = useAtom(homeSelectedAppAtom);
@@ -53,16 +56,18 @@ export function HomeAppSelector() {
     <>
       <ToolbarButton
         data-testid="home-app-selector"
-        tooltip={app ? "Change selected app" : "Select an existing app"}
+        tooltip={app ? t("composer.home.changeSelectedApp") : t("composer.home.selectExistingApp")}
         onClick={() => setSearching(true)}
       >
         <AppWindow />
-        <span className="max-w-[150px] truncate">{app?.name ?? "No app selected"}</span>
+        <span className="max-w-[150px] truncate">
+          {app?.name ?? t("composer.home.noAppSelected")}
+        </span>
       </ToolbarButton>
       {app && (
         <IconButton
           size="xs"
-          label="Deselect app"
+          label={t("composer.home.deselectApp")}
           data-testid="home-app-selector-clear"
           onClick={() => setApp(null)}
         >

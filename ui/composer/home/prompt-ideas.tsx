@@ -19,104 +19,88 @@ import {
 } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useTranslator, phrase } from "#ui/base/translations/translator.ts";
 
 const homePromptIdeas = [
   {
     Icon: ChefHat,
-    label: "Pantry recipe planner",
-    prompt:
-      "Build a pantry recipe planner where I can enter ingredients I already have, get meal ideas, save favorites, and generate a weekly grocery list.",
+    label: phrase("chat:composer.home.pantryRecipePlanner"),
+    prompt: phrase("chat:composer.home.ideas.pantryRecipePlanner"),
   },
   {
     Icon: MapIcon,
-    label: "Travel memory map",
-    prompt:
-      "Build a travel memory map with pins for places I have visited, a photo and a note for each, filters by year, and a timeline of my trips.",
+    label: phrase("chat:composer.home.travelMemoryMap"),
+    prompt: phrase("chat:composer.home.ideas.travelMemoryMap"),
   },
   {
     Icon: Users,
-    label: "Tiny team CRM",
-    prompt:
-      "Build a CRM for a tiny team with a contact list, a deal pipeline, notes on every conversation, follow-up reminders, and a monthly summary.",
+    label: phrase("chat:composer.home.tinyTeamCrm"),
+    prompt: phrase("chat:composer.home.ideas.tinyTeamCrm"),
   },
   {
     Icon: Rocket,
-    label: "Personal launch page",
-    prompt:
-      "Build a personal launch page with a bold introduction, featured projects, testimonials, a waitlist form, and links to my profiles.",
+    label: phrase("chat:composer.home.personalLaunchPage"),
+    prompt: phrase("chat:composer.home.ideas.personalLaunchPage"),
   },
   {
     Icon: Flame,
-    label: "Habit streak tracker",
-    prompt:
-      "Build a habit tracker with daily check-ins, streak counts, a calendar heatmap, weekly goals, and a page of personal records.",
+    label: phrase("chat:composer.home.habitStreakTracker"),
+    prompt: phrase("chat:composer.home.ideas.habitStreakTracker"),
   },
   {
     Icon: Wallet,
-    label: "Shared expense splitter",
-    prompt:
-      "Build an expense splitter where friends can form groups, add expenses, split them evenly or by share, see who owes whom, and settle up.",
+    label: phrase("chat:composer.home.sharedExpenseSplitter"),
+    prompt: phrase("chat:composer.home.ideas.sharedExpenseSplitter"),
   },
   {
     Icon: BookOpen,
-    label: "Reading journal",
-    prompt:
-      "Build a reading journal with shelves for my books, page progress, ratings, saved quotes, and a yearly reading goal.",
+    label: phrase("chat:composer.home.readingJournal"),
+    prompt: phrase("chat:composer.home.ideas.readingJournal"),
   },
   {
     Icon: Dumbbell,
-    label: "Workout log",
-    prompt:
-      "Build a workout log with reusable routines, quick entry of sets and weights, a rest timer, personal bests, and progress charts.",
+    label: phrase("chat:composer.home.workoutLog"),
+    prompt: phrase("chat:composer.home.ideas.workoutLog"),
   },
   {
     Icon: CalendarCheck,
-    label: "Studio booking page",
-    prompt:
-      "Build a booking page for a small studio with a list of services, a calendar of free slots, a booking form, and an overview of appointments.",
+    label: phrase("chat:composer.home.studioBookingPage"),
+    prompt: phrase("chat:composer.home.ideas.studioBookingPage"),
   },
   {
     Icon: GraduationCap,
-    label: "Flashcard trainer",
-    prompt:
-      "Build a flashcard trainer with decks, a card editor, spaced repetition, keyboard shortcuts, and statistics of what I have learned.",
+    label: phrase("chat:composer.home.flashcardTrainer"),
+    prompt: phrase("chat:composer.home.ideas.flashcardTrainer"),
   },
   {
     Icon: Sprout,
-    label: "Plant care calendar",
-    prompt:
-      "Build a plant care calendar with a profile for each plant, watering schedules, a list of what is due today, and a growth diary.",
+    label: phrase("chat:composer.home.plantCareCalendar"),
+    prompt: phrase("chat:composer.home.ideas.plantCareCalendar"),
   },
   {
     Icon: Receipt,
-    label: "Freelance invoice maker",
-    prompt:
-      "Build an invoice maker for freelancers with saved clients, line items, tax calculation, a printable preview, and payment status.",
+    label: phrase("chat:composer.home.freelanceInvoiceMaker"),
+    prompt: phrase("chat:composer.home.ideas.freelanceInvoiceMaker"),
   },
   {
     Icon: Kanban,
-    label: "Project kanban board",
-    prompt:
-      "Build a kanban board with custom columns, drag-and-drop cards, labels, due dates, and a search across all tasks.",
+    label: phrase("chat:composer.home.projectKanbanBoard"),
+    prompt: phrase("chat:composer.home.ideas.projectKanbanBoard"),
   },
   {
     Icon: Store,
-    label: "Handmade goods shop",
-    prompt:
-      "Build an online shop for handmade goods with a product gallery, category filters, product pages, a shopping cart, and a checkout form.",
+    label: phrase("chat:composer.home.handmadeGoodsShop"),
+    prompt: phrase("chat:composer.home.ideas.handmadeGoodsShop"),
   },
   {
     Icon: PartyPopper,
-    label: "Event RSVP site",
-    prompt:
-      "Build an event site with a countdown, the schedule, an RSVP form with meal choices, directions, and a guest list for the host.",
+    label: phrase("chat:composer.home.eventRsvpSite"),
+    prompt: phrase("chat:composer.home.ideas.eventRsvpSite"),
   },
   {
     Icon: Camera,
-    label: "Photo portfolio",
-    prompt:
-      "Build a photography portfolio with themed albums, a masonry gallery, a full-screen viewer, an about page, and a contact form.",
+    label: phrase("chat:composer.home.photoPortfolio"),
+    prompt: phrase("chat:composer.home.ideas.photoPortfolio"),
   },
 ];
 
@@ -139,9 +123,9 @@ export function PromptIdeas({ disabled, onChoose }: PromptIdeasProps) {
   return (
     <>
       {ideas.map(({ Icon, label, prompt }) => (
-        <Button key={label} disabled={disabled} onClick={() => onChoose(prompt)}>
+        <Button key={label.key} disabled={disabled} onClick={() => onChoose(t(prompt))}>
           <Icon />
-          {label}
+          {t(label)}
         </Button>
       ))}
       <Button variant="ghost" disabled={disabled} onClick={() => setIdeas(drawIdeas())}>

@@ -7,11 +7,13 @@ import { useAppThumbnails } from "#ui/base/data/use-app-thumbnails.ts";
 import { useOpenAppDetails } from "#ui/shared/use-open-app-details.ts";
 import { Age } from "#ui/shared/age.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const maxShownApps = 10;
 
 /** The apps that were worked on last, and the way to the gallery of all. */
 export function RecentAppsSection() {
+  const { t } = useTranslator("chat");
   const apps = sortAppsFavoritesFirst(useApps().apps.filter((app) => !app.isDefaultChatProject));
   const shown = apps.slice(0, maxShownApps);
   const thumbnails = useAppThumbnails(shown.map(({ id }) => id));
@@ -23,16 +25,16 @@ export function RecentAppsSection() {
     <section data-testid="featured-app-showcase" className="mt-12 pt-4">
       <header className="mb-2 flex items-end justify-between">
         <div>
-          <p className="text-small text-3">Local workspace</p>
-          <h2 className="text-title">Your apps</h2>
+          <p className="text-small text-3">{t("composer.home.localWorkspace")}</p>
+          <h2 className="text-title">{t("composer.home.yourApps")}</h2>
         </div>
         <Button variant="ghost" className="-mr-2.5" onClick={openGallery}>
-          See all <ChevronRight />
+          {t("composer.home.seeAll")} <ChevronRight />
         </Button>
       </header>
       <div
         role="region"
-        aria-label="App showcase"
+        aria-label={t("composer.home.appShowcase")}
         tabIndex={0}
         // The padding at the end lets the last card scroll out of the fade.
         className="-mx-1 flex gap-4 overflow-x-auto mask-r-from-[calc(100%-72px)] p-1 pr-[72px] pb-3 -outline-offset-2 *:w-[14rem] *:shrink-0"
@@ -57,7 +59,7 @@ export function RecentAppsSection() {
             className="flex aspect-picture items-center justify-center gap-1.5 self-start rounded-2 border border-dashed border-line-2 font-medium text-2 icon-14 hover:bg-hover hover:text-1"
             onClick={openGallery}
           >
-            See more <ChevronRight />
+            {t("composer.home.seeMore")} <ChevronRight />
           </button>
         )}
       </div>

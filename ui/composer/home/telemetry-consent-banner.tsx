@@ -18,7 +18,7 @@ export function TelemetryConsentBanner() {
   const { documentation } = helpServices;
   return (
     <aside
-      aria-label="Usage data"
+      aria-label={t("chat:composer.home.usageData")}
       className="flex shrink-0 flex-wrap items-center gap-2 border-t bg-sunken px-4 py-2 text-small"
     >
       <p className="min-w-sm flex-1 text-2">

@@ -19,9 +19,11 @@ import {
 } from "#ui/base/state/composer.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 /** What the home screen does with the prompt in its composer. */
 export function useHomeSubmit(includePlannerTasks: boolean) {
+  const { t } = useTranslator("chat");
   const store = useStore();
   const createChat = useCreateChat();
   const { apps, refreshApps } = useApps();
@@ -80,7 +82,7 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
       await openChatProject(payload, action === "research");
     } catch (error) {
       const kind = action === "research" ? "research" : "chat";
-      showError(errorMessage(error) || `Failed to create ${kind} project`);
+      showError(errorMessage(error) || t(`composer.home.failedToCreate.${kind}`));
     } finally {
       isBusy.current = false;
       setCreatingProject(false);
@@ -101,6 +103,7 @@ const maxNameLength = 60;
 /** The prompt's first sentence. */
 export function chatProjectNameFromPrompt(prompt: string): string {
   const text = prompt.replaceAll(/\s+/g, " ").trim();
-  const name = text.split(/[.!?]/, 1)[0]?.trim() || text || "Untitled";
+  const name =
+    text.split(/[.!?]/, 1)[0]?.trim() || text || String(phrase("chat:composer.home.untitled"));
   return name.length > maxNameLength ? `${name.slice(0, maxNameLength - 3).toWellFormed()}…` : name;
 }

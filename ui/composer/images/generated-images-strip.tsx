@@ -7,22 +7,24 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { useImageGeneration } from "#ui/shared/image-generation/use-image-generation.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
 import { buildAppMediaUrl } from "#ui/shared/media/media-addresses.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { Chip, ChipList } from "../chip.tsx";
 import { useComposerImages } from "./use-composer-images.ts";
 
 /** The images that are being generated, and the finished ones that go with the next message. */
 export function GeneratedImagesStrip({ onGenerateImage }: { onGenerateImage: () => void }) {
+  const { t } = useTranslator("chat");
   const { jobs, dismiss } = useComposerImages();
   if (jobs.length === 0) return null;
   return (
-    <ChipList aria-label="Generated images" className="px-3 pt-2">
+    <ChipList aria-label={t("composer.images.generatedImages")} className="px-3 pt-2">
       {jobs.map((job) => {
         const JobChip =
           job.status === "pending" ? PendingChip : job.status === "error" ? FailedChip : ImageChip;
         return <JobChip key={job.id} job={job} onDismiss={() => dismiss([job.id])} />;
       })}
       <li className="flex">
-        <IconButton label="Generate another image" onClick={onGenerateImage}>
+        <IconButton label={t("composer.images.generateAnotherImage")} onClick={onGenerateImage}>
           <Plus />
         </IconButton>
       </li>
@@ -36,6 +38,7 @@ interface JobChipProps {
 }
 
 function PendingChip({ job, onDismiss }: JobChipProps) {
+  const { t } = useTranslator("chat");
   const { cancel } = useImageGeneration();
   const stop = () => {
     void cancel(job.id);
@@ -48,18 +51,19 @@ function PendingChip({ job, onDismiss }: JobChipProps) {
       </Square>
       <span className="max-w-[120px] *:block *:truncate">
         <span title={job.prompt}>{job.prompt}</span>
-        <span className="text-micro text-3">Generating...</span>
+        <span className="text-micro text-3">{t("composer.images.generating")}</span>
       </span>
-      <CloseButton label="Cancel generation" onClick={stop} />
+      <CloseButton label={t("composer.images.cancelGeneration")} onClick={stop} />
     </Chip>
   );
 }
 
 function FailedChip({ job, onDismiss }: JobChipProps) {
+  const { t } = useTranslator("chat");
   const { start } = useImageGeneration();
   const [isRetrying, startRetrying] = useTransition();
   const { prompt, themeMode, targetAppId, targetAppName, source } = job;
-  const message = job.error || "Generation failed";
+  const message = job.error || t("composer.images.generationFailed");
   const retry = async () => {
     if (await start({ prompt, themeMode, targetAppId, targetAppName, source })) onDismiss();
   };
@@ -73,18 +77,19 @@ function FailedChip({ job, onDismiss }: JobChipProps) {
       </span>
       <IconButton
         size="xs"
-        label="Retry generation"
+        label={t("composer.images.retryGeneration")}
         disabled={isRetrying}
         onClick={() => startRetrying(retry)}
       >
         {isRetrying ? <Spinner /> : <RotateCw />}
       </IconButton>
-      <CloseButton label="Dismiss" onClick={onDismiss} />
+      <CloseButton label={t("composer.images.dismiss")} onClick={onDismiss} />
     </Chip>
   );
 }
 
 function ImageChip({ job: { prompt, result }, onDismiss }: JobChipProps) {
+  const { t } = useTranslator("chat");
   const [isEnlarged, setEnlarged] = useState(false);
   const url = result && buildAppMediaUrl(result.appId, result.fileName);
   return (
@@ -94,8 +99,10 @@ function ImageChip({ job: { prompt, result }, onDismiss }: JobChipProps) {
           <img src={url} alt={prompt} className="size-12 rounded-1 object-cover" />
         </button>
       )}
-      <span className="max-w-[120px] truncate">{result?.fileName || "Generated image"}</span>
-      <CloseButton label="Dismiss" onClick={onDismiss} />
+      <span className="max-w-[120px] truncate">
+        {result?.fileName || t("composer.images.generatedImage")}
+      </span>
+      <CloseButton label={t("composer.images.dismiss")} onClick={onDismiss} />
       {url && isEnlarged && (
         <MediaLightbox
           imageUrl={url}

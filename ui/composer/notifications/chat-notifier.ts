@@ -13,6 +13,8 @@ import { resolveAppName } from "./resolve-app-name.ts";
 import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
 import { truncateAtWord } from "#ui/shared/text.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { getChatMetadata } from "./get-chat-metadata.ts";
 
 type Topic = "approval" | "completion";
@@ -25,8 +27,7 @@ interface Shown {
 
 const completionShownMs = 10_000;
 const maxCompletionLength = 60;
-const howToEnable =
-  "Enable notifications for Velkrin Studio in your operating system's notification settings";
+const howToEnable = phrase("chat:composer.notifications.enableNotificationsVelkrinStudio");
 
 /** Tells the user, on the desktop, about chats that they are not looking at. */
 export class ChatNotifier {
@@ -65,11 +66,17 @@ export class ChatNotifier {
     if (outcome !== "completed" || !isWanted() || !hasNotifications()) return;
     const permission = await this.#permission("completion");
     if (permission === "denied")
-      this.#warnOnce("completion", `${howToEnable} to receive chat completion alerts.`);
+      this.#warnOnce(
+        "completion",
+        phrase("chat:composer.notifications.receiveChatCompletionAlerts", { howToEnable }),
+      );
     if (permission !== "granted") return;
     const { title, chatTitle } = await this.#describe(chatId);
     if (!isWanted()) return;
-    const text = chatSummary || chatTitle || "Chat response completed";
+    const text =
+      chatSummary ||
+      chatTitle ||
+      String(phrase("chat:composer.notifications.chatResponseCompleted"));
     const tag = `velkrin-studio-chat-complete-${chatId}`;
     const body = truncateAtWord(text, maxCompletionLength);
     const notification = this.#show("completion", chatId, title, { tag, body });
@@ -88,12 +95,20 @@ export class ChatNotifier {
     const permission = await this.#permission("approval");
     if (!this.#waiting.has(tag)) return;
     if (permission !== "granted") {
-      const from = source ? ` from "${source}"` : "";
-      this.#warnOnce("approval", `"${toolName}"${from} needs your approval. ${howToEnable}.`);
+      this.#warnOnce(
+        "approval",
+        source
+          ? phrase("chat:composer.notifications.toolOfNeedsApproval", {
+              toolName,
+              source,
+              howToEnable,
+            })
+          : phrase("chat:composer.notifications.toolNeedsApproval", { toolName, howToEnable }),
+      );
       return;
     }
     const { title } = await this.#describe(chatId);
-    const body = `"${toolName}" wants to run. Click to review and approve.`;
+    const body = String(phrase("chat:composer.notifications.wantsRunClickReview", { toolName }));
     if (isWanted()) this.#show("approval", chatId, title, { tag, body, requireInteraction: true });
   }
 
@@ -113,7 +128,7 @@ export class ChatNotifier {
     return notificationPermission();
   }
 
-  #warnOnce(topic: Topic, message: string): void {
+  #warnOnce(topic: Topic, message: Phrase): void {
     if (!this.#warned.has(topic)) showWarning(message);
     this.#warned.add(topic);
   }
@@ -141,7 +156,7 @@ export class ChatNotifier {
     notification.addEventListener("click", () => {
       ipcClient.windowInfrastructure
         .focusChat({ chatId })
-        .catch(() => showWarning("Could not open this chat. It may have been deleted."));
+        .catch(() => showWarning(phrase("chat:composer.notifications.couldNotOpenChat")));
       notification.close();
     });
     return notification;
@@ -156,8 +171,8 @@ export class ChatNotifier {
 interface Approval {
   chatId: number;
   tag: string;
-  toolName: string;
-  source?: string;
+  toolName: string | Phrase;
+  source?: string | Phrase;
 }
 
 /** Null for the kinds that have their own notification, or none. */
@@ -168,12 +183,18 @@ function approvalOf(request: UserInputRequest): Approval | null {
     case "agent-consent":
       return { ...about(request.kind), toolName: request.toolName };
     case "mcp-consent": {
-      const source = request.serverName || "an MCP server";
+      const source = request.serverName || phrase("chat:composer.notifications.someMcpServer");
       return { ...about(request.kind), toolName: request.toolName, source };
     }
     case "questionnaire": {
-      const source = `${request.questions.length} questions`;
-      return { ...about("plan-questionnaire"), toolName: "Planning Questions", source };
+      const source = phrase("chat:composer.notifications.questions", {
+        count: request.questions.length,
+      });
+      return {
+        ...about("plan-questionnaire"),
+        toolName: phrase("chat:composer.notifications.planningQuestions"),
+        source,
+      };
     }
     default:
       return null;

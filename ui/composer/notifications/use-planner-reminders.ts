@@ -7,11 +7,20 @@ import {
   showNotification,
 } from "#ui/shared/notifications/desktop-notifications.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const minuteMs = 60_000;
 const thresholds = [
-  { key: "hour", beforeMs: 60 * minuteMs, label: "due in one hour" },
-  { key: "five", beforeMs: 5 * minuteMs, label: "due in five minutes" },
+  {
+    key: "hour",
+    beforeMs: 60 * minuteMs,
+    label: phrase("chat:composer.notifications.dueInOneHour"),
+  },
+  {
+    key: "five",
+    beforeMs: 5 * minuteMs,
+    label: phrase("chat:composer.notifications.dueInFiveMinutes"),
+  },
 ];
 /** How long after a threshold its reminder is still shown. */
 const graceMs = 90_000;
@@ -47,7 +56,10 @@ export function remindOfDueTasks(
       const tag = `planner-reminder:${id}:${dueAt.toISOString()}:${key}`;
       // All windows share the local storage, so only one of them reminds.
       if (lateMs < 0 || lateMs > graceMs || localStorage.getItem(tag)) continue;
-      showNotification(title, { body: `Planner task ${label}.`, tag });
+      showNotification(title, {
+        body: String(phrase("chat:composer.notifications.plannerTask", { label })),
+        tag,
+      });
       localStorage.setItem(tag, "sent");
     }
   }

@@ -7,6 +7,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
+import type { Translate } from "#ui/base/translations/text-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
 import { useIsNoticed } from "#ui/shared/user-input/use-is-noticed.ts";
@@ -30,7 +31,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
   const { approveProposal, rejectProposal, isApproving, isRejecting, isApprovable } =
     useProposalDecision(answer);
   return (
-    <section aria-label="Proposed changes" className={askingStrip}>
+    <section aria-label={t("composer.proposals.proposedChanges")} className={askingStrip}>
       <button
         type="button"
         aria-expanded={isOpen}
@@ -43,7 +44,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
             {isOpen ? proposal.title : `${proposal.title.slice(0, closedTitleLength)}...`}
           </span>
           <span className="block text-small text-2">
-            {summarizeChanges(proposal) || t("noChanges")}
+            {summarizeChanges(t, proposal) || t("noChanges")}
           </span>
         </span>
         {proposal.securityRisks.length > 0 && (
@@ -84,16 +85,19 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
 }
 
 /** Such as "2 SQL queries | 1 package | 3 files"; empty without changes. */
-function summarizeChanges({ sqlQueries, filesChanged, packagesAdded }: CodeProposal): string {
+function summarizeChanges(
+  t: Translate<"chat">,
+  { sqlQueries, filesChanged, packagesAdded }: CodeProposal,
+): string {
   const serverFunctions = filesChanged.filter((file) => file.isServerFunction).length;
-  const counts = [
-    [sqlQueries.length, "SQL query", "SQL queries"],
-    [serverFunctions, "Server Function", "Server Functions"],
-    [packagesAdded.length, "package", "packages"],
-    [filesChanged.length - serverFunctions, "file", "files"],
-  ] as const;
-  return counts
-    .filter(([count]) => count > 0)
-    .map(([count, one, many]) => `${count} ${count === 1 ? one : many}`)
+  const counts = {
+    sqlQueries: sqlQueries.length,
+    serverFunctions,
+    packages: packagesAdded.length,
+    files: filesChanged.length - serverFunctions,
+  };
+  return (["sqlQueries", "serverFunctions", "packages", "files"] as const)
+    .filter((what) => counts[what] > 0)
+    .map((what) => t(`composer.proposals.counts.${what}`, { count: counts[what] }))
     .join(" | ");
 }

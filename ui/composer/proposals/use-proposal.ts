@@ -15,6 +15,7 @@ import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** What the chat's last answer proposes. */
 export function useProposal(chatId: number) {
@@ -40,6 +41,7 @@ function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): nu
 
 /** Approves or rejects a proposal. A failure shows in the chat's error banner. */
 export function useProposalDecision(proposal: { chatId: number; messageId: number }) {
+  const { t } = useTranslator("chat");
   const { chatId } = proposal;
   const store = useStore();
   const queryClient = useQueryClient();
@@ -54,9 +56,9 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
     ]);
     if (chat) takeStoredMessages(store, chatId, chat.messages);
   };
-  const reportFailure = (verb: string) => (error: Error) => {
+  const reportFailure = (verb: "approving" | "rejecting") => (error: Error) => {
     console.error(`Error ${verb} proposal:`, error);
-    setError(errorMessage(error) || `An error occurred while ${verb}`);
+    setError(errorMessage(error) || t(`composer.proposals.failedWhile.${verb}`));
   };
 
   const approval = useMutation({
@@ -68,7 +70,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
       const { extraFiles: files, extraFilesError, warningMessages = [] } = result;
       if (files?.length) showExternalFilesCommitNotice({ files, error: extraFilesError });
       for (const message of warningMessages) showWarning(message);
-      if (!result.success) setError(result.error || "An error occurred while approving");
+      if (!result.success) setError(result.error || t("composer.proposals.failedWhile.approving"));
       else if (appId !== null) requestCapture(appId, "commit");
     },
     onError: reportFailure("approving"),

@@ -2,13 +2,13 @@ import { useQuery } from "@tanstack/react-query";
 import { Workflow } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { phrase, useTranslator, verbatim } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
 type Tasks = readonly AgentTaskSummary[];
@@ -48,24 +48,25 @@ function useChatAgentTasks(chatId: number, isStreaming: boolean): Tasks {
 }
 
 const roleLabels = new Map([
-  ["explorer", "Explorer"],
-  ["executor", "Executor"],
-  ["tester", "Tester"],
-  ["debugger", "Debugger"],
-  ["reviewer", "Reviewer"],
-  ["architect", "Architect"],
-  ["verifier", "Verifier"],
+  ["explorer", phrase("chat:composer.strips.explorer")],
+  ["executor", phrase("chat:composer.strips.executor")],
+  ["tester", phrase("chat:composer.strips.tester")],
+  ["debugger", phrase("chat:composer.strips.debugger")],
+  ["reviewer", phrase("chat:composer.strips.reviewer")],
+  ["architect", phrase("chat:composer.strips.architect")],
+  ["verifier", phrase("chat:composer.strips.verifier")],
 ]);
-const roleLabel = (role: string) => roleLabels.get(role) ?? role;
+const roleLabel = (role: string) => roleLabels.get(role) ?? verbatim(role);
 
 function RunningAgentsStrip({ tasks }: { tasks: Tasks }) {
+  const { t } = useTranslator();
   if (tasks.length === 0) return null;
   return (
     <div data-testid="running-agents" className="flex flex-wrap gap-1 px-3 py-2">
       {tasks.map(({ id, role, description }) => (
         <Badge key={id} variant="line" title={description} className="h-chip">
           <Spinner className="text-accent" />
-          {roleLabel(role)}
+          {t(roleLabel(role))}
         </Badge>
       ))}
     </div>
@@ -78,6 +79,7 @@ function formatSubtaskCost(costUsd: number | null): string {
 }
 
 function AgentSubtasksPanel({ tasks }: { tasks: Tasks }) {
+  const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(false);
   const costs = tasks.flatMap(({ costUsd }) => costUsd ?? []);
   const running = tasks.filter(isActive).length;
@@ -89,8 +91,8 @@ function AgentSubtasksPanel({ tasks }: { tasks: Tasks }) {
         trailing={costs.length > 0 && formatSubtaskCost(costs.reduce((sum, cost) => sum + cost))}
       >
         <Workflow className="text-2" />
-        {countOf(tasks.length, "subtask")}
-        {running > 0 && ` · ${running} running`}
+        {t("composer.strips.subtaskCount", { count: tasks.length })}
+        {running > 0 && t("composer.strips.running", { running })}
       </StripToggle>
       <Collapse open={isOpen}>
         <ul className="max-h-xs overflow-y-auto px-3 pb-1.5">
@@ -113,17 +115,19 @@ const statusTones = {
 } as const;
 
 function SubtaskRow(task: AgentTaskSummary) {
+  const { t } = useTranslator("chat");
   const { role, status, description, notes, cached, inputTokens, outputTokens, costUsd } = task;
   return (
     <li title={notes || description} className="flex h-slim items-center gap-2 text-small">
       <Dot variant={statusTones[status].dot} className="mx-1" />
-      <span className="font-medium">{roleLabel(role)}</span>
-      <Badge variant={statusTones[status].badge}>{status}</Badge>
-      {cached && <span className="text-micro text-3">cached</span>}
+      <span className="font-medium">{t(roleLabel(role))}</span>
+      <Badge variant={statusTones[status].badge}>{t(`composer.strips.status.${status}`)}</Badge>
+      {cached && <span className="text-micro text-3">{t("composer.strips.cached")}</span>}
       <span className="min-w-0 flex-1 truncate text-2">{description}</span>
       {(inputTokens ?? outputTokens) !== null && (
         <span className="text-micro text-3">
-          {inputTokens ?? 0}+{outputTokens ?? 0}tok
+          {inputTokens ?? 0}+{outputTokens ?? 0}
+          {t("composer.strips.tok")}
         </span>
       )}
       <span className="w-setting shrink-0 text-right text-micro text-3 tabular-nums">

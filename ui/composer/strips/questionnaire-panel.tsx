@@ -21,6 +21,7 @@ import {
   offeredOptions,
 } from "./questionnaire-answers.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
 /** Puts the agent's questions to the user one at a time, and sends all answers at once. */
@@ -33,6 +34,7 @@ export function QuestionnairePanel({ chatId }: { chatId: number }) {
 const answerControls = "[role=radio][tabindex='0'], [role=checkbox]";
 
 function Questionnaire({ requestId, questions, isResponding }: PendingQuestionnaire) {
+  const { t } = useTranslator("chat");
   const requests = useUserInputRequestStore();
   const [index, setIndex] = useState(0);
   const [isExpanded, setExpanded] = useState(true);
@@ -65,29 +67,35 @@ function Questionnaire({ requestId, questions, isResponding }: PendingQuestionna
   };
 
   return (
-    <section aria-label="Questions" aria-busy={isResponding} className={askingStrip}>
+    <section
+      aria-label={t("composer.strips.questions")}
+      aria-busy={isResponding}
+      className={askingStrip}
+    >
       <header className="flex items-center pr-2">
         <StripToggle
           open={isExpanded}
           onToggle={setExpanded}
           aria-label={
-            isExpanded ? "Collapse questionnaire" : `Expand questionnaire: ${question.question}`
+            isExpanded
+              ? t("composer.strips.collapseQuestionnaire")
+              : t("composer.strips.expandQuestionnaire", { question: question.question })
           }
           className="h-bar pr-1 text-ui hover:bg-transparent"
           trailing={
             <span className="flex items-center gap-2 text-small text-2">
               {isResponding && (
                 <>
-                  <Spinner /> <span>Submitting...</span>
+                  <Spinner /> <span>{t("composer.strips.submitting")}</span>
                 </>
               )}
-              {index + 1} of {questions.length}
+              {t("composer.strips.of", { value: index + 1, count: questions.length })}
             </span>
           }
         >
           <MessageCircleQuestion className="text-accent icon-16" />
           <span className="truncate font-semibold">
-            {isExpanded ? "Questions" : question.question}
+            {isExpanded ? t("composer.strips.questions") : question.question}
           </span>
           {!isExpanded && (
             <span className="text-small text-2">
@@ -97,7 +105,7 @@ function Questionnaire({ requestId, questions, isResponding }: PendingQuestionna
         </StripToggle>
         <IconButton
           size="sm"
-          label="Dismiss questionnaire"
+          label={t("composer.strips.dismissQuestionnaire")}
           disabled={isResponding}
           onClick={() => respond(null)}
         >
@@ -124,10 +132,11 @@ function Questionnaire({ requestId, questions, isResponding }: PendingQuestionna
           />
           <footer className="mt-1 flex justify-between">
             <Button size="sm" disabled={index === 0} onClick={() => showQuestion(index - 1)}>
-              <ArrowLeft /> Back
+              <ArrowLeft /> {t("common:back")}
             </Button>
             <Button size="sm" variant="ask" disabled={!canAdvance} onClick={advance}>
-              {isLast ? "Submit" : "Next"} {isLast ? <Send /> : <ArrowRight />}
+              {isLast ? t("composer.strips.submit") : t("composer.strips.next")}{" "}
+              {isLast ? <Send /> : <ArrowRight />}
             </Button>
           </footer>
         </fieldset>
@@ -147,6 +156,7 @@ interface AnswerFieldsProps {
 const other = -1;
 
 function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps) {
+  const { t } = useTranslator("chat");
   const options = offeredOptions(question);
   const isRadio = question.type === "radio";
   const field = {
@@ -164,7 +174,7 @@ function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps)
       <TextField
         autoFocus
         aria-label={question.question}
-        placeholder={question.placeholder ?? "Type your answer..."}
+        placeholder={question.placeholder ?? t("composer.strips.typeAnswer")}
         {...field}
       />
     );
@@ -184,12 +194,12 @@ function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps)
           }
           options={[
             ...options.map((label, value) => ({ value, label })),
-            { value: other, label: <span className="sr-only">Other</span> },
+            { value: other, label: <span className="sr-only">{t("composer.strips.other")}</span> },
           ]}
           className="[&>:last-child]:mt-1"
         />
         <TextField
-          placeholder="Other..."
+          placeholder={t("composer.strips.other2")}
           className="absolute right-0 bottom-0 left-6 w-auto"
           onFocus={() => onChange({ ...draft, options: [] })}
           {...field}
@@ -211,7 +221,7 @@ function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps)
           onCheckedChange={(isTicked) => tick(option, isTicked)}
         />
       ))}
-      <TextField placeholder="Other..." {...field} />
+      <TextField placeholder={t("composer.strips.other2")} {...field} />
     </>
   );
 }

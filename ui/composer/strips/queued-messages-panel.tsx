@@ -14,6 +14,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import type { QueuedMessage } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
 interface RowActions {
@@ -44,6 +45,7 @@ export function QueuedMessagesPanel({
   onResumeQueue,
   ...actions
 }: QueuedMessagesPanelProps) {
+  const { t } = useTranslator("chat");
   const [isExpanded, setExpanded] = useState(true);
   if (messages.length === 0) return null;
   const status = hasError
@@ -52,25 +54,30 @@ export function QueuedMessagesPanel({
       ? "will send after current response"
       : "ready to send";
   return (
-    <section aria-label="Queued messages" className={cn(isPaused && "bg-warn-wash")}>
+    <section
+      aria-label={t("composer.strips.queuedMessages")}
+      className={cn(isPaused && "bg-warn-wash")}
+    >
       <header data-testid="queue-header" className="flex items-center pr-2">
         <StripToggle
           open={isExpanded}
           onToggle={setExpanded}
-          title={isExpanded ? "Collapse" : "Expand"}
+          title={isExpanded ? t("composer.strips.collapse") : t("composer.strips.expand")}
           className="pr-1 hover:bg-transparent"
         >
           <ListOrdered className="text-2" />
-          <span className="shrink-0 font-medium">{messages.length} Queued</span>{" "}
+          <span className="shrink-0 font-medium">
+            {t("composer.strips.queued", { count: messages.length })}
+          </span>{" "}
           {isPaused ? (
-            <Badge hue="amber">Paused</Badge>
+            <Badge hue="amber">{t("composer.strips.paused")}</Badge>
           ) : (
             <span className="-ml-1 truncate text-3">- {status}</span>
           )}
         </StripToggle>
         <IconButton
           size="sm"
-          label={isPaused ? "Resume queue" : "Pause queue"}
+          label={isPaused ? t("composer.strips.resumeQueue") : t("composer.strips.pauseQueue")}
           className={cn(isPaused && "text-warn")}
           onClick={isPaused ? onResumeQueue : onPauseQueue}
         >
@@ -106,6 +113,7 @@ interface QueuedMessageRowProps extends RowActions {
 const maxShownLength = 300;
 
 function QueuedMessageRow({ message, index, total, isEdited, ...actions }: QueuedMessageRowProps) {
+  const { t } = useTranslator("chat");
   const { id, prompt, attachments, editable, removable } = message;
   return (
     <li
@@ -116,17 +124,17 @@ function QueuedMessageRow({ message, index, total, isEdited, ...actions }: Queue
     >
       <span className="truncate">{prompt.slice(0, maxShownLength)}</span>
       {Boolean(attachments?.length) && (
-        <Paperclip role="img" aria-label="Has attachments" className="text-3" />
+        <Paperclip role="img" aria-label={t("composer.strips.hasAttachments")} className="text-3" />
       )}
       <span className="ml-auto flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
         {editable && (
           <>
-            <IconButton size="sm" label="Edit" onClick={() => actions.onEdit(message)}>
+            <IconButton size="sm" label={t("common:edit")} onClick={() => actions.onEdit(message)}>
               <Pencil />
             </IconButton>
             <IconButton
               size="sm"
-              label="Move up"
+              label={t("composer.strips.moveUp")}
               disabled={index === 0}
               onClick={() => actions.onMove(index, index - 1)}
             >
@@ -134,7 +142,7 @@ function QueuedMessageRow({ message, index, total, isEdited, ...actions }: Queue
             </IconButton>
             <IconButton
               size="sm"
-              label="Move down"
+              label={t("composer.strips.moveDown")}
               disabled={index === total - 1}
               onClick={() => actions.onMove(index, index + 1)}
             >
@@ -145,7 +153,7 @@ function QueuedMessageRow({ message, index, total, isEdited, ...actions }: Queue
         {removable && (
           <IconButton
             size="sm"
-            label={editable ? "Delete" : "Reject and delete"}
+            label={editable ? t("common:delete") : t("composer.strips.rejectDelete")}
             className="text-danger hover:text-danger"
             onClick={() => actions.onDelete(id)}
           >

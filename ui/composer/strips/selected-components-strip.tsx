@@ -19,10 +19,12 @@ export function SelectedComponentsStrip() {
       className="max-h-[180px] overflow-y-auto py-1 pr-2 pl-3 text-small"
     >
       <header className="flex items-center justify-between">
-        <h2 className="font-medium text-2">Selected Components ({components.length})</h2>
-        <Tooltip side="top" text="Clear all selected components">
+        <h2 className="font-medium text-2">
+          {t("composer.strips.selectedComponents", { count: components.length })}
+        </h2>
+        <Tooltip side="top" text={t("composer.strips.clearAllSelectedComponents")}>
           <Button size="sm" variant="ghost" onClick={selection.clear}>
-            Clear all
+            {t("common:clearAll")}
           </Button>
         </Tooltip>
       </header>

@@ -29,7 +29,7 @@ export function TodoListPanel({ todos, isStreaming }: TodoListPanelProps) {
         {isExpanded ? (
           <>
             <ListChecks className="text-2" />
-            {done} of {todos.length} To-dos Completed
+            {t("composer.strips.dosCompleted", { done, count: todos.length })}
           </>
         ) : (
           <>

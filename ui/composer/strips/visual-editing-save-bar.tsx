@@ -15,6 +15,8 @@ import {
 } from "#ui/shared/preview/state.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePreviewSelection } from "../chat/use-preview-selection.ts";
 
 /** Saves what the visual editor changed to the app's source files, or discards it. */
@@ -25,6 +27,7 @@ export function VisualEditingSaveBar() {
 }
 
 function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[] }) {
+  const { t } = useTranslator("chat");
   const store = useStore();
   const selection = usePreviewSelection();
   const { refreshAppIframe } = useRunApp();
@@ -41,24 +44,27 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
       await ipcClient.visualEditing.applyChanges({ appId, changes });
     },
     onSuccess: () => {
-      showSuccess("Visual changes saved to source files");
+      showSuccess(t("composer.strips.visualChangesSavedSource"));
       reset();
     },
-    onError: (error) => showError(`Failed to save changes: ${errorMessage(error)}`),
+    onError: (error) =>
+      showError(t("composer.strips.failedSaveChanges", { error: errorMessage(error) })),
   });
 
   return (
     <div className="flex flex-wrap items-center gap-2 py-1.5 pr-2 pl-3 text-small icon-14">
       <Paintbrush className="text-2" />
       <span className="grow">
-        <b className="font-semibold">{edits.length}</b> component{edits.length > 1 && "s"} modified
+        {richText(t("composer.strips.componentsModified", { count: edits.length }), {
+          b: <b className="font-semibold" />,
+        })}
       </span>
       <span className="flex gap-2">
         <Button size="sm" variant="ink" busy={save.isPending} onClick={() => save.mutate()}>
-          {save.isPending ? "Saving..." : "Save Changes"}
+          {save.isPending ? t("common:saving") : t("composer.strips.saveChanges")}
         </Button>
         <Button size="sm" disabled={save.isPending} onClick={reset}>
-          Discard
+          {t("composer.strips.discard")}
         </Button>
       </span>
     </div>

@@ -79,7 +79,7 @@ export function ThemesSubMenu({
             key={id}
             value={id}
             icon={<Brush />}
-            title={description || "Custom theme"}
+            title={description || t("composer.themes.customTheme")}
             data-testid={`theme-option-${id}`}
           >
             <span className="block max-w-sm truncate">{name}</span>

@@ -62,14 +62,15 @@ function LargeCodebaseBanner({
   tokens: number;
   onChoose(): void;
 }) {
+  const { t } = useTranslator("chat");
   const { setChatMode } = useChatModeSelection(chatId);
   return (
-    <Banner text={`Each message sends all code: ${Math.round(tokens / 1000)}K tokens`}>
+    <Banner text={t("composer.tokens.eachMessageSendsAll", { size: Math.round(tokens / 1000) })}>
       <Button size="sm" variant="ghost" onClick={onChoose}>
-        Choose files
+        {t("composer.tokens.chooseFiles")}
       </Button>
       <Button size="sm" variant="ghost" onClick={() => void setChatMode("local-agent")}>
-        Use Agent mode
+        {t("composer.tokens.useAgentMode")}
       </Button>
     </Banner>
   );
@@ -94,7 +95,11 @@ function LongChatBanner({ warning }: { warning: "running-out" | "long" }) {
   const { handleSummarize } = useSummarizeToNewChat();
   const [isSummarizing, startSummarizing] = useTransition();
   return (
-    <Banner text={warning === "long" ? "Long chat context costs extra" : t("contextLimitWarning")}>
+    <Banner
+      text={
+        warning === "long" ? t("composer.tokens.longChatContextCosts") : t("contextLimitWarning")
+      }
+    >
       <Tooltip side="top" text={t("summarizeToNewChat")}>
         <Button
           size="sm"
@@ -102,7 +107,7 @@ function LongChatBanner({ warning }: { warning: "running-out" | "long" }) {
           busy={isSummarizing}
           onClick={() => startSummarizing(handleSummarize)}
         >
-          Summarize <ArrowRight />
+          {t("composer.tokens.summarize")} <ArrowRight />
         </Button>
       </Tooltip>
     </Banner>

@@ -2,6 +2,7 @@ import { atom } from "jotai";
 import { cn } from "#ui/kit/cn.ts";
 import { Popover } from "#ui/kit/popover.tsx";
 import { useDraftText } from "#ui/shared/drafts.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useTokenCount } from "./use-token-count.ts";
 
@@ -17,7 +18,7 @@ const segments = [
 
 /** How much of the context window the next turn will fill, and with what. */
 export function TokenBar({ chatId }: { chatId: number }) {
-  const { t } = useTranslator("chat");
+  const { t, format } = useTranslator("chat");
   const { result, error } = useTokenCount(chatId, useDraftText(chatId));
   if (!result) return null;
   const { estimatedTotalTokens: total, contextWindow } = result;
@@ -30,11 +31,11 @@ export function TokenBar({ chatId }: { chatId: number }) {
     >
       <span className="flex gap-3 text-micro whitespace-nowrap text-3">
         <span>
-          Tokens: <span className="text-1">{total.toLocaleString()}</span>
+          {richText(t("composer.tokens.tokens", { total }), { total: <span className="text-1" /> })}
         </span>
         <span>{Math.round(Math.min(percentOf(total), 100))}%</span>
         <span className="ml-auto truncate">
-          Context window: {Math.round(contextWindow / 1000)}K
+          {t("composer.tokens.contextWindowK", { size: Math.round(contextWindow / 1000) })}
         </span>
       </span>
       <span className="mt-1 flex h-dot gap-px overflow-hidden rounded-full bg-select">
@@ -67,10 +68,10 @@ export function TokenBar({ chatId }: { chatId: number }) {
               <span className={cn("size-2 rounded-full", color)} />
               {t(label)}
             </dt>,
-            <dd key={field}>{result[field].toLocaleString()}</dd>,
+            <dd key={field}>{format.number(result[field])}</dd>,
           ])}
           <dt className="mt-1 border-t pt-2 font-medium">{t("total")}</dt>
-          <dd className="mt-1 border-t pt-2 font-medium">{total.toLocaleString()}</dd>
+          <dd className="mt-1 border-t pt-2 font-medium">{format.number(total)}</dd>
         </dl>
       </Popover>
       {error && <p className="px-3 pb-2 text-micro text-danger">{t("failedCountTokens")}</p>}

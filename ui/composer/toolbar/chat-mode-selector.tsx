@@ -10,35 +10,36 @@ import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator, phrase } from "#ui/base/translations/translator.ts";
 import { ToolbarButton } from "./toolbar-button.tsx";
 
 const modes = {
   "local-agent": {
-    label: "Agent",
-    title: "Agent v2",
-    description: "Better at bigger tasks and debugging",
+    label: phrase("chat:composer.toolbar.agent"),
+    title: phrase("chat:composer.toolbar.agentV2"),
+    description: phrase("chat:composer.toolbar.betterAtBiggerTasks"),
     Icon: InfinityIcon,
     tint: "",
   },
   plan: {
-    label: "Plan",
-    title: "Plan",
-    description: "Design before you build",
+    label: phrase("chat:composer.toolbar.plan"),
+    title: phrase("chat:composer.toolbar.plan"),
+    description: phrase("chat:composer.toolbar.designBeforeBuild"),
     Icon: Lightbulb,
     tint: "text-hue-sky hover:text-hue-sky",
   },
   build: {
-    label: "Build",
-    title: "Build",
-    description: "Generate and edit code",
+    label: phrase("chat:composer.toolbar.build"),
+    title: phrase("chat:composer.toolbar.build"),
+    description: phrase("chat:composer.toolbar.generateEditCode"),
     Icon: Hammer,
     tint: "",
   },
   ask: {
-    label: "Ask",
-    title: "Ask",
-    description: "Ask questions about the app",
+    label: phrase("chat:composer.toolbar.ask"),
+    title: phrase("chat:composer.toolbar.ask"),
+    description: phrase("chat:composer.toolbar.askQuestionsAboutApp"),
     Icon: MessageCircle,
     tint: "text-hue-purple hover:text-hue-purple",
   },
@@ -49,6 +50,7 @@ const testTipDurationMs = 50;
 
 /** Chooses the mode of a chat; without a chat, the mode in which a new one starts. */
 export function ChatModeSelector({ chatId }: { chatId: number | null }) {
+  const { t } = useTranslator("chat");
   const store = useStore();
   const { settings, updateSettings } = useSettings();
   const { selectedMode, setChatMode } = useChatModeSelection(chatId);
@@ -76,12 +78,12 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
       trigger={
         <ToolbarButton
           data-testid="chat-mode-selector"
-          aria-label={`Chat mode: ${label}`}
-          tooltip={`Open mode menu (${isMacPlatform() ? "⌘" : "Ctrl"} + . to toggle)`}
+          aria-label={t("composer.toolbar.chatMode", { label })}
+          tooltip={t("composer.toolbar.openModeMenu", { key: isMacPlatform() ? "⌘" : "Ctrl" })}
           className={tint}
         >
           <Icon />
-          <span className="@max-sm:hidden">{label}</span>
+          <span className="@max-sm:hidden">{t(label)}</span>
           <ChevronDown className="icon-12" />
         </ToolbarButton>
       }
@@ -92,9 +94,9 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
             key={value}
             value={value}
             icon={<mode.Icon className={mode.tint} />}
-            description={mode.description}
+            description={t(mode.description)}
           >
-            {mode.title}
+            {t(mode.title)}
           </MenuRadioItem>
         ))}
       </MenuRadioGroup>
@@ -112,8 +114,7 @@ function AgentModeTipToast({ toastId, onNeverShowAgain }: AgentModeTipToastProps
   return (
     <Toast title={t("agentModeActivated")} onClose={() => toast.dismiss(toastId)}>
       <p className="text-2">
-        <b className="font-semibold">Tip: Create a new chat</b> to give the agent a clean context
-        for better results.
+        {richText(t("composer.toolbar.tipNewChat"), { b: <b className="font-semibold" /> })}
       </p>
       <Button
         size="sm"

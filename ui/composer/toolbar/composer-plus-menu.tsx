@@ -32,6 +32,7 @@ export function ComposerPlusMenu({
   onGenerateImage,
   hasTokenBar = false,
 }: ComposerPlusMenuProps) {
+  const { t } = useTranslator("chat");
   const attach = useAttachFileMenu(onFileSelect);
   const theme = useThemeSelection(appId);
   // Undefined until the first one opens, so that their code is not loaded before.
@@ -48,7 +49,7 @@ export function ComposerPlusMenu({
         trigger={
           <IconButton
             size="sm"
-            label="More actions"
+            label={t("composer.toolbar.moreActions")}
             tooltipSide="top"
             data-testid="auxiliary-actions-menu"
             className="mx-0.5 icon-16"
@@ -63,7 +64,7 @@ export function ComposerPlusMenu({
             data-testid="codebase-context-trigger"
             onClick={() => setDialog("context")}
           >
-            Codebase context
+            {t("composer.toolbar.codebaseContext")}
           </MenuItem>
         )}
         {attach.submenu}
@@ -78,7 +79,7 @@ export function ComposerPlusMenu({
             data-testid="generate-image-menu-item"
             onClick={onGenerateImage}
           >
-            Generate Image
+            {t("composer.toolbar.generateImage")}
           </MenuItem>
         )}
         {hasTokenBar && <TokenBarToggle />}

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useChatModeToggleShortcut } from "./use-chat-mode-toggle-shortcut.ts";
 import { ChatModeSelector } from "./chat-mode-selector.tsx";
 import { ToolbarButton } from "./toolbar-button.tsx";
@@ -27,6 +28,7 @@ export function ComposerToolbar({
   className,
   children,
 }: ComposerToolbarProps) {
+  const { t } = useTranslator("chat");
   useChatModeToggleShortcut(chatId);
   return (
     <div className={cn("@container flex items-center gap-0.5 pr-2 pb-2", className)}>
@@ -35,19 +37,23 @@ export function ComposerToolbar({
       <ToolbarButton
         aria-pressed={isOn}
         aria-label={
-          isOn ? "Tasks On: Planner task access enabled" : "Tasks Off: Planner task access disabled"
+          isOn
+            ? t("composer.toolbar.tasksOnPlannerTask")
+            : t("composer.toolbar.tasksOffPlannerTask")
         }
         tooltip={
           isOn
-            ? "This message can read tasks assigned to the current project"
-            : "Turn on to share this project's planner tasks with the chat"
+            ? t("composer.toolbar.messageCanReadTasks")
+            : t("composer.toolbar.turnOnShareProjects")
         }
         onClick={() => onIncludePlannerTasksChange(!isOn)}
       >
         <ListChecks />
-        <span className="@max-md:hidden">Tasks </span>
+        <span className="@max-md:hidden">{t("composer.toolbar.tasks")} </span>
         <Dot variant={isOn ? "accent" : "plain"} />
-        <span className="@max-md:hidden">{isOn ? "On" : "Off"}</span>
+        <span className="@max-md:hidden">
+          {isOn ? t("composer.toolbar.on") : t("composer.toolbar.off")}
+        </span>
       </ToolbarButton>
       {children}
       <span className="ml-auto flex">{plusMenu}</span>

@@ -6,6 +6,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useStoreSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VoiceRecorder } from "./voice-recorder.ts";
 
 /** Changes the text of a composer. The one of the first render is kept. */
@@ -41,12 +42,16 @@ export function DictationButton({
   status,
   disabled,
 }: Dictation & { disabled?: boolean }) {
+  const { t } = useTranslator("chat");
   const [editor] = useLexicalComposerContext();
   const [isEnabled, setEnabled] = useState(false);
   const { label, icon } = {
-    idle: { label: isEnabled ? "Voice to text" : "Enable voice to text", icon: <Mic /> },
-    recording: { label: "Stop recording", icon: <CircleStop /> },
-    transcribing: { label: "Transcribing...", icon: <Spinner /> },
+    idle: {
+      label: isEnabled ? t("composer.voice.voiceText") : t("composer.voice.enableVoiceText"),
+      icon: <Mic />,
+    },
+    recording: { label: t("composer.voice.stopRecording"), icon: <CircleStop /> },
+    transcribing: { label: t("composer.voice.transcribing"), icon: <Spinner /> },
   }[status];
   return (
     <IconButton

@@ -1,5 +1,6 @@
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { buildSettings } from "#ui/base/build-settings.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 export type SpeechJob =
   | { type: "load-recognizer" | "load-synthesizer" }
@@ -61,7 +62,7 @@ class SpeechRuntime {
 
   /** Also ends what waits for the models. Files that have arrived whole are kept. */
   cancelDownload(): void {
-    this.#stop(new Error("The download of the speech model was cancelled."));
+    this.#stop(new Error(String(phrase("chat:composer.voice.downloadSpeechModelCancelled"))));
   }
 
   #startWorker(): Worker {

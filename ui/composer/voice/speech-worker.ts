@@ -24,6 +24,7 @@ function loadOnce<Model>(what: string, path: string, load: () => Promise<Model>)
       // After a network failure, which is a TypeError, the complete files are worth keeping.
       if (!(cause instanceof TypeError)) await deleteCachedFiles(path);
       loading = null;
+      // Not translated: a worker does not know the language.
       throw new Error(`Could not load the ${what} from ${env.remoteHost}: ${errorMessage(cause)}`, {
         cause,
       });

@@ -1,4 +1,5 @@
 import { speechRuntime } from "./speech-runtime.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const languages = new Map([
   ["en", "english"],
@@ -28,11 +29,13 @@ export async function transcribeRecording(recording: Blob): Promise<string> {
 const sampleRate = 16_000;
 
 async function decodeAudioTo16kMono(recording: Blob): Promise<Float32Array> {
-  const bytes = await recording.arrayBuffer().catch(failWith("Unable to read the recorded audio."));
+  const bytes = await recording
+    .arrayBuffer()
+    .catch(failWith(String(phrase("chat:composer.voice.unableReadRecordedAudio"))));
   // Decoding resamples to the rate of the context.
   const audio = await new OfflineAudioContext({ length: 1, sampleRate })
     .decodeAudioData(bytes)
-    .catch(failWith("Unable to decode the recorded audio."));
+    .catch(failWith(String(phrase("chat:composer.voice.unableDecodeRecordedAudio"))));
   const channels = Array.from({ length: audio.numberOfChannels }, (_, index) =>
     audio.getChannelData(index),
   );

@@ -3,6 +3,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { spokenTextOfMessage } from "#ui/shared/messages/speech.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { speechRuntime } from "./speech-runtime.ts";
 import { VoiceRecorder } from "./voice-recorder.ts";
 
@@ -101,7 +102,9 @@ export class VoiceCall {
     this.#listener
       ?.onTurn(text)
       .catch((error: unknown) =>
-        this.#fail(errorMessage(error) || "Unable to send the voice message."),
+        this.#fail(
+          errorMessage(error) || String(phrase("chat:composer.voice.unableSendVoiceMessage")),
+        ),
       );
   }
 
@@ -114,7 +117,9 @@ export class VoiceCall {
       if (!signal.aborted) this.#listen();
     } catch (error) {
       if (!signal.aborted)
-        this.#fail(errorMessage(error) || "Unable to generate the neural voice.");
+        this.#fail(
+          errorMessage(error) || String(phrase("chat:composer.voice.unableGenerateNeuralVoice")),
+        );
     }
   }
 
@@ -137,7 +142,9 @@ async function play(sound: Blob, signal: AbortSignal): Promise<void> {
   const player = new Audio(url);
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
   player.addEventListener("ended", resolve);
-  player.addEventListener("error", () => reject(new Error("Neural voice playback failed.")));
+  player.addEventListener("error", () =>
+    reject(new Error(String(phrase("chat:composer.voice.neuralVoicePlaybackFailed")))),
+  );
   signal.addEventListener("abort", resolve);
   player.play().catch(reject);
   try {

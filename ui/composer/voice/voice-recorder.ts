@@ -1,5 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { watchForSilence } from "./silence.ts";
 import { speechRuntime } from "./speech-runtime.ts";
 import { transcribeRecording } from "./transcribe.ts";
@@ -43,7 +44,11 @@ export class VoiceRecorder {
     } catch (error) {
       const isDenied = error instanceof DOMException && error.name === "NotAllowedError";
       if (attempt === this.#attempt)
-        this.#fail(isDenied ? "Microphone access was denied." : "Unable to access the microphone.");
+        this.#fail(
+          isDenied
+            ? String(phrase("chat:composer.voice.microphoneAccessDenied"))
+            : String(phrase("chat:composer.voice.unableAccessMicrophone")),
+        );
       return;
     }
     if (attempt !== this.#attempt) {
@@ -54,7 +59,7 @@ export class VoiceRecorder {
       this.#record(microphone, autoStopOnSilence);
     } catch {
       release(microphone);
-      this.#fail("Audio recording is not supported in this environment.");
+      this.#fail(String(phrase("chat:composer.voice.audioRecordingNotSupported")));
     }
   }
 
@@ -71,7 +76,9 @@ export class VoiceRecorder {
       this.#listener.onTranscription(text);
     } catch (error) {
       if (attempt === this.#attempt)
-        this.#fail(errorMessage(error) || "Speech recognition failed.");
+        this.#fail(
+          errorMessage(error) || String(phrase("chat:composer.voice.speechRecognitionFailed")),
+        );
     }
   }
 
@@ -87,7 +94,9 @@ export class VoiceRecorder {
     const chunks: Blob[] = [];
     const stopped = Promise.withResolvers<Blob>();
     recorder.addEventListener("dataavailable", ({ data }) => chunks.push(data));
-    recorder.addEventListener("error", () => this.#fail("Recording failed."));
+    recorder.addEventListener("error", () =>
+      this.#fail(String(phrase("chat:composer.voice.recordingFailed"))),
+    );
     recorder.addEventListener("stop", () => {
       stopped.resolve(new Blob(chunks, { type: recorder.mimeType || "audio/webm" }));
       // The recorder also stops by itself, when the microphone is unplugged.

@@ -32,7 +32,7 @@ export function LibraryFilterBar({ active, onChange }: LibraryFilterBarProps) {
           onClick={() => onChange(filter)}
         >
           <Icon />
-          {label}
+          {t(label)}
         </Button>
       ))}
     </div>

@@ -16,6 +16,8 @@ import {
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createInvocationRef, type IdSource } from "#bridge/shared/invocation-ref.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import type { RemoteActorStore } from "../remote-actor-store.ts";
 import { type ChatAttachment, encodeAttachments } from "./attachments.ts";
 
@@ -157,10 +159,14 @@ export class ChatStream {
     if (event.type === "submit") {
       this.submit(event.request);
     } else if (event.type === "external-error") {
-      void this.#command({ type: "REPORT_ERROR", error: event.error }, "report the chat error");
+      void this.#command(
+        { type: "REPORT_ERROR", error: event.error },
+        phrase("home:machines.reportFailed"),
+      );
     } else {
       const { invocationRef } = this.getSnapshot();
-      if (invocationRef) void this.#command({ type: "CANCEL", invocationRef }, "cancel the chat");
+      if (invocationRef)
+        void this.#command({ type: "CANCEL", invocationRef }, phrase("home:machines.cancelFailed"));
     }
   }
 
@@ -197,14 +203,16 @@ export class ChatStream {
         if (this.#isRemoved(change)) return;
         const isConflict = receipt.kind === "ignored" || receipt.reason === "revision-conflict";
         throw new Error(
-          isConflict
-            ? "Chat queue changed in another window"
-            : `Chat queue request rejected: ${receipt.reason}`,
+          String(
+            isConflict
+              ? phrase("home:machines.queueChangedElsewhere")
+              : phrase("home:machines.queueRequestRejected", { reason: receipt.reason }),
+          ),
         );
       }
       const { outcome: kind, error } = await outcome.promise;
       if (kind === "rejected" && !this.#isRemoved(change))
-        throw new Error(error ?? "Chat queue mutation was rejected");
+        throw new Error(error ?? String(phrase("home:machines.queueChangeRejected")));
     } finally {
       outcome.stop();
     }
@@ -287,7 +295,7 @@ export class ChatStream {
       request.onSettled?.({ success: false, queued: true });
     } else if (acceptance === "rejected") {
       this.#take(intentId);
-      request.onAcceptanceRejected?.(error ?? "Chat submission rejected");
+      request.onAcceptanceRejected?.(error ?? String(phrase("home:machines.submissionRejected")));
       request.onSettled?.({ success: false });
     } else request.onAccepted?.();
   }
@@ -321,8 +329,10 @@ export class ChatStream {
         type: "SUBMIT",
         intent: { ...payload, payloadHash },
       });
-      if (receipt.kind !== "applied")
-        throw new Error(`Chat submission rejected: ${String(receipt.reason)}`);
+      if (receipt.kind !== "applied") {
+        const reason = String(receipt.reason);
+        throw new Error(String(phrase("home:machines.submissionRejectedBecause", { reason })));
+      }
     } catch (error) {
       if (!isWanted()) return;
       this.#take(intentId);
@@ -349,13 +359,13 @@ export class ChatStream {
     return { promise, stop };
   }
 
-  async #command(intent: ChatStreamIntent, purpose: string): Promise<void> {
+  async #command(intent: ChatStreamIntent, failure: Phrase): Promise<void> {
     try {
       const { kind } = await this.#actor.dispatch(intent);
       if (kind !== "applied") throw new Error(`Remote command was ${kind}`);
     } catch (error) {
-      console.error(`[chat-stream] Failed to ${purpose}`, error);
-      showWarning(`Failed to ${purpose}: ${errorMessage(error)}`);
+      console.error(`[chat-stream] ${intent.type} failed`, error);
+      showWarning(`${String(failure)}: ${errorMessage(error)}`);
     }
   }
 

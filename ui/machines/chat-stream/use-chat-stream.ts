@@ -4,6 +4,7 @@ import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { validateAttachmentLimits } from "./attachment-limits.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { type ChatAttachment, decodeAttachment, encodeAttachments } from "./attachments.ts";
 import type { ChatQueueChange, ChatSubmitRequest } from "./chat-stream.ts";
 import { isChatStreamActive } from "./manager.ts";
@@ -120,7 +121,7 @@ export function refusalOf({
   prompt,
 }: Pick<ChatSubmitRequest, "attachments" | "prompt">): string | null {
   if (prompt.length > chatTurnLimits.prompt)
-    return `The prompt is longer than ${chatTurnLimits.prompt.toLocaleString("en")} characters.`;
+    return String(phrase("home:machines.promptTooLong", { limit: chatTurnLimits.prompt }));
   const limits = validateAttachmentLimits(attachments.map(({ file }) => file));
   return limits.ok ? null : limits.message;
 }

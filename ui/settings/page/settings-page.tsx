@@ -31,7 +31,7 @@ function SettingsSection({ id }: { id: SettingsSectionId }) {
   return (
     <PageSection
       id={id}
-      title={settingsSectionLabel(id)}
+      title={t(settingsSectionLabel(id))}
       description={t(description)}
       className={isDanger ? "[&_h2]:text-danger [&>div]:border-danger-line" : undefined}
     >

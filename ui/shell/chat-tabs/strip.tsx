@@ -53,7 +53,8 @@ export function ChatTabStrip({ services = noServices }: ChatTabStripProps) {
     chats.some(({ id }) => id === chatId) &&
     (cells.closedIds.has(chatId) || shown.findIndex(({ id }) => id === chatId) >= visibleCount);
 
-  const appNameOf = (appId: number) => apps.find(({ id }) => id === appId)?.name ?? `App ${appId}`;
+  const appNameOf = (appId: number) =>
+    apps.find(({ id }) => id === appId)?.name ?? t("home:shell.chatTabs.app", { appId });
 
   const startDrag = (event: DragEvent, chat: ChatListItem) => {
     const { dataTransfer: drag } = event;

@@ -22,6 +22,7 @@ import {
   removeChatTabInstance,
   writeAdoptedChatTab,
 } from "#ui/base/chat-tabs/session-storage.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 /**
  * Takes over a tab that another window offers. In doubt the tab stays here, so that it never
@@ -62,8 +63,7 @@ export async function adoptTransferredChatTab(tabs: ChatTabs, transferId: string
     if (isGivenUpBySource()) return;
     const isAborted = await reject();
     if (isAborted) await giveBack(tabs, adopted, before, error);
-    else if (!isGivenUpBySource())
-      showError("The tab transfer could not be safely rolled back; the adopted tab was retained");
+    else if (!isGivenUpBySource()) showError(phrase("home:shell.chatTabs.tabTransferCouldNot"));
   }
 }
 

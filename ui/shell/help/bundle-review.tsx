@@ -1,38 +1,48 @@
 import type { SessionDebugBundle } from "#bridge/contracts/debug-bundle.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { DetailsSection } from "./details-section.tsx";
 
 /** Everything that an upload would send, for the user to look through. */
 export function BundleReview({ bundle }: { bundle: SessionDebugBundle }) {
+  const { t } = useTranslator("home");
   const { system } = bundle;
   return (
     <>
-      <DetailsSection title="Chat Messages" mono={false}>
+      <DetailsSection title={t("help.chatMessages")} mono={false}>
         {bundle.chat.messages.map(({ id, role, content }) => (
           <p key={id} className="mb-2 last:mb-0">
-            <b className="font-semibold">{role === "user" ? "You: " : "Assistant: "}</b>
+            <b className="font-semibold">
+              {role === "user" ? t("shell.help.you") : t("shell.help.assistant")}
+            </b>{" "}
             {content}
           </p>
         ))}
       </DetailsSection>
-      <DetailsSection title="Codebase Snapshot">{bundle.codebase}</DetailsSection>
-      <DetailsSection title="Logs">{bundle.logs}</DetailsSection>
+      <DetailsSection title={t("help.codebaseSnapshot")}>{bundle.codebase}</DetailsSection>
+      <DetailsSection title={t("help.logs")}>{bundle.logs}</DetailsSection>
       {bundle.updaterLogs && (
-        <DetailsSection title="Auto-Updater Logs">{bundle.updaterLogs}</DetailsSection>
+        <DetailsSection title={t("shell.help.autoUpdaterLogs")}>
+          {bundle.updaterLogs}
+        </DetailsSection>
       )}
-      <DetailsSection title="System Information" mono={false}>
+      <DetailsSection title={t("help.systemInformation")} mono={false}>
         {[
-          `Morvint Studio Version: ${system.velkrinStudioVersion}`,
-          `Platform: ${system.platform}`,
-          `Architecture: ${system.architecture}`,
-          `Node Version: ${system.nodeVersion || "Not available"}`,
+          t("shell.help.morvintStudioVersion", {
+            velkrinStudioVersion: system.velkrinStudioVersion,
+          }),
+          t("shell.help.platform", { platform: system.platform }),
+          t("shell.help.architecture", { architecture: system.architecture }),
+          t("shell.help.nodeVersion", {
+            version: system.nodeVersion || t("shell.help.notAvailable"),
+          }),
         ].join("\n")}
       </DetailsSection>
-      <DetailsSection title="Settings" data={bundle.settings} />
-      <DetailsSection title="App Metadata" data={bundle.app} />
-      <DetailsSection title="Custom Providers & Models" data={bundle.providers} />
-      <DetailsSection title="MCP Servers" data={bundle.mcpServers} />
+      <DetailsSection title={t("shell.help.settings")} data={bundle.settings} />
+      <DetailsSection title={t("shell.help.appMetadata")} data={bundle.app} />
+      <DetailsSection title={t("shell.help.customProvidersModels")} data={bundle.providers} />
+      <DetailsSection title={t("shell.help.mcpServers")} data={bundle.mcpServers} />
       {bundle.memoryDiagnostics && (
-        <DetailsSection title="Memory Diagnostics" data={bundle.memoryDiagnostics} />
+        <DetailsSection title={t("shell.help.memoryDiagnostics")} data={bundle.memoryDiagnostics} />
       )}
     </>
   );

@@ -4,6 +4,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { buildSettings } from "#ui/base/build-settings.ts";
 import { helpServices } from "#ui/base/help-services.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface HelpOptionsProps {
   /** The help bot answers through the model gateway. */
@@ -14,36 +15,34 @@ interface HelpOptionsProps {
 }
 
 export function HelpOptions(props: HelpOptionsProps) {
+  const { t } = useTranslator("home");
   const { documentation } = helpServices;
   return (
     <div className="flex flex-col gap-4">
       {props.hasGatewayKey ? (
         <Button variant="ink" size="lg" onClick={props.onOpenHelpBot}>
           <MessageCircleQuestionMark />
-          Chat with VelkrinStudio help bot
+          {t("shell.help.chatWithVelkrinstudioHelp")}
         </Button>
       ) : (
         documentation && (
           <Button size="lg" onClick={() => void ipcClient.system.openExternalUrl(documentation)}>
             <BookOpen />
-            Open Docs
+            {t("help.openDocs")}
           </Button>
         )
       )}
       {buildSettings.newIssueUrl && (
         <>
           <div className="flex items-center gap-3 text-small text-3 before:flex-1 before:border-t after:flex-1 after:border-t">
-            Report an issue
+            {t("shell.help.reportIssue")}
           </div>
           <Card className="flex flex-col items-start gap-2 px-4 py-3">
-            <h3 className="font-semibold">Report a Bug</h3>
-            <p className="text-small text-2">
-              Includes error logs and system info to help troubleshoot issues with Morvint Studio
-              (UI bugs, crashes, setup problems, etc.).
-            </p>
+            <h3 className="font-semibold">{t("help.reportBug")}</h3>
+            <p className="text-small text-2">{t("shell.help.includesErrorLogsSystem")}</p>
             <Button busy={props.isPreparingReport} onClick={props.onReportBug}>
               {!props.isPreparingReport && <Bug />}
-              {props.isPreparingReport ? "Preparing Report..." : "Report a Bug"}
+              {props.isPreparingReport ? t("help.preparingReport") : t("help.reportBug")}
             </Button>
           </Card>
         </>

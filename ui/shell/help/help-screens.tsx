@@ -83,7 +83,7 @@ export function HelpScreens({ children, openSessionReportIssue }: HelpScreensPro
     if (shown.name === "upload-complete") {
       const createIssue = () => void openSessionReportIssue(shown.sessionId).finally(close);
       return {
-        title: "Upload Complete",
+        title: t("help.uploadComplete"),
         children: <UploadComplete sessionId={shown.sessionId} onCreateIssue={createIssue} />,
       };
     }
@@ -93,20 +93,19 @@ export function HelpScreens({ children, openSessionReportIssue }: HelpScreensPro
         size: "xl",
         title: (
           <span className="flex items-center gap-2">
-            <IconButton size="sm" label="Back" className="-ml-1" onClick={goBack}>
+            <IconButton size="sm" label={t("common:back")} className="-ml-1" onClick={goBack}>
               <ArrowLeft />
             </IconButton>
-            OK to upload chat session?
+            {t("help.okToUpload")}
           </span>
         ),
-        description:
-          "Please review the information that will be submitted. Your chat messages, system information, and a snapshot of your codebase will be included.",
+        description: t("help.reviewSubmission"),
         children: <BundleReview bundle={shown.bundle} />,
         footer: (
           <>
-            <Button onClick={goBack}>Cancel</Button>
+            <Button onClick={goBack}>{t("common:cancel")}</Button>
             <Button variant="ink" busy={isUploading} onClick={() => void upload(shown.bundle)}>
-              {isUploading ? "Uploading..." : "Upload"}
+              {isUploading ? t("common:uploading") : t("help.upload")}
             </Button>
           </>
         ),
@@ -129,8 +128,8 @@ export function HelpScreens({ children, openSessionReportIssue }: HelpScreensPro
       };
     }
     return {
-      title: "Need help with Morvint Studio?",
-      description: "If you need help or want to report an issue, here are some options:",
+      title: t("help.needHelp"),
+      description: t("help.helpOptions"),
       children,
     };
   };
@@ -150,7 +149,7 @@ export function HelpScreens({ children, openSessionReportIssue }: HelpScreensPro
         alert
         open={hasFailed}
         onOpenChange={setFailed}
-        title="Failed to upload chat logs. Please try again."
+        title={t("shell.help.failedUploadChatLogs")}
         footer={<Button onClick={() => setFailed(false)}>{t("common:ok")}</Button>}
       />
     </>

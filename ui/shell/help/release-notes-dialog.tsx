@@ -50,7 +50,7 @@ export function ReleaseNotesDialog() {
           {t("whatsNew", { version: version ?? "" })}
           <IconButton
             size="sm"
-            label="Open in browser"
+            label={t("shell.help.openInBrowser")}
             onClick={() => void ipcClient.system.openExternalUrl(page.url)}
           >
             <ExternalLink />

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 // The step has to be gone from the screen before it is captured.
 const fadeOutMs = 200;
@@ -17,6 +18,7 @@ interface BugReportDialogsProps {
 
 /** The way to a bug report: first a screenshot for it, if the user likes, then the issue form. */
 export function BugReportDialogs(props: BugReportDialogsProps) {
+  const { t } = useTranslator("home");
   const { isOpen, onOpenChange, isPreparing, prepareBugReport } = props;
   const [failure, setFailure] = useState("");
   const [isCaptured, setCaptured] = useState(false);
@@ -29,7 +31,7 @@ export function BugReportDialogs(props: BugReportDialogsProps) {
       await ipcClient.system.takeScreenshot();
       setCaptured(true);
     } catch (error) {
-      setFailure(error instanceof Error ? error.message : "Failed to take screenshot");
+      setFailure(error instanceof Error ? error.message : t("shell.help.failedTakeScreenshot"));
       onOpenChange(true);
     }
   };
@@ -68,30 +70,27 @@ interface ScreenshotStepProps {
 }
 
 function BugReportScreenshotStep(props: ScreenshotStepProps) {
+  const { t } = useTranslator("home");
   const { isOpen, onOpenChange, isPreparing, failure, onTakeScreenshot, onSkip } = props;
   return (
-    <Dialog open={isOpen} onOpenChange={onOpenChange} title="Take a screenshot?">
+    <Dialog open={isOpen} onOpenChange={onOpenChange} title={t("screenshot.takeScreenshot")}>
       <div className="flex flex-col gap-4">
         <div className="flex flex-col gap-1">
           <Button variant="ink" size="lg" onClick={onTakeScreenshot}>
             <Camera />
-            Take a screenshot (recommended)
+            {t("screenshot.takeScreenshotRecommended")}
           </Button>
-          <p className="text-small text-2">
-            You'll get better and faster responses if you do this!
-          </p>
+          <p className="text-small text-2">{t("screenshot.betterResponses")}</p>
         </div>
         <div className="flex flex-col gap-1">
           <Button size="lg" busy={isPreparing} onClick={onSkip}>
-            {isPreparing ? "Preparing Report..." : "File bug report without screenshot"}
+            {isPreparing ? t("help.preparingReport") : t("screenshot.fileWithoutScreenshot")}
           </Button>
-          <p className="text-small text-2">
-            We'll still try to respond but might not be able to help as much.
-          </p>
+          <p className="text-small text-2">{t("screenshot.mightNotHelp")}</p>
         </div>
         {failure && (
           <p role="alert" className="text-small text-danger">
-            Failed to take screenshot: {failure}
+            {t("shell.help.failedTakeScreenshot2", { failure })}
           </p>
         )}
       </div>
@@ -107,15 +106,16 @@ interface ScreenshotCapturedProps {
 }
 
 function ScreenshotCapturedDialog(props: ScreenshotCapturedProps) {
+  const { t } = useTranslator("home");
   const { isOpen, onOpenChange, isPreparing, onCreateIssue } = props;
   return (
     <Dialog
       open={isOpen}
       onOpenChange={onOpenChange}
-      title="Screenshot captured to clipboard! Please paste in GitHub issue."
+      title={t("screenshot.capturedToClipboard")}
       footer={
         <Button variant="ink" busy={isPreparing} onClick={onCreateIssue}>
-          {isPreparing ? "Preparing Report..." : "Create GitHub issue"}
+          {isPreparing ? t("help.preparingReport") : t("screenshot.createGithubIssue")}
         </Button>
       }
     />

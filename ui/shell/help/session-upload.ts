@@ -3,6 +3,7 @@ import type { SessionDebugBundle } from "#bridge/contracts/debug-bundle.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { helpServices } from "#ui/base/help-services.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const uploadSchema = z.object({ uploadUrl: z.string(), filename: z.string() });
 const contentType = "application/json";
@@ -15,7 +16,8 @@ export async function uploadSessionBundle(bundle: SessionDebugBundle): Promise<s
     body: JSON.stringify({ extension: "json", contentType }),
   });
   if (!answer.ok) {
-    const message = `Failed to get upload URL: ${answer.statusText}`;
+    const { statusText } = answer;
+    const message = String(phrase("home:shell.help.failedGetUploadUrl", { statusText }));
     showError(message);
     throw new Error(message);
   }

@@ -1,6 +1,7 @@
 import { CircleCheck } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { buildSettings } from "#ui/base/build-settings.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CopySessionIdButton } from "./copy-session-id-button.tsx";
 
 interface UploadCompleteProps {
@@ -9,11 +10,12 @@ interface UploadCompleteProps {
 }
 
 export function UploadComplete({ sessionId, onCreateIssue }: UploadCompleteProps) {
+  const { t } = useTranslator("home");
   return (
     <div className="flex flex-col gap-4">
       <p className="flex items-center gap-2 icon-16">
         <CircleCheck className="text-ok" />
-        Chat session uploaded
+        {t("shell.help.chatSessionUploaded")}
       </p>
       <div className="flex items-center gap-1 rounded-2 border bg-sunken py-1 pr-1 pl-2.5">
         <code className="min-w-0 flex-1 truncate text-code select-all">{sessionId}</code>
@@ -22,12 +24,9 @@ export function UploadComplete({ sessionId, onCreateIssue }: UploadCompleteProps
       {buildSettings.newIssueUrl && (
         <>
           <Button variant="ink" size="lg" onClick={onCreateIssue}>
-            Create GitHub Issue
+            {t("shell.help.createGithubIssue")}
           </Button>
-          <p className="text-small text-2">
-            Your upload will not be reviewed without a linked GitHub issue. The issue will be
-            pre-filled with your session ID and system info.
-          </p>
+          <p className="text-small text-2">{t("shell.help.uploadNotReviewedWithout")}</p>
         </>
       )}
     </div>

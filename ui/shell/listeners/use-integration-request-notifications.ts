@@ -7,6 +7,7 @@ import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
 import { withoutEntry } from "#ui/base/state/collections.ts";
 import { integrationProviderChoiceAtom } from "#ui/base/state/integrations.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { notifyIfUnfocused } from "./notify-if-unfocused.ts";
 
 /** Calls the user back when a turn waits for a database to be set up. */
@@ -23,7 +24,7 @@ export function useIntegrationRequestNotifications(): void {
           appId: store.get(selectedAppIdAtom),
           queryClient,
           settings: queryClient.getQueryData<UserSettings>(userSettingsQuery.queryKey) ?? null,
-          body: "Database integration setup needs your input",
+          body: String(phrase("home:shell.listeners.databaseIntegrationSetupNeeds")),
           requireInteraction: true,
         });
       }),

@@ -4,6 +4,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Toast } from "#ui/kit/toast.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 /** Says what a button that seems stuck is waiting for, until it goes on. */
 export function useWaitingNotices(): void {
@@ -23,7 +24,7 @@ export function useWaitingNotices(): void {
                   className="mt-2 block"
                   onClick={() => void ipcClient.app.stopApp({ appId }).catch(showError)}
                 >
-                  Stop the app
+                  {String(phrase("home:shell.listeners.stopApp"))}
                 </Button>
               )}
             </Toast>

@@ -4,9 +4,11 @@ import { Switch } from "#ui/kit/switch.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showInfo } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Switches between full and economical use of tokens. */
 export function EconomyModeToggle() {
+  const { t } = useTranslator("home");
   const { settings, updateSettings } = useSettings();
   const isOn = settings?.economyMode ?? false;
 
@@ -14,14 +16,12 @@ export function EconomyModeToggle() {
     // A failure shows up as a toast of its own.
     updateSettings({ economyMode: !isOn }).catch(() => {});
     showInfo(
-      isOn
-        ? "Economy mode disabled."
-        : "Economy mode enabled — Morvint Studio will use fewer tokens.",
+      isOn ? t("shell.sidebar.economyModeDisabled") : t("shell.sidebar.economyModeEnabledMorvint"),
     );
   };
 
   return (
-    <Tooltip text="Economy mode" side="top">
+    <Tooltip text={t("shell.sidebar.economyMode")} side="top">
       <label className="mt-2 flex h-control items-center gap-2 pr-2">
         <span
           className={cn(
@@ -30,9 +30,13 @@ export function EconomyModeToggle() {
           )}
         >
           <Leaf className={cn(!isOn && "text-2")} />
-          Economy
+          {t("shell.sidebar.economy")}
         </span>
-        <Switch aria-label="Economy mode" checked={isOn} onCheckedChange={toggle} />
+        <Switch
+          aria-label={t("shell.sidebar.economyMode")}
+          checked={isOn}
+          onCheckedChange={toggle}
+        />
       </label>
     </Tooltip>
   );

@@ -1,14 +1,14 @@
-export type SidebarPanel = "Apps" | "Settings" | "Library";
+export type SidebarPanel = "apps" | "settings" | "library";
 
 const beginnings: readonly [SidebarPanel, string[]][] = [
-  ["Apps", ["/chat", "/apps", "/app-details", "/tasks", "/planner"]],
-  ["Settings", ["/settings", "/plugins"]],
-  ["Library", ["/library", "/templates"]],
+  ["apps", ["/chat", "/apps", "/app-details", "/tasks", "/planner"]],
+  ["settings", ["/settings", "/plugins"]],
+  ["library", ["/library", "/templates"]],
 ];
 
 /** What the upper part of the sidebar shows on a page; null leaves it empty. */
 export function sidebarPanelForPath(path: string): SidebarPanel | null {
-  if (path === "/") return "Apps";
+  if (path === "/") return "apps";
   const found = beginnings.find(([, paths]) => paths.some((start) => path.startsWith(start)));
   return found?.[0] ?? null;
 }
@@ -28,7 +28,7 @@ export function showsChatsPanel({
   selectedAppId,
   defaultChatProjectId,
 }: Place): boolean {
-  if (panel !== "Apps" || selectedAppId === null) return false;
+  if (panel !== "apps" || selectedAppId === null) return false;
   if (path === "/chat") return selectedAppId !== defaultChatProjectId;
   return path.startsWith("/app-details");
 }

@@ -30,7 +30,7 @@ export function ExecuteSqlCard({ properties: { description }, content, state }: 
     <ToolCard accentColor="teal" state={state} fold={fold}>
       <ToolCardHeader
         icon={<Database />}
-        end={<ToolCardStatus pending="Executing..." aborted={didNotFinish} />}
+        end={<ToolCardStatus pending={t("transcript.cards.executing")} aborted={didNotFinish} />}
       >
         <ToolCardBadge>SQL</ToolCardBadge>
         <ToolCardTitle>{description}</ToolCardTitle>
@@ -51,10 +51,11 @@ export function ExecuteSqlCard({ properties: { description }, content, state }: 
 }
 
 export function DatabaseSchemaCard({ content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <ToolCard accentColor="teal" state={state}>
       <ToolCardHeader icon={<Database />} end={<ToolCardStatus pending="" />}>
-        <ToolCardBadge>Database Schema</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.databaseSchema")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardBody>
         <ToolCardOutput>{content}</ToolCardOutput>

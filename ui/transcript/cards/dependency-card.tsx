@@ -3,6 +3,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardNote } from "./frame/card-texts.tsx";
 import {
@@ -15,22 +16,23 @@ import {
 import { useFold } from "./frame/use-fold.ts";
 
 export function AddDependencyCard({ properties: { packages = "" }, content }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   const specs = packages.split(" ").filter(Boolean);
   return (
     <ToolCard fold={content.trim() ? fold : undefined}>
       <ToolCardHeader icon={<Package />}>
-        <ToolCardBadge>Add Packages</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.addPackages")}</ToolCardBadge>
       </ToolCardHeader>
       {specs.length > 0 && (
         <ToolCardLines>
-          Do you want to install these packages?
+          {t("transcript.cards.doWantInstallPackages")}
           <div className="flex flex-wrap gap-1">
             {specs.map((spec, index) => (
               <PackageChip key={index} spec={spec} />
             ))}
           </div>
-          <ToolCardNote>Make sure these packages are what you want.</ToolCardNote>
+          <ToolCardNote>{t("transcript.cards.makeSurePackagesWhat")}</ToolCardNote>
         </ToolCardLines>
       )}
       <ToolCardBody>{content.trim() && <CodeBlock language="shell" code={content} />}</ToolCardBody>

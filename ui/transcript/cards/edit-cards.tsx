@@ -6,6 +6,7 @@ import {
 } from "#bridge/shared/response-tags/search-replace.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import {
   ToolCardFileTitle,
@@ -24,6 +25,7 @@ import {
 import { useFold } from "./frame/use-fold.ts";
 
 export function TurboEditCard({ properties: { path, description }, content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   return (
     <ToolCard accentColor="sky" state={state} fold={fold}>
@@ -31,15 +33,18 @@ export function TurboEditCard({ properties: { path, description }, content, stat
         icon={<Zap />}
         end={
           <>
-            <ToolCardStatus pending="Editing..." aborted={didNotFinish} />
-            <ToolCardBadge>Turbo Edit</ToolCardBadge>
+            <ToolCardStatus pending={t("transcript.cards.editing")} aborted={didNotFinish} />
+            <ToolCardBadge>{t("transcript.cards.turboEdit")}</ToolCardBadge>
           </>
         }
       >
         <ToolCardFileTitle path={path} />
       </ToolCardHeader>
       <ToolCardLines>
-        <ToolCardNote label="Summary: " className={cn(!fold.isExpanded && "line-clamp-2")}>
+        <ToolCardNote
+          label={t("transcript.cards.summary")}
+          className={cn(!fold.isExpanded && "line-clamp-2")}
+        >
           {description}
         </ToolCardNote>
       </ToolCardLines>
@@ -55,6 +60,7 @@ export function SearchReplaceCard({
   content,
   state,
 }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   return (
     <ToolCard
@@ -67,15 +73,18 @@ export function SearchReplaceCard({
         icon={<Replace />}
         end={
           <>
-            <ToolCardStatus pending="Applying changes..." aborted={didNotFinish} />
-            <ToolCardBadge>Search & Replace</ToolCardBadge>
+            <ToolCardStatus
+              pending={t("transcript.cards.applyingChanges")}
+              aborted={didNotFinish}
+            />
+            <ToolCardBadge>{t("transcript.cards.searchReplace")}</ToolCardBadge>
           </>
         }
       >
         <ToolCardFileTitle path={path} />
       </ToolCardHeader>
       <ToolCardLines>
-        <ToolCardNote label="Summary: ">{description}</ToolCardNote>
+        <ToolCardNote label={t("transcript.cards.summary")}>{description}</ToolCardNote>
       </ToolCardLines>
       <ToolCardBody>
         <Changes body={content} isComplete={state === "finished"} />
@@ -101,18 +110,21 @@ function SearchReplaceChangeView({
   search,
   replace,
 }: SearchReplaceBlock & { index: number }) {
+  const { t } = useTranslator("chat");
   return (
     <div className="@container">
-      <div className="mb-1 text-small font-semibold text-2">Change {index + 1}</div>
+      <div className="mb-1 text-small font-semibold text-2">
+        {t("transcript.cards.change", { value: index + 1 })}
+      </div>
       <div className="grid grid-cols-1 gap-2 @xl:grid-cols-2">
-        <ToolCardSection label="Search">
+        <ToolCardSection label={t("common:search")}>
           <CodeBlock
             language="typescript"
             code={search}
             className="border-l-mark border-l-del-mark"
           />
         </ToolCardSection>
-        <ToolCardSection label="Replace">
+        <ToolCardSection label={t("transcript.cards.replace")}>
           <CodeBlock
             language="typescript"
             code={replace}

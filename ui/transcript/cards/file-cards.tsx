@@ -6,6 +6,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CardViewsContext } from "./card-views.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import {
@@ -27,6 +28,7 @@ import {
 import { useFold } from "./frame/use-fold.ts";
 
 export function WriteFileCard({ properties: { path, description }, content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   const [isEditing, setEditing] = useState(false);
   const { FileEditor } = use(CardViewsContext);
@@ -42,7 +44,7 @@ export function WriteFileCard({ properties: { path, description }, content, stat
       }}
     >
       {isEditing ? <X /> : <Pencil />}
-      {isEditing ? "Cancel" : "Edit"}
+      {isEditing ? t("common:cancel") : t("common:edit")}
     </Button>
   );
   return (
@@ -51,7 +53,7 @@ export function WriteFileCard({ properties: { path, description }, content, stat
         icon={<FileCode />}
         end={
           <>
-            <ToolCardStatus pending="Writing..." aborted={didNotFinish} />
+            <ToolCardStatus pending={t("transcript.cards.writing")} aborted={didNotFinish} />
             {editButton}
           </>
         }
@@ -59,7 +61,10 @@ export function WriteFileCard({ properties: { path, description }, content, stat
         <ToolCardFileTitle path={path} />
       </ToolCardHeader>
       <ToolCardLines>
-        <ToolCardNote label="Summary: " className={cn(!fold.isExpanded && "line-clamp-2")}>
+        <ToolCardNote
+          label={t("transcript.cards.summary")}
+          className={cn(!fold.isExpanded && "line-clamp-2")}
+        >
           {description}
         </ToolCardNote>
       </ToolCardLines>
@@ -79,15 +84,16 @@ export function WriteFileCard({ properties: { path, description }, content, stat
 }
 
 export function RenameFileCard({ properties: { from = "", to = "" }, content }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <ToolCard accentColor="amber">
       <ToolCardHeader icon={<FilePen />}>
         <ToolCardTitle>{[from, to].filter(Boolean).map(fileNameOf).join(" → ")}</ToolCardTitle>
-        <ToolCardBadge>Rename</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.rename")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardLines>
-        <ToolCardPathLine label="From: " path={from} />
-        <ToolCardPathLine label="To: " path={to} />
+        <ToolCardPathLine label={t("transcript.cards.from")} path={from} />
+        <ToolCardPathLine label={t("transcript.cards.to")} path={to} />
         <ToolCardNote>{content}</ToolCardNote>
       </ToolCardLines>
     </ToolCard>
@@ -102,18 +108,27 @@ export function CopyFileCard({
   content,
   state,
 }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <ToolCard accentColor="teal" state={state}>
       <ToolCardHeader
         icon={<Copy />}
-        end={<ToolCardStatus pending="Copying..." aborted={didNotFinish} finished="Copied" />}
+        end={
+          <ToolCardStatus
+            pending={t("transcript.cards.copying")}
+            aborted={didNotFinish}
+            finished={t("transcript.cards.copied")}
+          />
+        }
       >
         <ToolCardTitle>{fileNameOf(to)}</ToolCardTitle>
-        <ToolCardBadge>Copy</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.copy")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardLines>
-        {!mediaSource.test(from) && <ToolCardPathLine label="From: " path={from} />}
-        <ToolCardPathLine label="To: " path={to} />
+        {!mediaSource.test(from) && (
+          <ToolCardPathLine label={t("transcript.cards.from")} path={from} />
+        )}
+        <ToolCardPathLine label={t("transcript.cards.to")} path={to} />
         <ToolCardNote>{description}</ToolCardNote>
         <ToolCardNote>{content}</ToolCardNote>
       </ToolCardLines>
@@ -122,11 +137,12 @@ export function CopyFileCard({
 }
 
 export function DeleteFileCard({ properties: { path }, content }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <ToolCard accentColor="red">
       <ToolCardHeader icon={<Trash2 />}>
         <ToolCardFileTitle path={path} />
-        <ToolCardBadge>Delete</ToolCardBadge>
+        <ToolCardBadge>{t("common:delete")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardLines>
         <ToolCardNote>{content}</ToolCardNote>

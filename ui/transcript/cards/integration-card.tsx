@@ -145,7 +145,7 @@ function ProviderChoice({ offered, value, onChange }: ProviderChoiceProps) {
           <IconButton
             key={provider}
             size="sm"
-            label={`Visit ${nameOf(provider)} website`}
+            label={t("chat:transcript.cards.visitWebsite", { provider: nameOf(provider) })}
             onClick={() => openExternalUrl(buildSettings.providerSites[provider])}
           >
             <ExternalLink />

@@ -5,6 +5,7 @@ import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
 import {
@@ -43,16 +44,22 @@ function useGeneratedMedia({ properties: { path = "" }, state }: CardInput) {
 }
 
 export function ImageGenerationCard(input: CardInput) {
+  const { t } = useTranslator("chat");
   const { url, osPath, onError } = useGeneratedMedia(input);
   const [isViewing, setViewing] = useState(false);
-  const alt = input.properties.prompt || "Generated image";
+  const alt = input.properties.prompt || t("transcript.cards.generatedImage");
   return (
-    <GenerationCard {...input} icon={<Image />} badge="Image Generation" osPath={osPath}>
+    <GenerationCard
+      {...input}
+      icon={<Image />}
+      badge={t("transcript.cards.imageGeneration")}
+      osPath={osPath}
+    >
       {url && (
         <button
           type="button"
-          title="View generated image"
-          aria-label="View generated image"
+          title={t("transcript.cards.viewGeneratedImage")}
+          aria-label={t("transcript.cards.viewGeneratedImage")}
           className="mb-2 ml-tall block size-thumb-sm cursor-zoom-in overflow-hidden rounded-2 border transition-opacity hover:opacity-80"
           onClick={(event) => {
             keepClick(event);
@@ -76,12 +83,13 @@ export function ImageGenerationCard(input: CardInput) {
 }
 
 export function VideoGenerationCard(input: CardInput) {
+  const { t } = useTranslator("chat");
   const { url, osPath, onError } = useGeneratedMedia(input);
   return (
     <GenerationCard
       {...input}
       icon={<Video />}
-      badge="Video Generation"
+      badge={t("transcript.cards.videoGeneration")}
       osPath={osPath}
       isOpenAtFirst
     >
@@ -90,7 +98,7 @@ export function VideoGenerationCard(input: CardInput) {
           <video
             controls
             src={url}
-            title={input.properties.prompt || "Generated video"}
+            title={input.properties.prompt || t("transcript.cards.generatedVideo")}
             onError={onError}
             className="mx-auto max-h-sm"
           />
@@ -119,25 +127,26 @@ function GenerationCard({
   isOpenAtFirst,
   children,
 }: GenerationCardProps) {
+  const { t } = useTranslator("chat");
   const fold = useFold(isOpenAtFirst);
   return (
     <ToolCard accentColor="violet" state={state} fold={fold}>
       <ToolCardHeader
         icon={icon}
-        end={<ToolCardStatus pending="Generating..." aborted={didNotFinish} />}
+        end={<ToolCardStatus pending={t("transcript.cards.generating")} aborted={didNotFinish} />}
       >
         <ToolCardBadge>{badge}</ToolCardBadge>
         <ToolCardTeaser>{prompt}</ToolCardTeaser>
       </ToolCardHeader>
       <ToolCardBody>
         <div className="flex flex-col gap-2 pl-bar">
-          <ToolCardSection label="Prompt:">
+          <ToolCardSection label={t("transcript.cards.prompt3")}>
             {prompt && <ToolCardNote className="italic">{prompt}</ToolCardNote>}
           </ToolCardSection>
-          <ToolCardSection label="Saved to:">
+          <ToolCardSection label={t("transcript.cards.savedTo")}>
             {path && <ToolCardNote className="font-mono">{path}</ToolCardNote>}
           </ToolCardSection>
-          <ToolCardSection label="Absolute path (OS):">
+          <ToolCardSection label={t("transcript.cards.absolutePathOs")}>
             {osPath && <ToolCardNote className="font-mono select-all">{osPath}</ToolCardNote>}
           </ToolCardSection>
           <ToolCardNote>{content}</ToolCardNote>

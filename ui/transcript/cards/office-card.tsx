@@ -1,12 +1,12 @@
 import { skipToken, useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { columnFromOne } from "#bridge/shared/office/cell-references.ts";
 import { collectOfficeText, officeTextLines } from "#bridge/shared/office/text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { asList, asRecord, asText } from "./json.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardFileTitle, ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
@@ -17,6 +17,7 @@ const maxShown = 100;
 
 /** Shows what stands in a document, a presentation or a workbook of the app. */
 export function OfficeFileCard({ properties: { path } }: CardInput) {
+  const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
   const { data: file } = useQuery({
     queryKey: queryKeys.appFiles.officeTree({ appId: appId ?? 0, filePath: path ?? "" }),
@@ -40,7 +41,7 @@ export function OfficeFileCard({ properties: { path } }: CardInput) {
           {file ? (
             <OfficePreview data={file.data} />
           ) : (
-            <ToolCardNote>Loading preview…</ToolCardNote>
+            <ToolCardNote>{t("transcript.cards.loadingPreview")}</ToolCardNote>
           )}
         </div>
       </ToolCardBody>
@@ -49,13 +50,16 @@ export function OfficeFileCard({ properties: { path } }: CardInput) {
 }
 
 function OfficePreview({ data }: { data: unknown }) {
+  const { t } = useTranslator("chat");
   const { worksheets } = asRecord(data);
   if (worksheets)
     return asList(worksheets).map((sheet, index) => (
       <OfficeSheetTable key={index} sheet={sheet} index={index} />
     ));
   const text = officeTextLines(data).filter(Boolean).join("\n");
-  return <ToolCardNote className="text-ui">{text || "(empty document)"}</ToolCardNote>;
+  return (
+    <ToolCardNote className="text-ui">{text || t("transcript.cards.emptyDocument")}</ToolCardNote>
+  );
 }
 
 /** By column: a sheet holds only the cells that are filled. */
@@ -68,15 +72,17 @@ function cellsInPlace(cells: unknown): unknown[] {
 
 function cellText(cell: unknown): string {
   const { value, error, formula } = asRecord(cell);
-  if (formula && (value ?? error ?? null) === null) return "Not calculated";
+  if (formula && (value ?? error ?? null) === null)
+    return String(phrase("chat:transcript.cards.notCalculated"));
   return asText(error) || collectOfficeText(cell).join(" ");
 }
 
 function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
+  const { t } = useTranslator("chat");
   const { name, rows } = asRecord(sheet);
   const hiddenRows = asList(rows).length - maxShown;
   return (
-    <ToolCardSection label={asText(name) || `Sheet ${index + 1}`}>
+    <ToolCardSection label={asText(name) || t("transcript.cards.sheet", { value: index + 1 })}>
       <table className="w-full bg-paper text-small text-2">
         <tbody>
           {asList(rows)
@@ -92,7 +98,9 @@ function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
             ))}
         </tbody>
       </table>
-      {hiddenRows > 0 && <ToolCardNote>{`…and ${countOf(hiddenRows, "more row")}`}</ToolCardNote>}
+      {hiddenRows > 0 && (
+        <ToolCardNote>{t("transcript.cards.moreRows", { count: hiddenRows })}</ToolCardNote>
+      )}
     </ToolCardSection>
   );
 }

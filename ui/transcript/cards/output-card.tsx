@@ -2,6 +2,7 @@ import { CircleX, TriangleAlert, Wrench } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardOutput } from "./frame/card-texts.tsx";
 import {
@@ -17,13 +18,14 @@ const teaserLength = 100;
 
 /** An error or a warning that the host wrote into an answer. */
 export function OutputMessageCard({ properties: { type, message = "" }, content }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   const isWarning = type === "warning";
   const teaser = message.length > teaserLength ? `${message.slice(0, teaserLength)}...` : message;
   return (
     <ToolCard accentColor={isWarning ? "amber" : "red"} showAccent fold={fold}>
       <ToolCardHeader icon={isWarning ? <TriangleAlert /> : <CircleX />}>
-        <ToolCardBadge>{isWarning ? "Warning" : "Error"}</ToolCardBadge>
+        <ToolCardBadge>{isWarning ? t("common:warning") : t("common:error")}</ToolCardBadge>
         <span className={fold.isExpanded ? "py-3 wrap-anywhere" : "truncate"}>
           {fold.isExpanded ? message : teaser}
         </span>
@@ -42,6 +44,7 @@ export function OutputMessageCard({ properties: { type, message = "" }, content 
 }
 
 function FixErrorButton({ message }: { message: string }) {
+  const { t } = useTranslator("chat");
   const { ask, dialog, isStreaming } = useFixRequest();
   if (isStreaming) return null;
   return (
@@ -53,7 +56,7 @@ function FixErrorButton({ message }: { message: string }) {
         onClick={() => ask({ prompt: `Fix the error: ${message}` })}
       >
         <Wrench />
-        Fix with AI
+        {t("transcript.cards.fixWithAi")}
       </Button>
       {dialog}
     </span>

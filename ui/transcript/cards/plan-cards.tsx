@@ -8,11 +8,13 @@ import { isPlanHandoffBusy, usePlanHandoffSnapshot } from "#ui/shared/use-plan-h
 import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardFact, ToolCardLines, ToolCardNote, ToolCardTitle } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardHeader, ToolCardStatus } from "./frame/tool-card.tsx";
 
 export function WritePlanCard({ properties: { title, summary, complete }, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const isGenerating = state === "pending" || complete === "false";
   const { savedPlan, hasPlanInMemory } = useSavedChatPlan({ enabled: !isGenerating });
   const [showsSummary, setShowsSummary] = useState(false);
@@ -20,20 +22,28 @@ export function WritePlanCard({ properties: { title, summary, complete }, state 
   const viewButton = (hasPlanInMemory || savedPlan) && (
     <Button size="sm" onClick={() => showPreviewMode("plan")}>
       <Eye />
-      View Plan
+      {t("transcript.cards.viewPlan")}
     </Button>
   );
   return (
     <ToolCard state={isGenerating ? "pending" : "finished"}>
       <ToolCardHeader
         icon={<ClipboardList />}
-        end={isGenerating ? <ToolCardStatus pending="Generating plan..." /> : viewButton}
+        end={
+          isGenerating ? (
+            <ToolCardStatus pending={t("transcript.cards.generatingPlan")} />
+          ) : (
+            viewButton
+          )
+        }
       >
-        <ToolCardTitle>{title || "Implementation Plan"}</ToolCardTitle>
+        <ToolCardTitle>{title || t("transcript.cards.implementationPlan")}</ToolCardTitle>
         {summary && (
           <IconButton
             size="sm"
-            label={showsSummary ? "Hide summary" : "Show summary"}
+            label={
+              showsSummary ? t("transcript.cards.hideSummary") : t("transcript.cards.showSummary")
+            }
             className="-outline-offset-2"
             onClick={() => setShowsSummary(!showsSummary)}
           >
@@ -48,6 +58,7 @@ export function WritePlanCard({ properties: { title, summary, complete }, state 
 
 /** Follows an accepted plan until the turn that carries it out has started. */
 export function ExitPlanCard({ properties: { notes } }: CardInput) {
+  const { t } = useTranslator("chat");
   const chatId = useAtomValue(selectedChatIdAtom);
   const choices = useAtomValue(planAcceptInNewChatAtom);
   const inNewChat = chatId !== null && choices.get(chatId);
@@ -57,23 +68,26 @@ export function ExitPlanCard({ properties: { notes } }: CardInput) {
     return (
       <ToolCard accentColor="red" showAccent>
         <ToolCardHeader icon={<CircleX />}>
-          <ToolCardTitle>Failed to start plan implementation</ToolCardTitle>
+          <ToolCardTitle>{t("transcript.cards.failedStartPlanImplementation")}</ToolCardTitle>
         </ToolCardHeader>
         <ToolCardLines>
           <ToolCardNote>
-            {handoff.failure ?? "Plan implementation could not be started."}
+            {handoff.failure ?? t("transcript.cards.planImplementationCouldNot")}
           </ToolCardNote>
         </ToolCardLines>
       </ToolCard>
     );
 
   const [preparing, started] = inNewChat
-    ? ["Preparing a new chat", "Opening new chat for implementation"]
-    : ["Preparing implementation", "Continuing implementation in this chat"];
+    ? [t("transcript.cards.preparingNewChat"), t("transcript.cards.openingNewChatImplementation")]
+    : [
+        t("transcript.cards.preparingImplementation"),
+        t("transcript.cards.continuingImplementationInChat"),
+      ];
   return (
     <ToolCard accentColor="green">
       <ToolCardHeader icon={<CircleCheck />}>
-        <ToolCardTitle className="shrink-0">Plan Accepted</ToolCardTitle>
+        <ToolCardTitle className="shrink-0">{t("transcript.cards.planAccepted")}</ToolCardTitle>
         <ToolCardFact>
           {isPlanHandoffBusy(handoff) ? (
             <>

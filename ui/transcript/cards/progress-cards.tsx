@@ -18,6 +18,9 @@ import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput, CardState } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardNote, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.tsx";
 import {
@@ -39,13 +42,14 @@ const statusLooks: Record<CardState, { hue: Hue; icon: ReactNode }> = {
 };
 
 export function StatusCard({ properties: { title }, content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   const { hue, icon } = statusLooks[state];
   return (
     <ToolCard accentColor={hue} state={state} showAccent={state !== "finished"} fold={fold}>
       <ToolCardHeader icon={icon}>
         <ToolCardTitle className={cn(hue === "red" && "text-2")}>
-          {title || "Processing..."}
+          {title || t("transcript.cards.processing")}
         </ToolCardTitle>
       </ToolCardHeader>
       <ToolCardBody>
@@ -59,6 +63,7 @@ const foldSummaryAfterMs = 600;
 
 /** The summary that replaces the earlier part of a long chat. */
 export function CompactionCard({ properties: { title }, content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const isPending = state === "pending";
   // A finished one starts closed: folding by itself would move a list that is being read.
   const fold = useFold(isPending);
@@ -72,7 +77,7 @@ export function CompactionCard({ properties: { title }, content, state }: CardIn
   return (
     <ToolCard state={state} fold={fold}>
       <ToolCardHeader icon={isPending ? <Spinner /> : <Layers />}>
-        <ToolCardTitle>{title || "Compacting conversation"}</ToolCardTitle>
+        <ToolCardTitle>{title || t("transcript.cards.compactingConversation")}</ToolCardTitle>
       </ToolCardHeader>
       <ToolCardBody>
         {content ? (
@@ -82,7 +87,11 @@ export function CompactionCard({ properties: { title }, content, state }: CardIn
             className="max-h-md overflow-y-auto px-1 text-ui"
           />
         ) : (
-          isPending && <ToolCardNote className="px-1 italic">Generating summary...</ToolCardNote>
+          isPending && (
+            <ToolCardNote className="px-1 italic">
+              {t("transcript.cards.generatingSummary")}
+            </ToolCardNote>
+          )
         )}
       </ToolCardBody>
     </ToolCard>
@@ -90,10 +99,11 @@ export function CompactionCard({ properties: { title }, content, state }: CardIn
 }
 
 export function StepLimitCard({ properties: { steps = "50" }, content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <ToolCard accentColor="amber" state={state}>
       <ToolCardHeader icon={<CirclePause />} end={state === "finished" && <ContinueButton />}>
-        <ToolCardTitle>{`Paused after ${steps} tool calls`}</ToolCardTitle>
+        <ToolCardTitle>{t("transcript.cards.pausedAfterToolCalls", { steps })}</ToolCardTitle>
       </ToolCardHeader>
       <ToolCardLines>
         <ToolCardNote>{content}</ToolCardNote>
@@ -103,6 +113,7 @@ export function StepLimitCard({ properties: { steps = "50" }, content, state }: 
 }
 
 function ContinueButton() {
+  const { t } = useTranslator("chat");
   const chatId = useAtomValue(selectedChatIdAtom);
   const { streamMessage } = useChatStream();
   const manager = useChatStreamManager();
@@ -124,31 +135,34 @@ function ContinueButton() {
   return (
     <Button size="sm" busy={isSending} onClick={goOn}>
       {!isSending && <Play />}
-      Continue
+      {t("transcript.cards.continue")}
     </Button>
   );
 }
 
-const nitroTitles: Partial<Record<CardState, string>> = {
-  pending: "Adding Nitro server layer",
-  aborted: "Nitro server layer setup aborted",
+const addedNitro = phrase("chat:transcript.cards.addedNitroServerLayer");
+const nitroTitles: Partial<Record<CardState, Phrase>> = {
+  pending: phrase("chat:transcript.cards.addingNitroServerLayer"),
+  aborted: phrase("chat:transcript.cards.nitroServerLayerSetup"),
 };
 
 export function EnableNitroCard({ state }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <ToolCard accentColor="emerald" state={state}>
       <ToolCardHeader
         icon={<Server />}
         end={<ToolCardStatus pending="" finished="" aborted={didNotFinish} />}
       >
-        <ToolCardBadge>Server layer</ToolCardBadge>
-        <ToolCardTitle>{nitroTitles[state] ?? "Added Nitro server layer"}</ToolCardTitle>
+        <ToolCardBadge>{t("transcript.cards.serverLayer")}</ToolCardBadge>
+        <ToolCardTitle>{t(nitroTitles[state ?? "finished"] ?? addedNitro)}</ToolCardTitle>
       </ToolCardHeader>
       {state === "finished" && (
         <ToolCardLines>
           <span className="text-small text-2">
-            API routes can now live under{" "}
-            <code className="rounded-1 bg-select px-1">server/routes/api/</code>
+            {richText(t("transcript.cards.apiRoutesLiveUnder"), {
+              code: <code className="rounded-1 bg-select px-1" />,
+            })}
           </span>
         </ToolCardLines>
       )}

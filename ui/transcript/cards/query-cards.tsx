@@ -2,6 +2,7 @@ import { Globe, Network, SearchCode, Wrench } from "lucide-react";
 import type { ReactNode } from "react";
 import type { Hue } from "#ui/kit/hue.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import {
   ToolCardLines,
@@ -38,25 +39,29 @@ function QueryCard({
   badge,
   source,
   query,
-  queryLabel = "Query:",
-  resultsLabel = "Results:",
-  pendingLabel = "Searching...",
+  queryLabel,
+  resultsLabel,
+  pendingLabel,
   content,
   state,
 }: QueryCardProps) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   return (
     <ToolCard accentColor={accentColor} state={state} fold={fold}>
-      <ToolCardHeader icon={icon} end={<ToolCardStatus pending={pendingLabel} />}>
+      <ToolCardHeader
+        icon={icon}
+        end={<ToolCardStatus pending={pendingLabel ?? t("transcript.cards.searching")} />}
+      >
         <ToolCardBadge>{badge}</ToolCardBadge>
         <ToolCardBadge color="sky">{source}</ToolCardBadge>
         <ToolCardTeaser>{query}</ToolCardTeaser>
       </ToolCardHeader>
       <ToolCardBody>
-        <ToolCardSection label={queryLabel}>
+        <ToolCardSection label={queryLabel ?? t("transcript.cards.queryLabel")}>
           {query && <ToolCardNote className="italic">{query}</ToolCardNote>}
         </ToolCardSection>
-        <ToolCardSection label={resultsLabel}>
+        <ToolCardSection label={resultsLabel ?? t("transcript.cards.results")}>
           {content.trim() && <ToolCardOutput>{content}</ToolCardOutput>}
         </ToolCardSection>
       </ToolCardBody>
@@ -65,12 +70,13 @@ function QueryCard({
 }
 
 export function CodeSearchCard({ properties, ...input }: CardInput) {
+  const { t } = useTranslator("chat");
   const query = properties.query || input.content;
   return (
     <QueryCard
       {...input}
       icon={<SearchCode />}
-      badge="Code Search"
+      badge={t("transcript.cards.codeSearch")}
       source={properties.app_name}
       query={query}
     />
@@ -78,7 +84,10 @@ export function CodeSearchCard({ properties, ...input }: CardInput) {
 }
 
 export function McpToolSearchCard({ properties: { query, server }, ...input }: CardInput) {
-  const resultsLabel = input.content.startsWith("No MCP") ? "Results:" : "Matching tools:";
+  const { t } = useTranslator("chat");
+  const resultsLabel = input.content.startsWith("No MCP")
+    ? t("transcript.cards.results")
+    : t("transcript.cards.matchingTools");
   return (
     <QueryCard
       {...input}
@@ -91,31 +100,40 @@ export function McpToolSearchCard({ properties: { query, server }, ...input }: C
 }
 
 export function McpToolSchemaCard({ properties: { tools }, ...input }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <QueryCard
       {...input}
       badge="MCP Tool Schema"
       query={tools}
-      queryLabel="Tools:"
-      resultsLabel="Signatures:"
-      pendingLabel="Loading schema..."
+      queryLabel={t("transcript.cards.tools")}
+      resultsLabel={t("transcript.cards.signatures")}
+      pendingLabel={t("transcript.cards.loadingSchema")}
     />
   );
 }
 
 export function WebSearchCard({ properties, ...input }: CardInput) {
+  const { t } = useTranslator("chat");
   const query = properties.query || input.content;
   return (
-    <QueryCard {...input} icon={<Globe />} accentColor="blue" badge="Web Search" query={query} />
+    <QueryCard
+      {...input}
+      icon={<Globe />}
+      accentColor="blue"
+      badge={t("transcript.cards.webSearch")}
+      query={query}
+    />
   );
 }
 
 export function WebSearchResultCard({ content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useSelfFolding(state === "pending");
   return (
     <ToolCard state={state} fold={fold}>
-      <ToolCardHeader icon={<Globe />} end={<ToolCardStatus pending="Loading..." />}>
-        <ToolCardBadge>Web Search Result</ToolCardBadge>
+      <ToolCardHeader icon={<Globe />} end={<ToolCardStatus pending={t("common:loading")} />}>
+        <ToolCardBadge>{t("transcript.cards.webSearchResult")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardBody>
         <MarkdownText
@@ -129,10 +147,11 @@ export function WebSearchResultCard({ content, state }: CardInput) {
 }
 
 export function WebCrawlCard({ content }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <ToolCard>
       <ToolCardHeader icon={<Network />}>
-        <ToolCardBadge>Web Crawl</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.webCrawl")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardLines>
         <ToolCardNote className="italic">{content}</ToolCardNote>
@@ -142,13 +161,20 @@ export function WebCrawlCard({ content }: CardInput) {
 }
 
 export function WebFetchCard({ content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   return (
     <ToolCard state={state}>
       <ToolCardHeader
         icon={<Globe />}
-        end={<ToolCardStatus pending="Fetching..." finished="Done" aborted="Aborted" />}
+        end={
+          <ToolCardStatus
+            pending={t("transcript.cards.fetching")}
+            finished={t("transcript.cards.done")}
+            aborted={t("transcript.cards.aborted")}
+          />
+        }
       >
-        <ToolCardBadge>Web Fetch</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.webFetch")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardLines>
         <ToolCardNote className="italic">{content}</ToolCardNote>

@@ -5,14 +5,15 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardNote, ToolCardSection, ToolCardTitle } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";
 
 const answerTypes = new Map([
-  ["text", { Icon: Type, label: "Free text" }],
-  ["radio", { Icon: CircleDot, label: "Single choice" }],
-  ["checkbox", { Icon: SquareCheck, label: "Multiple choice" }],
+  ["text", { Icon: Type, label: phrase("chat:transcript.cards.freeText") }],
+  ["radio", { Icon: CircleDot, label: phrase("chat:transcript.cards.singleChoice") }],
+  ["checkbox", { Icon: SquareCheck, label: phrase("chat:transcript.cards.multipleChoice") }],
 ]);
 
 function parseQuestionnaireAnswers(body: string) {
@@ -29,6 +30,7 @@ function parseQuestionnaireAnswers(body: string) {
 
 /** The user's answers to the agent's questions, one at a time. */
 export function QuestionnaireResponsesCard({ content }: CardInput) {
+  const { t } = useTranslator("chat");
   const entries = useMemo(() => parseQuestionnaireAnswers(content), [content]);
   const [index, setIndex] = useState(0);
   const entry = entries[index];
@@ -36,21 +38,21 @@ export function QuestionnaireResponsesCard({ content }: CardInput) {
   return (
     <ToolCard>
       <ToolCardHeader icon={<ListChecks />} end={<Status variant="ok" />}>
-        <ToolCardTitle>Questionnaire Responses</ToolCardTitle>
-        <Badge>{entries.length} answered</Badge>
+        <ToolCardTitle>{t("transcript.cards.questionnaireResponses")}</ToolCardTitle>
+        <Badge>{t("transcript.cards.answered", { count: entries.length })}</Badge>
       </ToolCardHeader>
       <ToolCardBody>
         <div className="flex flex-col items-start gap-1 rounded-2 bg-sunken px-2.5 py-2">
           {entry.type && (
             <Badge variant="line">
               <entry.type.Icon />
-              {entry.type.label}
+              {t(entry.type.label)}
             </Badge>
           )}
           <ToolCardNote className="text-ui font-medium text-1">{entry.question}</ToolCardNote>
         </div>
         <div className="px-2.5">
-          <ToolCardSection label="Answer">
+          <ToolCardSection label={t("transcript.cards.answer")}>
             <ToolCardNote className="text-ui text-1">{entry.answer}</ToolCardNote>
           </ToolCardSection>
         </div>
@@ -71,6 +73,7 @@ function Pager({
   index: number;
   onGo: (index: number) => void;
 }) {
+  const { t } = useTranslator("chat");
   return (
     <div className="flex items-center gap-1 pl-2">
       <div className="flex flex-1 flex-wrap">
@@ -78,7 +81,7 @@ function Pager({
           <button
             key={at}
             type="button"
-            aria-label={`Go to question ${at + 1}`}
+            aria-label={t("transcript.cards.goQuestion", { value: at + 1 })}
             aria-current={at === index}
             className="flex h-slim cursor-pointer items-center rounded-1 px-0.5"
             onClick={() => onGo(at)}
@@ -91,7 +94,7 @@ function Pager({
       </div>
       <IconButton
         size="sm"
-        label="Previous question"
+        label={t("transcript.cards.previousQuestion")}
         disabled={index === 0}
         onClick={() => onGo(index - 1)}
       >
@@ -100,7 +103,7 @@ function Pager({
       <span className="text-small text-3 tabular-nums">{`${index + 1}/${count}`}</span>
       <IconButton
         size="sm"
-        label="Next question"
+        label={t("transcript.cards.nextQuestion")}
         disabled={index === count - 1}
         onClick={() => onGo(index + 1)}
       >

@@ -1,6 +1,5 @@
 import { BookOpen, File, Files, FolderTree, SearchCode } from "lucide-react";
 import { useMemo } from "react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { splitPathForDisplay } from "#ui/shared/file-names.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
@@ -22,6 +21,7 @@ import { useFold, useSelfFolding } from "./frame/use-fold.ts";
 
 /** One quiet line without a frame. */
 export function ReadFileCard({ properties, content }: CardInput) {
+  const { t } = useTranslator("chat");
   const { path, start_line: start, end_line: end } = properties;
   const { dir, name } = splitPathForDisplay(path ?? "");
   const range = end ? `:L${start || 1}-L${end}` : start ? `:L${start}` : "";
@@ -29,7 +29,7 @@ export function ReadFileCard({ properties, content }: CardInput) {
     <div className="text-ui">
       <div className="flex h-slim items-center gap-1.5 text-3 icon-14">
         <File />
-        <span className="font-medium text-2">Read</span>
+        <span className="font-medium text-2">{t("transcript.cards.read")}</span>
         <ToolCardBadge color="sky">{properties.app_name}</ToolCardBadge>
         {path && (
           <span title={path + range} className="truncate">
@@ -45,15 +45,21 @@ export function ReadFileCard({ properties, content }: CardInput) {
 }
 
 export function ListFilesCard({ properties, content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   const includesIgnored = (properties.include_ignored || properties.include_hidden) === "true";
   return (
     <ToolCard accentColor="slate" state={state} fold={fold} data-testid="velkrin-studio-list-files">
-      <ToolCardHeader icon={<FolderTree />} end={<ToolCardStatus pending="Listing..." />}>
-        <ToolCardTitle>{properties.directory || "List Files"}</ToolCardTitle>
+      <ToolCardHeader
+        icon={<FolderTree />}
+        end={<ToolCardStatus pending={t("transcript.cards.listing")} />}
+      >
+        <ToolCardTitle>{properties.directory || t("transcript.cards.listFiles")}</ToolCardTitle>
         <ToolCardBadge color="sky">{properties.app_name}</ToolCardBadge>
-        <ToolCardBadge>{properties.recursive === "true" && "recursive"}</ToolCardBadge>
-        <ToolCardBadge>{includesIgnored && "include ignored"}</ToolCardBadge>
+        <ToolCardBadge>
+          {properties.recursive === "true" && t("transcript.cards.recursive")}
+        </ToolCardBadge>
+        <ToolCardBadge>{includesIgnored && t("transcript.cards.includeIgnored")}</ToolCardBadge>
       </ToolCardHeader>
       <ToolCardBody>
         <ToolCardOutput>{content}</ToolCardOutput>
@@ -79,13 +85,16 @@ export function ReadGuideCard({ properties: { name }, content, state }: CardInpu
 }
 
 export function CodebaseContextCard({ properties: { files }, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useSelfFolding(state === "pending");
   const paths = files ? files.split(",") : [];
   return (
     <ToolCard state={state} fold={fold}>
       <ToolCardHeader icon={<Files />} end={<ToolCardStatus pending="" />}>
-        <ToolCardBadge>Codebase Context</ToolCardBadge>
-        <ToolCardFact>{paths.length > 0 && `Using ${countOf(paths.length, "file")}`}</ToolCardFact>
+        <ToolCardBadge>{t("transcript.cards.codebaseContext")}</ToolCardBadge>
+        <ToolCardFact>
+          {paths.length > 0 && t("transcript.cards.usingFiles", { count: paths.length })}
+        </ToolCardFact>
       </ToolCardHeader>
       <ToolCardBody>
         <ContextFileChips paths={paths} />
@@ -95,6 +104,7 @@ export function CodebaseContextCard({ properties: { files }, state }: CardInput)
 }
 
 export function CodeSearchResultCard({ content }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   const paths = useMemo(
     () => content.split("\n").filter((line) => /^\s*[^\s<>]/.test(line)),
@@ -103,8 +113,10 @@ export function CodeSearchResultCard({ content }: CardInput) {
   return (
     <ToolCard accentColor="indigo" fold={fold}>
       <ToolCardHeader icon={<SearchCode />}>
-        <ToolCardBadge>Code Search Result</ToolCardBadge>
-        <ToolCardFact>{paths.length > 0 && `Found ${countOf(paths.length, "file")}`}</ToolCardFact>
+        <ToolCardBadge>{t("transcript.cards.codeSearchResult")}</ToolCardBadge>
+        <ToolCardFact>
+          {paths.length > 0 && t("transcript.cards.foundFiles", { count: paths.length })}
+        </ToolCardFact>
       </ToolCardHeader>
       <ToolCardBody>
         <ContextFileChips paths={paths} />

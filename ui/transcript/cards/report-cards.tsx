@@ -7,12 +7,14 @@ import {
   securityLevelAccent,
   SecurityLevelBadge,
 } from "#ui/shared/security-level.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardNote, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardBadge, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";
 import { useFold } from "./frame/use-fold.ts";
 
 export function SecurityFindingCard({ properties: { title, level }, content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold(true);
   const hasLevel = isSecurityLevel(level);
   return (
@@ -24,7 +26,7 @@ export function SecurityFindingCard({ properties: { title, level }, content, sta
     >
       <ToolCardHeader icon={<ShieldAlert />}>
         {hasLevel && <SecurityLevelBadge level={level} />}
-        <ToolCardTitle>{title || "Security finding"}</ToolCardTitle>
+        <ToolCardTitle>{title || t("transcript.cards.securityFinding")}</ToolCardTitle>
       </ToolCardHeader>
       <ToolCardBody>
         {content && (
@@ -39,14 +41,16 @@ const problemElement =
   /<problem\s+file="([^"]+)"\s+line="(\d+)"\s+column="(\d+)"\s+code="(\d+)">([^<]+)<\/problem>/g;
 
 export function ProblemReportCard({ properties: { summary }, content }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   const problems = useMemo(() => [...content.matchAll(problemElement)], [content]);
   return (
     <ToolCard accentColor="amber" fold={fold} data-testid="problem-summary">
       <ToolCardHeader icon={<TriangleAlert />}>
-        <ToolCardBadge>Auto-fix</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.autoFix")}</ToolCardBadge>
         <ToolCardTitle>
-          {summary || `${problems.length} problems found (TypeScript errors)`}
+          {summary ||
+            t("transcript.cards.problemsFoundTypescriptErrors", { count: problems.length })}
         </ToolCardTitle>
       </ToolCardHeader>
       <ToolCardBody>
@@ -61,7 +65,9 @@ export function ProblemReportCard({ properties: { summary }, content }: CardInpu
                   <div className="flex items-center gap-2 text-small">
                     <ToolCardTitle>{file}</ToolCardTitle>
                     <span className="font-mono text-micro text-3">{`${line}:${column}`}</span>
-                    <Badge variant="line" className="font-mono">{`TS${code}`}</Badge>
+                    <Badge variant="line" className="font-mono">
+                      {t("transcript.cards.ts", { code: code ?? "" })}
+                    </Badge>
                   </div>
                   <ToolCardNote>{message}</ToolCardNote>
                 </div>

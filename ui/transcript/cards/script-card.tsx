@@ -8,6 +8,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { asRecord, asText } from "./json.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardFact, ToolCardTitle } from "./frame/card-texts.tsx";
@@ -15,15 +16,16 @@ import { ToolCard, ToolCardBadge, ToolCardBody, ToolCardHeader } from "./frame/t
 import { useFold } from "./frame/use-fold.ts";
 
 export function ScriptCard({ properties, content }: CardInput) {
+  const { t } = useTranslator("chat");
   const { description, truncated, "execution-ms": ms, "full-output-path": outputPath } = properties;
   const fold = useFold();
   return (
     <ToolCard accentColor="amber" showAccent fold={fold} data-testid="velkrin-studio-script-card">
       <ToolCardHeader icon={<Braces />}>
-        <ToolCardBadge>Script</ToolCardBadge>
-        <ToolCardTitle>{description || "Ran a script"}</ToolCardTitle>
-        <ToolCardFact>{ms && `${ms}ms`}</ToolCardFact>
-        {truncated === "true" && <Badge variant="warn">Truncated</Badge>}
+        <ToolCardBadge>{t("transcript.cards.script")}</ToolCardBadge>
+        <ToolCardTitle>{description || t("transcript.cards.ranScript")}</ToolCardTitle>
+        <ToolCardFact>{ms && t("transcript.cards.ms", { ms })}</ToolCardFact>
+        {truncated === "true" && <Badge variant="warn">{t("transcript.cards.truncated")}</Badge>}
       </ToolCardHeader>
       <ToolCardBody>
         <ScriptAndOutput body={content} outputPath={outputPath} />
@@ -41,6 +43,7 @@ export function parseScriptBody(body: string): { script: string; output: string 
 }
 
 function ScriptAndOutput({ body, outputPath }: { body: string; outputPath?: string }) {
+  const { t } = useTranslator("chat");
   const { script, output } = useMemo(
     () => parseScriptBody(body) ?? { script: "", output: body },
     [body],
@@ -49,8 +52,8 @@ function ScriptAndOutput({ body, outputPath }: { body: string; outputPath?: stri
     <Tabs defaultValue={script ? "script" : "output"} className="flex flex-col gap-2">
       <div className="flex items-center gap-2 border-b pl-1">
         <TabList className="flex-1 border-b-0">
-          {script && <Tab value="script">Script</Tab>}
-          <Tab value="output">Output</Tab>
+          {script && <Tab value="script">{t("transcript.cards.script")}</Tab>}
+          <Tab value="output">{t("transcript.cards.output")}</Tab>
         </TabList>
         {outputPath && (
           <Button
@@ -59,7 +62,7 @@ function ScriptAndOutput({ body, outputPath }: { body: string; outputPath?: stri
             onClick={() => void ipcClient.system.showItemInFolder(outputPath).catch(showError)}
           >
             <FolderOpen />
-            Open full output
+            {t("transcript.cards.openFullOutput")}
           </Button>
         )}
       </div>
@@ -70,9 +73,7 @@ function ScriptAndOutput({ body, outputPath }: { body: string; outputPath?: stri
         {output.trim() ? (
           <CodeBlock language="text" code={output} />
         ) : (
-          <Banner variant="warn">
-            Script produced no output. The model may try a different approach.
-          </Banner>
+          <Banner variant="warn">{t("transcript.cards.scriptProducedNoOutput")}</Banner>
         )}
       </TabPanel>
     </Tabs>

@@ -4,6 +4,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { prettyJsonWithLanguage } from "./json.ts";
 import {
   parseSubagentInput,
@@ -26,38 +27,40 @@ import {
 } from "./frame/tool-card.tsx";
 import { useFold } from "./frame/use-fold.ts";
 
-const statusBadges = new Map<string, ReactNode>([
+const knownStatuses = new Map([
   [
     "complete",
-    <Badge key="complete" variant="ok">
-      <Check />
-      Completed
-    </Badge>,
+    { variant: "ok", icon: <Check />, label: phrase("chat:transcript.cards.completed") },
   ],
   [
     "partial",
-    <Badge key="partial" variant="warn">
-      <TriangleAlert />
-      Partial
-    </Badge>,
+    { variant: "warn", icon: <TriangleAlert />, label: phrase("chat:transcript.cards.partial") },
   ],
   [
     "blocked",
-    <Badge key="blocked" variant="danger">
-      <CircleX />
-      Blocked
-    </Badge>,
+    { variant: "danger", icon: <CircleX />, label: phrase("chat:transcript.cards.blocked") },
   ],
-]);
+] as const);
+
+function StatusBadge({ status }: { status: string }) {
+  const { t } = useTranslator();
+  const known = knownStatuses.get(status as "complete");
+  if (!known) return <Badge className="capitalize">{status}</Badge>;
+  return (
+    <Badge variant={known.variant}>
+      {known.icon}
+      {t(known.label)}
+    </Badge>
+  );
+}
 
 export function SubagentCard({ content, outcome }: ToolCallInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   const { description, role, allowedFiles } = useMemo(() => parseSubagentInput(content), [content]);
   const resultContent = outcome?.resultContent;
   const result = useMemo(() => parseSubagentResult(resultContent ?? ""), [resultContent]);
-  const status =
-    result?.status &&
-    (statusBadges.get(result.status) ?? <Badge className="capitalize">{result.status}</Badge>);
+  const status = result?.status && <StatusBadge status={result.status} />;
   return (
     <ToolCard accentColor="violet" state={outcome?.state} fold={fold}>
       <ToolCardHeader
@@ -69,20 +72,24 @@ export function SubagentCard({ content, outcome }: ToolCallInput) {
           </>
         }
       >
-        <ToolCardBadge>Sub-Agent</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.subAgent")}</ToolCardBadge>
         <Badge className="capitalize">{role.slice(0, 40)}</Badge>
         <ToolCardTitle className="text-small text-2">{description.slice(0, 200)}</ToolCardTitle>
       </ToolCardHeader>
       <ToolCardBody>
-        <ToolCardSection label="Goal & Configuration">
+        <ToolCardSection label={t("transcript.cards.goalConfiguration")}>
           <ToolCardNote className="text-1">{description}</ToolCardNote>
-          <ToolCardNote label="Allowed files: ">{allowedFiles.join(", ")}</ToolCardNote>
+          <ToolCardNote label={t("transcript.cards.allowedFiles")}>
+            {allowedFiles.join(", ")}
+          </ToolCardNote>
         </ToolCardSection>
         {resultContent !== undefined && (
           <ToolCardSection
             label={
               <>
-                {outcome?.isError ? "Sub-Agent Error" : "Sub-Agent Output"}
+                {outcome?.isError
+                  ? t("transcript.cards.subAgentError")
+                  : t("transcript.cards.subAgentOutput")}
                 {result && <Usage {...result} />}
               </>
             }
@@ -100,16 +107,18 @@ export function SubagentCard({ content, outcome }: ToolCallInput) {
 }
 
 function Usage({ model, tokens, costUsd }: SubagentResult) {
+  const { t } = useTranslator("chat");
   return (
     <span className="ml-auto flex flex-wrap gap-1">
       {model && <Badge>{model}</Badge>}
-      {tokens !== null && <Badge>{tokens.toLocaleString()} tokens</Badge>}
+      {tokens !== null && <Badge>{t("transcript.tokenCount", { tokens })}</Badge>}
       {costUsd > 0 && <Badge>${costUsd.toFixed(4)}</Badge>}
     </span>
   );
 }
 
 function Report({ result, raw }: { result: SubagentResult; raw: string }) {
+  const { t } = useTranslator("chat");
   const { errorText, resultText, notes, actionsTaken } = result;
   const [showActions, setShowActions] = useState(false);
   const [showRawJson, setShowRawJson] = useState(false);
@@ -117,10 +126,12 @@ function Report({ result, raw }: { result: SubagentResult; raw: string }) {
     <>
       <ToolCardOutput className="bg-danger-wash text-danger">{errorText}</ToolCardOutput>
       <ToolCardOutput className="font-sans">{resultText}</ToolCardOutput>
-      {notes !== resultText && <ToolCardNote label="Note: ">{notes}</ToolCardNote>}
+      {notes !== resultText && (
+        <ToolCardNote label={t("transcript.cards.note")}>{notes}</ToolCardNote>
+      )}
       {actionsTaken.length > 0 && (
         <Disclosure isOpen={showActions} onToggle={setShowActions}>
-          Actions Performed ({actionsTaken.length})
+          {t("transcript.cards.actionsPerformed", { count: actionsTaken.length })}
         </Disclosure>
       )}
       {showActions &&
@@ -131,7 +142,9 @@ function Report({ result, raw }: { result: SubagentResult; raw: string }) {
           </div>
         ))}
       <Disclosure isOpen={showRawJson} onToggle={setShowRawJson}>
-        {showRawJson ? "Hide raw JSON envelope" : "View raw JSON envelope"}
+        {showRawJson
+          ? t("transcript.cards.hideRawJsonEnvelope")
+          : t("transcript.cards.viewRawJsonEnvelope")}
       </Disclosure>
       {showRawJson && <CodeBlock {...prettyJsonWithLanguage(raw)} />}
     </>

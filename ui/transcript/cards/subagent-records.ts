@@ -1,11 +1,13 @@
 import { parseJson } from "#bridge/shared/json.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { asList, asRecord, asText } from "./json.ts";
 
 /** Reads the arguments of a call that starts a sub-agent. */
 export function parseSubagentInput(text: string) {
   const input = asRecord(parseJson(text));
   return {
-    description: asText(input.description) || "Executing sub-task...",
+    description:
+      asText(input.description) || String(phrase("chat:transcript.cards.executingSubTask")),
     role: asText(input.role) || "executor",
     allowedFiles: asList(input.allowed_files ?? input.allowedFiles).map(asText),
   };

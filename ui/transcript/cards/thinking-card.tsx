@@ -3,6 +3,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardTitle } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardHeader } from "./frame/tool-card.tsx";
@@ -13,6 +14,7 @@ const tokenSavings =
 
 /** The model's reasoning: open while it streams, one quiet line afterwards. */
 export function ThinkingCard({ content, state }: CardInput) {
+  const { t } = useTranslator("chat");
   const isPending = state === "pending";
   const { isExpanded, setExpanded } = useSelfFolding(isPending);
   const [, original, sent] = tokenSavings.exec(content) ?? [];
@@ -33,13 +35,15 @@ export function ThinkingCard({ content, state }: CardInput) {
         className="flex h-slim max-w-full cursor-pointer items-center gap-1.5 rounded-1 text-2 icon-14 transition-colors hover:text-1"
       >
         <Chevron open={isExpanded} />
-        <span className="font-medium">{isPending ? "Thinking…" : "Thought"}</span>
+        <span className="font-medium">
+          {isPending ? t("transcript.cards.thinking") : t("transcript.cards.thought")}
+        </span>
         {!isExpanded && <span className="truncate text-3">{firstLineOf(content)}</span>}
       </button>
       <Collapse open={isExpanded} className="flex">
         <button
           type="button"
-          aria-label="Collapse thinking"
+          aria-label={t("transcript.cards.collapseThinking")}
           onClick={() => setExpanded(false)}
           className="group flex w-chip shrink-0 cursor-pointer pl-1.5 -outline-offset-2"
         >
@@ -64,14 +68,15 @@ function TokenSavingsCard({
   originalTokens: number;
   smartContextTokens: number;
 }) {
+  const { t } = useTranslator("chat");
   const saved = originalTokens - smartContextTokens;
   const percent = originalTokens > 0 ? Math.round((saved / originalTokens) * 100) : 0;
   return (
-    <Tooltip side="top" text={`Saved ${Math.round(saved).toLocaleString()} tokens`}>
+    <Tooltip side="top" text={t("transcript.cards.savedTokens", { tokens: Math.round(saved) })}>
       <ToolCard accentColor="green">
         <ToolCardHeader icon={<Leaf />}>
           <ToolCardTitle className="text-small text-ok">
-            {`Saved ${percent}% of codebase tokens with Smart Context`}
+            {t("transcript.cards.savedCodebaseTokensWith", { percent })}
           </ToolCardTitle>
         </ToolCardHeader>
       </ToolCard>

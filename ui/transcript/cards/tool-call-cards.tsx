@@ -42,13 +42,17 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
         icon={<Wrench />}
         end={
           <ToolCardStatus
-            pending="Running"
+            pending={t("transcript.cards.running")}
             finished=""
-            aborted={outcome?.isError ? "Failed" : "No result"}
+            aborted={
+              outcome?.isError ? t("transcript.cards.failed") : t("transcript.cards.noResult")
+            }
           />
         }
       >
-        <ToolCardBadge>{outcome ? "Tool" : "Tool Call"}</ToolCardBadge>
+        <ToolCardBadge>
+          {outcome ? t("transcript.cards.tool") : t("transcript.cards.toolCall")}
+        </ToolCardBadge>
         <ToolName properties={properties} subject={subject} />
         {reason && <Badge variant="ok">{t("autoApproved")}</Badge>}
       </ToolCardHeader>
@@ -58,13 +62,15 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
       <ToolCardBody>
         {outcome ? (
           <>
-            <ToolCardSection label="Input">
+            <ToolCardSection label={t("transcript.cards.input")}>
               <ToolData text={content} />
             </ToolCardSection>
-            <ToolCardSection label="Result">
+            <ToolCardSection label={t("transcript.cards.result")}>
               {outcome.resultContent === undefined ? (
                 <ToolCardNote className="italic">
-                  {outcome.state === "aborted" ? "No result." : "Running…"}
+                  {outcome.state === "aborted"
+                    ? t("transcript.cards.noResult2")
+                    : t("transcript.cards.running2")}
                 </ToolCardNote>
               ) : (
                 <ToolData text={outcome.resultContent} />
@@ -81,11 +87,12 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
 
 /** A result whose call is not in its message. */
 export function McpToolResultCard({ properties, content }: CardInput) {
+  const { t } = useTranslator("chat");
   const fold = useFold();
   return (
     <ToolCard accentColor="emerald" fold={fold}>
       <ToolCardHeader icon={<CornerDownRight />}>
-        <ToolCardBadge>Tool Result</ToolCardBadge>
+        <ToolCardBadge>{t("transcript.cards.toolResult")}</ToolCardBadge>
         <ToolName properties={properties} />
       </ToolCardHeader>
       <ToolCardBody>

@@ -1,5 +1,7 @@
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { LastTurnAction, PendingTurnConfirmation } from "./use-last-turn.ts";
 
 interface UndoRetryConfirmDialogProps {
@@ -10,24 +12,21 @@ interface UndoRetryConfirmDialogProps {
   onRetryFromCurrentCode: () => void;
 }
 
-const texts: Record<LastTurnAction, { title: string; description: string; confirm: string }> = {
+const texts: Record<LastTurnAction, { title: Phrase; description: Phrase; confirm: Phrase }> = {
   undo: {
-    title: "Undo will revert additional changes",
-    description:
-      "These files were changed again after this message. Undoing will also revert those changes:",
-    confirm: "Undo anyway",
+    title: phrase("chat:transcript.lastTurn.undoRevertAdditionalChanges"),
+    description: phrase("chat:transcript.lastTurn.filesChangedAgainAfter"),
+    confirm: phrase("chat:transcript.lastTurn.undoAnyway"),
   },
   redo: {
-    title: "Redo will revert additional changes",
-    description:
-      "These files were changed after the undo. Redoing will replace them as they were before it:",
-    confirm: "Redo anyway",
+    title: phrase("chat:transcript.lastTurn.redoRevertAdditionalChanges"),
+    description: phrase("chat:transcript.lastTurn.filesChangedAfterUndo"),
+    confirm: phrase("chat:transcript.lastTurn.redoAnyway"),
   },
   retry: {
-    title: "How would you like to retry?",
-    description:
-      "These files were changed again after this response. Retry from the current code to keep those changes, or restore and retry to revert them:",
-    confirm: "Restore and retry",
+    title: phrase("chat:transcript.lastTurn.howWouldLikeRetry"),
+    description: phrase("chat:transcript.lastTurn.filesChangedAgainAfterResponse"),
+    confirm: phrase("chat:transcript.lastTurn.restoreRetry"),
   },
 };
 
@@ -39,18 +38,19 @@ export function UndoRetryConfirmDialog({
   onConfirm,
   onRetryFromCurrentCode,
 }: UndoRetryConfirmDialogProps) {
+  const { t } = useTranslator("chat");
   const { title, description, confirm } = texts[action];
   return (
     <Dialog
       open
       onOpenChange={(open) => !open && onCancel()}
-      title={title}
-      description={description}
+      title={t(title)}
+      description={t(description)}
       data-testid="extra-commits-revert-dialog"
       footer={
         <>
           <Button data-testid="cancel-revert-button" onClick={onCancel}>
-            Cancel
+            {t("common:cancel")}
           </Button>
           {action === "retry" && (
             <Button
@@ -58,7 +58,7 @@ export function UndoRetryConfirmDialog({
               data-testid="retry-from-current-code-button"
               onClick={onRetryFromCurrentCode}
             >
-              Retry from current code
+              {t("transcript.lastTurn.retryFromCurrentCode")}
             </Button>
           )}
           <Button
@@ -67,7 +67,7 @@ export function UndoRetryConfirmDialog({
             data-testid="confirm-revert-anyway-button"
             onClick={onConfirm}
           >
-            {confirm}
+            {t(confirm)}
           </Button>
         </>
       }

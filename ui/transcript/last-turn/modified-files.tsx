@@ -8,6 +8,8 @@ import { countLineChanges } from "./line-changes.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useVersionChanges } from "#ui/base/data/use-versions.ts";
 import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface ModifiedFilesPanelProps {
   appId: number;
@@ -22,6 +24,7 @@ export function ModifiedFilesPanel({
   commitHash: versionId,
   children,
 }: ModifiedFilesPanelProps) {
+  const { t } = useTranslator("chat");
   const store = useStore();
   const { send } = useVersionPreview(appId);
   const changes = useVersionChanges(appId, versionId).changes ?? [];
@@ -35,7 +38,9 @@ export function ModifiedFilesPanel({
         <span className="mr-auto truncate font-medium">
           {changes.length > 0 && (
             <>
-              Modified files <span className="font-normal text-3">({changes.length})</span>
+              {richText(t("transcript.lastTurn.modifiedFiles", { count: changes.length }), {
+                count: <span className="font-normal text-3" />,
+              })}
             </>
           )}
         </span>

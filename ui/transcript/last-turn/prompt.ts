@@ -5,6 +5,7 @@ import {
   parseMessageAttachments,
   stripAttachmentTags,
 } from "#bridge/shared/response-tags/attachment-tags.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 export const lastPromptOf = (messages: readonly ChatMessage[]) =>
   messages.findLast(({ role }) => role === "user");
@@ -21,7 +22,10 @@ export async function readPrompt({ content }: ChatMessage): Promise<Prompt> {
     async ({ name, type, url, attachmentType }) => {
       const path = toPagePath(url);
       const response = path === url ? null : await fetch(path);
-      if (!response?.ok) throw new Error(`Could not read the attachment "${name}".`);
+      if (!response?.ok)
+        throw new Error(
+          String(phrase("chat:transcript.lastTurn.couldNotReadAttachment", { name })),
+        );
       return { file: new File([await response.blob()], name, { type }), type: attachmentType };
     },
   );

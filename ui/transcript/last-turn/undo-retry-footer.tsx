@@ -7,6 +7,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { useChatMessages } from "#ui/base/data/use-chat-messages.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { HasCodeContext } from "../has-code.ts";
 import { UndoRetryConfirmDialog } from "./confirm-dialog.tsx";
 import { ModifiedFilesPanel } from "./modified-files.tsx";
@@ -14,6 +15,7 @@ import { type LastTurnAction, useLastTurn } from "./use-last-turn.ts";
 
 /** Stands under the last message while no turn runs. */
 export function UndoRetryFooter({ chatId }: { chatId: number }) {
+  const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
   const hasCode = use(HasCodeContext);
   const messages = useChatMessages(chatId);
@@ -42,9 +44,11 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
   );
   const buttons = (
     <>
-      {answer && hasCode && button("undo", "Undo", <Undo2 />, turn.undoLastTurn)}
-      {canRedo && button("redo", "Redo", <Redo2 />, turn.redoLastTurn)}
-      {last && button("retry", "Retry", <RefreshCw />, turn.retryLastTurn)}
+      {answer &&
+        hasCode &&
+        button("undo", t("transcript.lastTurn.undo"), <Undo2 />, turn.undoLastTurn)}
+      {canRedo && button("redo", t("transcript.lastTurn.redo"), <Redo2 />, turn.redoLastTurn)}
+      {last && button("retry", t("common:retry"), <RefreshCw />, turn.retryLastTurn)}
     </>
   );
   return (

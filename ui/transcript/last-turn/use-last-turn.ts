@@ -10,6 +10,7 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { lastPromptOf, type Prompt, readPrompt } from "./prompt.ts";
 
 export type LastTurnAction = "undo" | "redo" | "retry";
@@ -25,13 +26,14 @@ export interface PendingTurnConfirmation {
 }
 
 const failures = {
-  undo: "Failed to undo changes",
-  redo: "Failed to redo changes",
-  retry: "Failed to retry message",
+  undo: phrase("chat:transcript.lastTurn.failedUndoChanges"),
+  redo: phrase("chat:transcript.lastTurn.failedRedoChanges"),
+  retry: phrase("chat:transcript.lastTurn.failedRetryMessage"),
 };
 
 /** Undo, redo and retry of a chat's last turn. */
 export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
+  const { t } = useTranslator("chat");
   const store = useStore();
   const appId = useAtomValue(selectedAppIdAtom);
   const preview = useVersionPreview(appId);
@@ -99,13 +101,13 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     if (files?.length === 0) await change(app, request, false);
     else if (files) setAsked({ ...request, files });
     else if (resend) streamMessage({ chatId, ...resend, redo: true });
-    else showWarning("No source commit hash found for message. Need to manually undo code changes");
+    else showWarning(t("transcript.lastTurn.noSourceCommitHash"));
   };
 
   const retryLastTurn = () =>
     run("retry", async (app) => {
       const lastPrompt = lastPromptOf(messages);
-      if (!lastPrompt) throw new Error("No user message found");
+      if (!lastPrompt) throw new Error(t("transcript.lastTurn.noUserMessageFound"));
       // The files are read first: nothing is reverted for a prompt that cannot be sent again.
       const resend = await readPrompt(lastPrompt);
       if (last?.role === "assistant") await changeOrAsk(app, "retry", resend);

@@ -1,5 +1,4 @@
 import { useQuery } from "@tanstack/react-query";
-import { format } from "date-fns";
 import { useAtomValue } from "jotai";
 import { Bot, Check, Copy, GitCommitHorizontal } from "lucide-react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
@@ -18,6 +17,7 @@ import { messageToMarkdown } from "./copy-as-markdown.ts";
 
 /** What is known about a finished answer. Its height never changes, so nothing under it moves. */
 export function AnswerFooter({ message, text }: { message: ChatMessage; text: string }) {
+  const { t } = useTranslator("chat");
   const { approvalState, model, createdAt, commitHash, requestId } = message;
   return (
     <footer className="text-micro whitespace-nowrap text-3 icon-12">
@@ -32,10 +32,10 @@ export function AnswerFooter({ message, text }: { message: ChatMessage; text: st
         {text && (
           <span
             data-testid="token-usage-badge"
-            title="Output token usage"
+            title={t("transcript.message.outputTokenUsage")}
             className="@max-md:hidden"
           >
-            {outputTokensOf(message, text).toLocaleString()} tokens
+            {t("transcript.tokenCount", { tokens: outputTokensOf(message, text) })}
           </span>
         )}
         <span className="ml-auto flex items-center gap-2">
@@ -50,7 +50,9 @@ export function AnswerFooter({ message, text }: { message: ChatMessage; text: st
               variant={approvalState === "approved" ? "ok" : "danger"}
               className="text-micro icon-12"
             >
-              {approvalState === "approved" ? "Approved" : "Rejected"}
+              {approvalState === "approved"
+                ? t("transcript.message.approved")
+                : t("transcript.message.rejected")}
             </Status>
           )}
           {commitHash && <VersionLabel commitHash={commitHash} />}
@@ -76,7 +78,10 @@ const dayMs = 24 * 3_600_000;
 function MessageTime({ time }: { time: Date }) {
   const now = useNow();
   const translator = useTranslator();
-  const date = format(time, "MMM d, yyyy 'at' h:mm a");
+  const date = translator.t("chat:transcript.message.dateAtTime", {
+    date: translator.format.date(time, { dateStyle: "medium" }),
+    time: translator.format.date(time, { timeStyle: "short" }),
+  });
   return (
     <time dateTime={time.toISOString()} title={date}>
       {now - time.getTime() < dayMs ? ageText(time, now, translator) : date}
@@ -85,13 +90,14 @@ function MessageTime({ time }: { time: Date }) {
 }
 
 function CopyMessageButton({ text }: { text: string }) {
+  const { t } = useTranslator("chat");
   const { copied, copy } = useCopy("Failed to copy content:");
   if (useChatStream().isStreaming) return <span className="size-slim" />;
   return (
     <IconButton
       size="sm"
-      label={copied ? "Copied!" : "Copy"}
-      aria-label="Copy"
+      label={copied ? t("common:copied") : t("transcript.message.copy")}
+      aria-label={t("transcript.message.copy")}
       data-testid="copy-message-button"
       onClick={() => copy(messageToMarkdown(text))}
     >
@@ -101,22 +107,30 @@ function CopyMessageButton({ text }: { text: string }) {
 }
 
 function CopyRequestIdButton({ requestId }: { requestId: string }) {
+  const { t } = useTranslator("chat");
   const { copied, copy } = useCopy();
   return (
-    <Tooltip text={copied ? "Copied!" : `Copy Request ID: ${requestId.slice(0, 8)}...`}>
+    <Tooltip
+      text={
+        copied
+          ? t("common:copied")
+          : t("transcript.message.copyRequestId", { requestId: requestId.slice(0, 8) })
+      }
+    >
       <button
         type="button"
-        aria-label={copied ? undefined : "Copy Request ID"}
+        aria-label={copied ? undefined : t("transcript.message.copyRequestId2")}
         onClick={() => copy(requestId)}
         className="cursor-pointer rounded-1 hover:text-1"
       >
-        {copied ? "Copied" : "Request ID"}
+        {copied ? t("transcript.message.copied") : t("transcript.message.requestId")}
       </button>
     </Tooltip>
   );
 }
 
 function VersionLabel({ commitHash }: { commitHash: string }) {
+  const { t } = useTranslator("chat");
   const { data: versions = [] } = useQuery(versionsQuery(useAtomValue(selectedAppIdAtom)));
   const position = versions.findIndex(({ oid }) => oid.startsWith(commitHash.slice(0, 7)));
   const message = versions[position]?.message;
@@ -124,7 +138,9 @@ function VersionLabel({ commitHash }: { commitHash: string }) {
   return (
     <span title={message} className="flex min-w-0 items-center gap-1">
       <GitCommitHorizontal />
-      <span className="font-medium text-2">Version {versions.length - position}:</span>
+      <span className="font-medium text-2">
+        {t("transcript.message.version", { value: versions.length - position })}
+      </span>
       <span className="truncate">
         {versionRowTitle(message.replace(/^\[velkrinStudio\]\s*/i, ""))}
       </span>

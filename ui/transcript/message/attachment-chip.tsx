@@ -7,6 +7,7 @@ import { mediaKindOf } from "#ui/shared/media/media-kind.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
 import { openLocalFile } from "#ui/shared/media/media-addresses.ts";
 import type { MessageAttachment } from "#bridge/shared/response-tags/attachment-tags.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolCardTitle } from "../cards/frame/card-texts.tsx";
 import { ToolCard, ToolCardBadge, ToolCardHeader } from "../cards/frame/tool-card.tsx";
 
@@ -21,6 +22,7 @@ interface MessageAttachmentChipProps {
 
 /** A picture as a thumbnail, any other file as a small card. */
 export function MessageAttachmentChip({ attachment, size }: MessageAttachmentChipProps) {
+  const { t } = useTranslator("chat");
   const { name, type, path, attachmentType } = attachment;
   const url = toPagePath(attachment.url);
   const [isViewing, setViewing] = useState(false);
@@ -41,7 +43,7 @@ export function MessageAttachmentChip({ attachment, size }: MessageAttachmentChi
         <button
           type="button"
           title={name}
-          aria-label={`Expand image: ${name}`}
+          aria-label={t("transcript.message.expandImage", { name })}
           onClick={open}
           className={cn(
             "cursor-zoom-in overflow-hidden rounded-3 border bg-sunken",
@@ -62,8 +64,12 @@ export function MessageAttachmentChip({ attachment, size }: MessageAttachmentChi
             icon={isImage ? <ImageOff /> : <File />}
             end={path && <ExternalLink className="text-3 icon-14" />}
           >
-            <ToolCardTitle>{isImage && url ? "Image unavailable" : name}</ToolCardTitle>
-            <ToolCardBadge>{isUpload ? "Upload" : "Context"}</ToolCardBadge>
+            <ToolCardTitle>
+              {isImage && url ? t("transcript.message.imageUnavailable") : name}
+            </ToolCardTitle>
+            <ToolCardBadge>
+              {isUpload ? t("transcript.message.upload") : t("transcript.message.context")}
+            </ToolCardBadge>
           </ToolCardHeader>
         </ToolCard>
       )}

@@ -22,6 +22,7 @@ import {
   parseMessageAttachments,
   stripAttachmentTags,
 } from "#bridge/shared/response-tags/attachment-tags.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { StreamingMessageContent } from "./message-content.tsx";
 import { RestoreButton } from "./restore-button.tsx";
 
@@ -38,6 +39,7 @@ export const ChatMessageView = memo(function ChatMessageView({
   isStreaming,
   isCancelledPrompt,
 }: ChatMessageViewProps) {
+  const { t } = useTranslator("chat");
   const isCancelled = isCancelledPrompt || endsWithCancellationMarker(message.content);
   return (
     <article
@@ -56,7 +58,7 @@ export const ChatMessageView = memo(function ChatMessageView({
       {isCancelled && (
         <span className="flex items-center gap-1 self-end text-micro text-2 icon-12">
           <CircleStop />
-          Cancelled
+          {t("transcript.message.cancelled")}
         </span>
       )}
     </article>
@@ -65,7 +67,9 @@ export const ChatMessageView = memo(function ChatMessageView({
 
 /** What is sent after a plan was accepted names its file. */
 const nameThePlan = (prompt: string) =>
-  /^\/implement-plan=\S+$/.test(prompt) ? "Implement the accepted plan." : prompt;
+  /^\/implement-plan=\S+$/.test(prompt)
+    ? String(phrase("chat:transcript.message.implementAcceptedPlan"))
+    : prompt;
 
 function Prompt({
   message: { id, content },
@@ -107,6 +111,7 @@ function Answer({
   isStreaming: boolean;
   isCancelled: boolean;
 }) {
+  const { t } = useTranslator("chat");
   const missing = readMissingAnswer(message.content);
   const text =
     missing === undefined ? stripInterruptionMarker(stripCancellationMarker(message.content)) : "";
@@ -120,12 +125,12 @@ function Answer({
       )}
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
-        <p className="text-2 italic">Response cancelled before any content was generated.</p>
+        <p className="text-2 italic">{t("transcript.message.responseCancelledBeforeAny")}</p>
       )}
       {endsWithInterruptionMarker(message.content) && (
         <p className="flex items-center gap-1 text-2 italic icon-12">
           <TriangleAlert />
-          This response was interrupted before it was finished.
+          {t("transcript.message.responseInterruptedBeforeFinished")}
         </p>
       )}
       {isStreaming ? (

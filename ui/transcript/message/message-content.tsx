@@ -10,6 +10,7 @@ import {
   openBlockPreview,
 } from "#bridge/shared/response-tags/parser.ts";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { TagBlockView } from "../cards/tag-card.tsx";
 import { ToolActivityGroup } from "./tool-activity.tsx";
 import { isToolCallBlock, pairToolCalls } from "./tool-calls.ts";
@@ -84,6 +85,7 @@ function errorMessageOf(block: MessageBlock): string {
 }
 
 function FixAllErrorsButton({ errorMessages }: { errorMessages: string[] }) {
+  const { t } = useTranslator("chat");
   const { ask, dialog, canAsk } = useFixRequest();
   const [isBusy, setBusy] = useState(false);
   if (!canAsk && !isBusy) return null;
@@ -98,7 +100,7 @@ function FixAllErrorsButton({ errorMessages }: { errorMessages: string[] }) {
     <>
       <Button variant="danger-line" className="self-start" busy={isBusy} onClick={fixAll}>
         {!isBusy && <Wrench />}
-        Fix All Errors ({errorMessages.length})
+        {t("transcript.message.fixAllErrors", { count: errorMessages.length })}
       </Button>
       {dialog}
     </>

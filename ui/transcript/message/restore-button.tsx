@@ -9,14 +9,15 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { HasCodeContext } from "../has-code.ts";
 
-const forkText =
-  "A new chat will be created with the messages up to this point. Your current chat is preserved and won't be changed.";
-const choiceText = `Choose "Restore code & fork chat" to also roll the codebase back to how it was before this message, or "Fork chat only" to leave your files untouched.`;
+const forkText = phrase("chat:transcript.message.newChatCreatedWith");
+const choiceText = phrase("chat:transcript.message.chooseRestoreCodeFork");
 
 /** Starts a new chat from the point before a prompt, with or without the code of that time. */
 export function RestoreButton({ messageId, className }: { messageId: number; className?: string }) {
+  const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
   const store = useStore();
   const { state, projection, send } = useVersionPreview(appId);
@@ -35,8 +36,8 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
     <>
       <IconButton
         size="sm"
-        label="Fork or restore to before this message in a new chat"
-        aria-label="Restore to this point"
+        label={t("transcript.message.forkOrRestoreBefore")}
+        aria-label={t("transcript.message.restorePoint")}
         data-testid="restore-to-message-button"
         disabled={!canRestore}
         className={className}
@@ -47,17 +48,17 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
       <Dialog
         open={isOpen}
         onOpenChange={setOpen}
-        title="Restore to this point?"
-        description={hasCode ? `${forkText} ${choiceText}` : forkText}
+        title={t("transcript.message.restorePoint2")}
+        description={hasCode ? `${t(forkText)} ${t(choiceText)}` : t(forkText)}
         footer={
           <>
-            <Button onClick={() => setOpen(false)}>Cancel</Button>
+            <Button onClick={() => setOpen(false)}>{t("common:cancel")}</Button>
             <Button
               disabled={!canRestore}
               data-testid="fork-chat-button"
               onClick={() => requestRestoreToMessage(false)}
             >
-              Fork chat only
+              {t("transcript.message.forkChatOnly")}
             </Button>
             {hasCode && (
               <Button
@@ -66,7 +67,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
                 data-testid="confirm-restore-to-message-button"
                 onClick={() => requestRestoreToMessage(true)}
               >
-                Restore code & fork chat
+                {t("transcript.message.restoreCodeForkChat")}
               </Button>
             )}
           </>
@@ -79,10 +80,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
 }
 
 function StreamingWarning() {
+  const { t } = useTranslator("chat");
   if (!useChatStream().isStreaming) return null;
-  return (
-    <Banner variant="warn">
-      {`A generation is in progress. "Restore code & fork chat" will stop it first; "Fork chat only" leaves it running.`}
-    </Banner>
-  );
+  return <Banner variant="warn">{t("transcript.message.generationInProgressRestore")}</Banner>;
 }

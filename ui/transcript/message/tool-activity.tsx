@@ -6,6 +6,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolCallCard } from "../cards/tag-card.tsx";
 import { subjectOfCall } from "../cards/tool-data.ts";
 import { isErrorResult, type ToolCall, toolCallState } from "./tool-calls.ts";
@@ -18,6 +19,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
   calls: readonly ToolCall[];
   isStreaming: boolean;
 }) {
+  const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(false);
   const states = calls.map((call) => toolCallState(call, isStreaming));
   const running = states.filter((state) => state === "pending").length;
@@ -32,14 +34,20 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
         className="flex h-form w-full cursor-pointer items-center gap-2 px-2 whitespace-nowrap -outline-offset-2 transition-colors hover:bg-hover"
       >
         <Wrench className="text-3 icon-14" />
-        <span className="font-medium">Tool activity</span>
+        <span className="font-medium">{t("transcript.message.toolActivity")}</span>
         <span className="text-small text-3">{countOf(calls.length, "call")}</span>
         <span className="mr-auto truncate font-mono text-micro text-3">
           {runningCall && <RunningCall {...runningCall} />}
         </span>
-        {running > 0 && <Status variant="busy">{running} running</Status>}
-        {failed > 0 && <Status variant="danger">{failed} failed</Status>}
-        {running + failed === 0 && <Status variant="ok">Completed</Status>}
+        {running > 0 && (
+          <Status variant="busy">{t("transcript.message.running", { running })}</Status>
+        )}
+        {failed > 0 && (
+          <Status variant="danger">{t("transcript.message.failed", { failed })}</Status>
+        )}
+        {running + failed === 0 && (
+          <Status variant="ok">{t("transcript.message.completed")}</Status>
+        )}
         <Chevron open={isOpen} />
       </button>
       <Collapse

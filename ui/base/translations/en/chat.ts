@@ -59,14 +59,13 @@ export const chat = {
   failedClearAllChats: "Failed to delete chats: {{error}}",
 
   scrollToBottom: "Scroll to bottom",
-  dismissError: "Dismiss error",
+
   askVelkrinStudioToBuild: "Ask Morvint Studio to build...",
   cancelGeneration: "Stop generating",
   sendMessage: "Send message",
   loadingProposal: "Loading proposal...",
   errorLoadingProposal: "Failed to load proposal: {{message}}",
   visualEditor: "Visual editor",
-  visualEditorDescription: "Change styles and texts right in the preview.",
 
   summarizeNewChatTip:
     "Continues in a new chat with a summary of this one. Short chats cost less and get better answers.",
@@ -106,51 +105,36 @@ export const chat = {
 
   copy: "Copy",
   requestId: "Request ID",
-  copyRequestId: "Copy request ID",
-  maxTokensUsed: "Tokens used",
-  allowToolToRun: "Allow this tool to run?",
-  queueCount: "Queued",
+
   allowOnce: "Allow once",
   alwaysAllow: "Always allow",
   removeAttachment: "Remove attachment",
 
-  uncommittedChanges: "Uncommitted changes",
   reviewAndCommit: "Review & commit",
   reviewCommitChanges: "Review & Commit Changes",
   reviewChangesDescription: "Review your changes and enter a commit message.",
-  commitMessage: "Commit message",
-  enterCommitMessage: "Enter commit message...",
-  changedFiles: "Changed files",
-  committing: "Committing...",
+
   commit: "Commit",
   added: "Added",
   modified: "Modified",
   deleted: "Deleted",
   renamed: "Renamed",
-  updateFiles: "Update files",
+
   closeVersionPane: "Close version pane",
   versionHistory: "Version History",
   noVersionsAvailable: "No versions available",
-  versionLabel: "Version",
+
   dbSnapshot: "DB",
-  dbSnapshotExpired: "The database snapshot has expired",
-  dbSnapshotAvailable: "Database snapshot available",
+
   restoreToVersion: "Restore to this version",
   restoring: "Restoring...",
   restoringToVersion: "Restoring to this version...",
-  revertedToVersion: "Reverted all changes back to an earlier version",
-  revertedToHash: "Reverted all changes back to an earlier commit",
 
-  contextUsed: "Context used",
-  contextLimit: "Context limit",
   contextLimitWarning: "This chat context is running out",
-  summarizeIntoNewChat: "Summarize into a new chat",
-  fixAllErrors: "Fix all errors",
-  todosCompleted: "To-dos completed",
+
   allTasksCompleted: "All tasks completed",
   noTaskInProgress: "No task in progress",
-  tokenUsage: "Token usage",
-  tokenPercentUsed: "Context window used",
+
   tokenUsageBreakdown: "Token Usage Breakdown",
   messageHistory: "Message History",
   codebase: "Codebase",
@@ -159,7 +143,6 @@ export const chat = {
   currentInput: "Current Input",
   total: "Total",
   failedCountTokens: "Failed to count tokens",
-  optimizeTokens: "Use fewer tokens",
 
   attachFiles: "Attach files",
   themes: "Themes",
@@ -175,29 +158,26 @@ export const chat = {
   uploadFileCodebaseExample: "Example use case: add an image to use for your app",
   dropFilesToAttach: "Drop files to attach",
   selectedComponents: "Selected components",
-  clearAllComponents: "Clear all components",
+
   deselectComponent: "Deselect component",
 
   guide: "Guide",
   agentModeActivated: "Agent Mode Activated",
-  agentModeTip: "Tip: Create a new chat to give the agent a clean context for better results.",
+
   neverShowAgain: "Never show again",
 
   header: {
-    checkingBranch: "Checking branch...",
     checkingOut: "Switching...",
-    checkoutInProgress: "Switching version...",
-    checkoutMainBranch: "Go to the main branch",
+
     masterRenamed: "Branch master renamed to main",
-    notOnBranch: "You are not on a branch.",
+
     onBranch: "You are on the branch {{name}}.",
     renameMasterToMain: "Rename master to main",
     renaming: "Renaming...",
     switchToMainBranch: "Switch to main",
-    switchingToLatest: "Returning to the latest version...",
+
     versionCount_one: "{{count}} version",
     versionCount_other: "{{count}} versions",
-    warningNotOnBranch: "Changes made here belong to no branch and can get lost.",
   },
 
   terminal: {
@@ -338,8 +318,6 @@ export const chat = {
     title: "Look through earlier chats",
   },
 
-  chatMode: "Chat mode",
-  modelPicker: "Model",
   errorBox: "Error",
   consent: "Permission",
 

@@ -24,7 +24,7 @@ export const common = {
   add: "Add",
   remove: "Remove",
   search: "Search",
-  refresh: "Refresh",
+
   enabled: "Enabled",
   disabled: "Disabled",
   saving: "Saving...",
@@ -35,7 +35,7 @@ export const common = {
   disconnecting: "Disconnecting...",
   importing: "Importing...",
   uploading: "Uploading...",
-  preparing: "Preparing...",
+
   checking: "Checking...",
   notSet: "Not Set",
   set: "Set",
@@ -48,18 +48,35 @@ export const common = {
   showLess: "Show less",
   selectAll: "Select all",
   clearAll: "Clear all",
-  noResults: "No results found",
-  itemCount_one: "{{count}} item",
-  itemCount_other: "{{count}} items",
+
   free: "Free",
   recommended: "Recommended",
-  experimental: "experimental",
+
   new: "New",
   builtIn: "Built-in",
   advanced: "Advanced",
-  required: "Required",
-  optional: "Optional",
+
   momentsAgo: "moments ago",
   fileCount_one: "{{count}} file",
   fileCount_other: "{{count}} files",
+  justNow: "Just now",
+  shortAge: { minutes: "{{count}}m ago", hours: "{{count}}h ago", days: "{{count}}d ago" },
+  kit: {
+    answering: "Answering",
+    clear: "Clear",
+    copied: "Copied",
+    copy: "Copy",
+    done: "Done",
+    menu: "Menu",
+    options: "Options",
+    resizePanels: "Resize panels",
+    tooltip: "Tooltip",
+    thinkingWords:
+      "thinking, pondering, reasoning, mulling, noodling, contemplating, daydreaming, meditating, ruminating, wondering, imagining, brainstorming",
+    workingWords:
+      "brewing, conjuring, cooking, crafting, weaving, assembling, forging, composing, sculpting, distilling, sketching, mixing, painting, stitching, wiring, molding, tuning, polishing, building, shaping, spinning, tinkering, whittling, arranging, rendering, summoning, channeling, unspooling, manifesting, crystallizing",
+    loadPicture: "Load picture from {{host}}",
+    loadVideo: "Load video from {{host}}",
+    deleteItem: "Delete {{itemType}}",
+  },
 } as const;

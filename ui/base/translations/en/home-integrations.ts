@@ -4,8 +4,7 @@ export const integrations = {
     connected: "Your account is connected to GitHub.",
     disconnect: "Disconnect from GitHub",
     disconnected: "Disconnected from GitHub",
-    failedDisconnect: "Failed to disconnect from GitHub",
-    errorDisconnect: "An error occurred while disconnecting from GitHub",
+
     connectedToRepo: "Connected to GitHub Repo:",
     syncToGithub: "Sync to GitHub",
     syncing: "Syncing...",
@@ -13,14 +12,13 @@ export const integrations = {
     seeTroubleshooting: "See troubleshooting guide",
     rebaseInProgress: "A rebase is already in progress. Choose how to proceed.",
     abortRebase: "Abort rebase",
-    aborting: "Aborting...",
+
     continueRebase: "Continue rebase",
-    continuing: "Continuing...",
+
     safeForcesPush: "Safe Force Push",
-    safeForcePushing: "Safe force pushing...",
+
     rebaseAndSync: "Rebase and Sync",
-    conflictsDetected: "Conflicts found. Resolve them in the editor.",
-    pushedSuccess: "Pushed to GitHub",
+
     forcePushWarning: "Force Push Warning",
     forcePushDescription: "You are about to perform a force push to your GitHub repository.",
     dangerousNonReversible: "This is dangerous and non-reversible and will:",
@@ -28,7 +26,7 @@ export const integrations = {
     deleteRemoteCommits: "Permanently delete commits that exist on the remote but not locally",
     onlyProceedCertain: "Only proceed if you're certain this is what you want to do.",
     forcePush: "Force Push",
-    forcePushing: "Force Pushing...",
+
     connectToGithub: "Connect to GitHub",
     githubConnection: "GitHub Connection",
     goTo: "1. Go to:",
@@ -50,15 +48,7 @@ export const integrations = {
     enterBranchName: "Enter branch name (e.g., feature/new-feature)",
     createRepo: "Create Repo",
     connectToRepo: "Connect to Repo",
-    repoCreatedLinked: "Repository created and linked successfully.",
-    connectedToRepo2: "Connected to repository successfully.",
-    rebaseAborted: "Rebase aborted",
-    rebaseContinued: "Rebase continued",
-    mergeConflicts: "The merge has conflicts. Resolve them in the editor.",
-    failedAbortRebase: "Failed to abort the rebase",
-    failedContinueRebase: "Failed to continue the rebase",
-    failedSync: "Failed to sync to GitHub",
-    failedDisconnectRepo: "Failed to disconnect from the repository",
+
     merge: "Merge",
     rebase: "Rebase",
     switchingBranches: "Switching branches",
@@ -152,21 +142,9 @@ export const integrations = {
     abortAndSwitch: "Abort {{type}} & Switch",
     branches: "Branches",
     branchesDescription: "Manage your branches, merge, delete, and more.",
-    enableInSettings: "Enable in settings",
+
     mergeInto: "Merge into {{branch}}",
-    branchCreated: "Branch '{{name}}' created",
-    switchedToBranch: "Switched to branch '{{name}}'",
-    abortedAndSwitched: "Aborted the {{type}} and switched to branch '{{name}}'",
-    branchDeleted: "Branch '{{name}}' deleted",
-    branchRenamed: "Branch '{{oldName}}' renamed to '{{newName}}'",
-    branchMerged: "Branch '{{source}}' merged into '{{target}}'",
-    mergeConflict: "The merge has conflicts. Resolve them in the editor.",
-    failedLoadBranches: "Failed to load branches",
-    failedCreateBranch: "Failed to create the branch",
-    failedSwitchBranch: "Failed to switch branches",
-    failedDeleteBranch: "Failed to delete the branch",
-    failedRenameBranch: "Failed to rename the branch",
-    failedMergeBranch: "Failed to merge the branch",
+
     switchingAborts: "Switching to <branch>{{target}}</branch> will abort this operation.",
   },
 
@@ -195,8 +173,7 @@ export const integrations = {
     connected: "Your account is connected to Vercel.",
     disconnect: "Disconnect from Vercel",
     disconnected: "Disconnected from Vercel",
-    failedDisconnect: "Failed to disconnect from Vercel",
-    errorDisconnect: "An error occurred while disconnecting from Vercel",
+
     connectedToProject: "Connected to Vercel Project:",
     liveUrl: "Live URL:",
     refreshDeployments: "Refresh Deployments",
@@ -231,7 +208,7 @@ export const integrations = {
     failedCreateProject: "Failed to create project.",
     failedConnectProject: "Failed to connect to project.",
     failedSaveToken: "Failed to save access token.",
-    failedCheckAvailability: "Failed to check whether the project name is available.",
+
     syncPreviewAuthDomain:
       "The project's Vercel domain is added to the trusted domains of Neon Auth.",
     syncPreviewError: "Failed to load what will be copied.",

@@ -179,9 +179,9 @@ export const preview = {
     noAppSelectedTitle: "No App Selected",
     noAppSelectedDescription: "Select an app to view publishing options.",
     publishApp: "Publish App",
-    github: "GitHub",
+
     githubDescription: "Sync your code to GitHub for collaboration.",
-    vercel: "Vercel",
+
     vercelDescription: "Publish your app by deploying it to Vercel.",
     githubRequiredForVercel: "GitHub Required for Vercel Deployment",
     githubRequiredDescription:
@@ -189,20 +189,9 @@ export const preview = {
   },
   security_panel: {
     justNow: "just now",
-    minutesAgo_one: "{{count}} minute ago",
-    minutesAgo_other: "{{count}} minutes ago",
-    hoursAgo_one: "{{count}} hour ago",
-    hoursAgo_other: "{{count}} hours ago",
-    daysAgo_one: "{{count}} day ago",
-    daysAgo_other: "{{count}} days ago",
-    critical: "critical",
-    high: "high",
-    medium: "medium",
-    low: "low",
-    openDocs: "Open Security Review docs",
+
     editSecurityRules: "Edit Security Rules",
-    runningReview: "Running Security Review...",
-    runReview: "Run Security Review",
+
     noAppSelectedTitle: "No App Selected",
     noAppSelectedDescription: "Select an app to run a security review",
     reviewRunning: "Security review is running",
@@ -213,21 +202,13 @@ export const preview = {
     noIssuesFoundTitle: "No Security Issues Found",
     noIssuesFoundDescription:
       "Your application passed the security review with no issues detected.",
-    lastReviewed: "Last reviewed",
+
     level: "Level",
     issue: "Issue",
     action: "Action",
     selectAllIssues: "Select all issues",
     fixIssue: "Fix Issue",
     fixingIssue: "Fixing Issue...",
-    fixIssueCount_one: "Fix {{count}} Issue",
-    fixIssueCount_other: "Fix {{count}} Issues",
-    fixingIssueCount_one: "Fixing {{count}} Issue...",
-    fixingIssueCount_other: "Fixing {{count}} Issues...",
-    editRulesTitle: "Edit Security Rules",
-    editRulesDescription:
-      "This allows you to add additional context about your project specifically for security reviews. This content is saved to the SECURITY_RULES.md file. This can help catch additional issues or avoid flagging issues that are not relevant for your app.",
-    securityRulesPlaceholder: "# SECURITY_RULES.md...",
   },
   visualEditing: {
     deselectComponent: "Deselect Component",

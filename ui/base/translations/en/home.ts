@@ -5,6 +5,11 @@ import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
 import { tests } from "./home-tests.ts";
+import { automation } from "./home-automation.ts";
+import { machines } from "./home-machines.ts";
+import { base } from "./home-base.ts";
+import { app } from "./home-app.ts";
+import { shell } from "./home-shell.ts";
 import { shared } from "./home-shared.ts";
 
 export const home = {
@@ -15,7 +20,7 @@ export const home = {
   settingUp: "Morvint Studio is setting up your app.",
   mightTakeMoment: "This might take a moment.",
   moreIdeas: "More ideas",
-  buildMeA: "Build me a",
+
   failedCreateApp: "Failed to create app: {{error}}",
   failedCreateChat: "Failed to create chat: {{error}}",
   failedFinishSetup: "The app was created, but its setup failed: {{error}}",
@@ -31,7 +36,7 @@ export const home = {
   importExperimental:
     "Importing is experimental. If something goes wrong, please report it through Help.",
   localFolder: "Local folder",
-  githubRepos: "Repos",
+
   yourGithubRepos: "Your GitHub repos",
   githubUrl: "GitHub URL",
   selectFolder: "Select folder",
@@ -114,48 +119,32 @@ export const home = {
   help: {
     needHelp: "Need help with Morvint Studio?",
     helpOptions: "If you need help or want to report an issue, here are some options:",
-    chatWithHelpBot: "Chat with Morvint Studio help bot",
-    helpBotDescription:
-      "Opens an in-app help chat assistant that searches through Morvint Studio's docs.",
+
     openDocs: "Open Docs",
-    openDocsDescription: "Get help with common questions and issues.",
+
     reportBug: "Report a Bug",
-    reportBugDescription:
-      "We'll auto-fill your report with system info and logs. You can review it for any sensitive info before submitting.",
+
     preparingReport: "Preparing Report...",
     uploadChatSession: "Upload Chat Session",
-    uploadChatDescription:
-      "Share chat logs and code for troubleshooting. Data is used only to resolve your issue and auto-deleted after a limited time.",
+
     preparingUpload: "Preparing Upload...",
     failedToLoadChatSession: "Failed to load chat session. Please try again or report manually.",
-    helpBotTitle: "Morvint Studio Help Bot",
-    askQuestion: "Ask a question about using Morvint Studio.",
+
     conversationLogged:
       "This conversation may be logged and used to improve the product. Please do not put any sensitive information in here.",
     typeQuestion: "Type your question...",
     sending: "Sending...",
     send: "Send",
     uploadComplete: "Upload Complete",
-    chatLogsUploaded: "Chat Logs Uploaded Successfully",
-    mustOpenIssue:
-      "You must open a GitHub issue for us to investigate. Without a linked issue, your report will not be reviewed.",
-    openGithubIssue: "Open GitHub Issue",
+
     okToUpload: "OK to upload chat session?",
     reviewSubmission:
       "Please review the information that will be submitted. Your chat messages, system information, and a snapshot of your codebase will be included.",
     chatMessages: "Chat Messages",
-    you: "You",
-    assistant: "Assistant",
+
     codebaseSnapshot: "Codebase Snapshot",
     systemInformation: "System Information",
-    "velkrin-studioVersion": "Morvint Studio Version:",
-    platform: "Platform:",
-    architecture: "Architecture:",
-    nodeVersion: "Node Version:",
-    pnpmVersion: "PNPM Version:",
-    nodePath: "Node Path:",
-    telemetryId: "Telemetry ID:",
-    model: "Model:",
+
     logs: "Logs",
     upload: "Upload",
   },
@@ -165,7 +154,7 @@ export const home = {
     betterResponses: "You'll get better and faster responses if you do this!",
     fileWithoutScreenshot: "File bug report without screenshot",
     mightNotHelp: "We'll still try to respond but might not be able to help as much.",
-    failedScreenshot: "Failed to take screenshot: {{error}}",
+
     capturedToClipboard: "Screenshot captured to clipboard! Please paste in GitHub issue.",
     createGithubIssue: "Create GitHub issue",
   },
@@ -178,4 +167,9 @@ export const home = {
   navigation,
   shared,
   tests,
+  automation,
+  machines,
+  base,
+  app,
+  shell,
 } as const;

@@ -1,6 +1,5 @@
 export const settings = {
   general: {
-    title: "General Settings",
     language: "Language",
     languageDescription: "Choose your preferred display language.",
     theme: "Theme",
@@ -9,8 +8,7 @@ export const settings = {
     themeDark: "Dark",
     zoom: "Zoom level",
     zoomDescription: "Adjusts the zoom level to make content easier to read.",
-    selectZoom: "Select zoom level",
-    appVersion: "App Version:",
+
     autoUpdate: "Auto-update app",
     autoUpdateDescription:
       "This will automatically update the app when new versions are available.",
@@ -18,13 +16,13 @@ export const settings = {
     releaseChannelDescription: "Controls which update channel the app uses.",
     stable: "Stable",
     beta: "Beta",
-    selectReleaseChannel: "Select release channel",
+
     runtimeMode: "Runtime Mode",
     runtimeModeDescription: "Select the runtime to use for running the app.",
     runtimeModeSwitchTitle: "Switch runtime mode?",
     runtimeModeSwitchDescription: "Switching runtime mode will stop your currently running app.",
     runtimeModeSwitchAction: "Switch runtime",
-    selectRuntimeMode: "Select runtime mode",
+
     nodePath: "Node.js Path Configuration",
     browseForNode: "Browse for Node.js",
     selecting: "Selecting...",
@@ -77,10 +75,9 @@ export const settings = {
     managedNodeRemoveFailed: "Failed to remove Morvint Studio-managed Node.js",
   },
   workflow: {
-    title: "Workflow Settings",
     defaultChatMode: "Default Chat Mode",
     defaultChatModeDescription: "Controls the default chat mode when you open a new chat.",
-    selectDefaultChatMode: "Select default chat mode",
+
     autoApprove: "Auto-approve changes",
     autoApproveDescription: "This will automatically approve code changes and run them.",
     appBlueprint: "App Blueprint",
@@ -88,24 +85,13 @@ export const settings = {
       "When creating a new app, generate a lightweight app blueprint (name, design, color, template) before building.",
   },
   ai: {
-    title: "AI Settings",
-    thinkingBudget: "Thinking Budget",
-    thinkingBudgetDescription:
-      "Controls how long the AI model can think. Higher budgets mean more thorough reasoning.",
-    selectThinkingBudget: "Select thinking budget",
-    low: "Low",
-    medium: "Medium",
-    high: "High",
     maxChatTurns: "Max Chat Turns in Context",
-    maxChatTurnsDescription: "Limits how many recent chat turns are included in context.",
+
     selectMaxChatTurns: "Select max turns",
     maxToolCallSteps: "Max Tool Calls (Agent)",
-    maxToolCallStepsDescription: "Limits how many tool calls the agent can make before pausing.",
+
     selectMaxToolCallSteps: "Select max tool calls",
-    unlimited: "Unlimited",
-    turnCount_one: "{{count}} turn",
-    turnCount_other: "{{count}} turns",
-    providers: "AI Providers",
+
     failedToLoadProviders: "Failed to load AI providers: {{message}}",
     freeTierAvailable: "Free tier available",
     addCustomProvider: "Add custom provider",
@@ -123,14 +109,12 @@ export const settings = {
     manageApiKeys: "Manage API Keys",
     setupApiKey: "Setup API Key",
     providerNotFound: "Provider Not Found",
-    providerNotFoundDescription: 'The provider with ID "{{provider}}" could not be found.',
+
     errorLoadingProvider: "Error Loading Provider Details",
     errorLoadingSettings: "Error Loading Settings",
     couldNotLoadProvider: "Could not load provider data: {{message}}",
     couldNotLoadSettings: "Could not load configuration data: {{message}}",
     apiKeyEmpty: "API Key cannot be empty.",
-    failedSaveApiKey: "Failed to save API key.",
-    failedDeleteApiKey: "Failed to delete API key.",
   },
   telemetry: {
     accept: "Accept",

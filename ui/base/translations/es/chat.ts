@@ -52,14 +52,14 @@ export const chat: Translation<typeof english> = {
     "¿Seguro que quieres eliminar {{title}}? Esta acción no se puede deshacer.",
   deleteChatNote: "Los cambios que este chat hizo en tu aplicación se conservan.",
   scrollToBottom: "Ir al final",
-  dismissError: "Descartar error",
+
   askVelkrinStudioToBuild: "Pide a Morvint Studio que construya...",
   cancelGeneration: "Detener la respuesta",
   sendMessage: "Enviar mensaje",
   loadingProposal: "Cargando propuesta...",
   errorLoadingProposal: "No se pudo cargar la propuesta: {{message}}",
   visualEditor: "Editor visual",
-  visualEditorDescription: "Cambia estilos y textos directamente en la vista previa.",
+
   summarizeNewChatTip:
     "Continúa en un chat nuevo con un resumen de este. Los chats cortos cuestan menos y dan mejores respuestas.",
   summarizeToNewChat: "Resumir en un chat nuevo",
@@ -93,48 +93,35 @@ export const chat: Translation<typeof english> = {
   rejected: "Rechazado",
   copy: "Copiar",
   requestId: "ID de la solicitud",
-  copyRequestId: "Copiar ID de la solicitud",
-  maxTokensUsed: "Tokens usados",
-  allowToolToRun: "¿Permitir que se ejecute esta herramienta?",
-  queueCount: "En cola",
+
   allowOnce: "Permitir una vez",
   alwaysAllow: "Permitir siempre",
   removeAttachment: "Quitar archivo adjunto",
   reviewAndCommit: "Revisar y confirmar",
   reviewCommitChanges: "Revisar y confirmar cambios",
   reviewChangesDescription: "Revisa tus cambios y escribe un mensaje de commit.",
-  commitMessage: "Mensaje de commit",
-  enterCommitMessage: "Escribe un mensaje de commit...",
-  changedFiles: "Archivos modificados",
-  committing: "Confirmando...",
+
   commit: "Confirmar",
   added: "Añadido",
   modified: "Modificado",
   deleted: "Eliminado",
   renamed: "Renombrado",
-  updateFiles: "Actualizar archivos",
+
   closeVersionPane: "Cerrar panel de versiones",
   versionHistory: "Historial de versiones",
   noVersionsAvailable: "No hay versiones disponibles",
-  versionLabel: "Versión",
+
   dbSnapshot: "BD",
-  dbSnapshotExpired: "La instantánea de la base de datos ha caducado",
-  dbSnapshotAvailable: "Hay una instantánea de la base de datos",
+
   restoreToVersion: "Restaurar esta versión",
   restoring: "Restaurando...",
   restoringToVersion: "Restaurando esta versión...",
-  revertedToVersion: "Se deshicieron todos los cambios hasta una versión anterior",
-  revertedToHash: "Se deshicieron todos los cambios hasta un commit anterior",
-  contextUsed: "Contexto usado",
-  contextLimit: "Límite de contexto",
+
   contextLimitWarning: "El contexto de este chat se está agotando",
-  summarizeIntoNewChat: "Resumir en un chat nuevo",
-  fixAllErrors: "Corregir todos los errores",
-  todosCompleted: "Tareas completadas",
+
   allTasksCompleted: "Todas las tareas completadas",
   noTaskInProgress: "Ninguna tarea en curso",
-  tokenUsage: "Uso de tokens",
-  tokenPercentUsed: "Ventana de contexto usada",
+
   tokenUsageBreakdown: "Desglose del uso de tokens",
   messageHistory: "Historial de mensajes",
   codebase: "Código",
@@ -143,7 +130,7 @@ export const chat: Translation<typeof english> = {
   currentInput: "Entrada actual",
   total: "Total",
   failedCountTokens: "No se pudieron contar los tokens",
-  optimizeTokens: "Usar menos tokens",
+
   attachFiles: "Adjuntar archivos",
   themes: "Temas",
   noTheme: "Sin tema",
@@ -159,29 +146,24 @@ export const chat: Translation<typeof english> = {
   uploadFileCodebaseExample: "Ejemplo: añadir una imagen que usará tu aplicación",
   dropFilesToAttach: "Suelta archivos para adjuntarlos",
   selectedComponents: "Componentes seleccionados",
-  clearAllComponents: "Quitar todos los componentes",
+
   deselectComponent: "Deseleccionar componente",
   guide: "Guía",
   agentModeActivated: "Modo agente activado",
-  agentModeTip:
-    "Consejo: crea un chat nuevo para que el agente empiece con un contexto limpio y dé mejores resultados.",
+
   neverShowAgain: "No volver a mostrar",
   header: {
-    checkingBranch: "Comprobando rama...",
     checkingOut: "Cambiando...",
-    checkoutInProgress: "Cambiando de versión...",
-    checkoutMainBranch: "Ir a la rama principal",
+
     masterRenamed: "La rama master ahora se llama main",
-    notOnBranch: "No estás en ninguna rama.",
+
     onBranch: "Estás en la rama {{name}}.",
     renameMasterToMain: "Cambiar master a main",
     renaming: "Cambiando el nombre...",
     switchToMainBranch: "Cambiar a main",
-    switchingToLatest: "Volviendo a la última versión...",
+
     versionCount_one: "{{count}} versión",
     versionCount_other: "{{count}} versiones",
-    warningNotOnBranch:
-      "Los cambios que hagas aquí no pertenecen a ninguna rama y pueden perderse.",
   },
   terminal: {
     ariaLabel: "Terminal de {{appName}}",
@@ -313,8 +295,7 @@ export const chat: Translation<typeof english> = {
     partial: "Resultado parcial",
     title: "Revisar chats anteriores",
   },
-  chatMode: "Modo de chat",
-  modelPicker: "Modelo",
+
   errorBox: "Error",
   consent: "Permiso",
 
@@ -329,5 +310,4 @@ export const chat: Translation<typeof english> = {
   flaggedForReview: "Marcado para revisión",
   autoApproved: "Aprobado automáticamente",
   aiReviewingRequest: "La IA está revisando esta solicitud...",
-  uncommittedChanges: "Cambios sin confirmar",
 };

@@ -27,7 +27,7 @@ export const common: Translation<typeof english> = {
   add: "Añadir",
   remove: "Quitar",
   search: "Buscar",
-  refresh: "Actualizar",
+
   enabled: "Activado",
   disabled: "Desactivado",
   saving: "Guardando...",
@@ -38,7 +38,7 @@ export const common: Translation<typeof english> = {
   disconnecting: "Desconectando...",
   importing: "Importando...",
   uploading: "Subiendo...",
-  preparing: "Preparando...",
+
   checking: "Comprobando...",
   notSet: "Sin configurar",
   set: "Configurado",
@@ -51,18 +51,35 @@ export const common: Translation<typeof english> = {
   showLess: "Mostrar menos",
   selectAll: "Seleccionar todo",
   clearAll: "Borrar todo",
-  noResults: "No se encontraron resultados",
-  itemCount_one: "{{count}} elemento",
-  itemCount_other: "{{count}} elementos",
+
   free: "Gratis",
   recommended: "Recomendado",
-  experimental: "experimental",
+
   new: "Nuevo",
   builtIn: "Integrado",
   advanced: "Avanzado",
-  required: "Obligatorio",
-  optional: "Opcional",
+
   momentsAgo: "hace un momento",
   fileCount_one: "{{count}} archivo",
   fileCount_other: "{{count}} archivos",
+  justNow: "Ahora mismo",
+  shortAge: { minutes: "hace {{count}} min", hours: "hace {{count}} h", days: "hace {{count}} d" },
+  kit: {
+    answering: "Respondiendo",
+    clear: "Borrar",
+    copied: "Copiado",
+    copy: "Copiar",
+    done: "Hecho",
+    menu: "Menú",
+    options: "Opciones",
+    resizePanels: "Cambiar el tamaño de los paneles",
+    tooltip: "Ayuda",
+    thinkingWords:
+      "pensando, ponderando, razonando, meditando, reflexionando, contemplando, soñando, cavilando, rumiando, imaginando, ideando, analizando",
+    workingWords:
+      "preparando, conjurando, cocinando, creando, tejiendo, montando, forjando, componiendo, esculpiendo, destilando, esbozando, mezclando, pintando, cosiendo, conectando, moldeando, afinando, puliendo, construyendo, formando, hilando, ajustando, tallando, ordenando, renderizando, invocando, canalizando, desplegando, materializando, cristalizando",
+    loadPicture: "Cargar imagen de {{host}}",
+    loadVideo: "Cargar vídeo de {{host}}",
+    deleteItem: "Eliminar {{itemType}}",
+  },
 };

@@ -7,8 +7,7 @@ export const integrations: Translation<typeof english> = {
     connected: "Tu cuenta está conectada a GitHub.",
     disconnect: "Desconectar de GitHub",
     disconnected: "Desconectado de GitHub",
-    failedDisconnect: "No se pudo desconectar de GitHub",
-    errorDisconnect: "Se produjo un error al desconectar de GitHub",
+
     connectedToRepo: "Conectado al repo de GitHub:",
     syncToGithub: "Sincronizar con GitHub",
     syncing: "Sincronizando...",
@@ -16,14 +15,13 @@ export const integrations: Translation<typeof english> = {
     seeTroubleshooting: "Ver guía de solución de problemas",
     rebaseInProgress: "Ya hay un rebase en curso. Elige cómo continuar.",
     abortRebase: "Cancelar rebase",
-    aborting: "Cancelando...",
+
     continueRebase: "Continuar rebase",
-    continuing: "Continuando...",
+
     safeForcesPush: "Push forzado seguro",
-    safeForcePushing: "Haciendo push forzado seguro...",
+
     rebaseAndSync: "Rebase y sincronizar",
-    conflictsDetected: "Hay conflictos. Resuélvelos en el editor.",
-    pushedSuccess: "Cambios enviados a GitHub",
+
     forcePushWarning: "Advertencia de push forzado",
     forcePushDescription: "Vas a hacer un push forzado a tu repositorio de GitHub.",
     dangerousNonReversible: "Es una acción peligrosa e irreversible que:",
@@ -31,7 +29,7 @@ export const integrations: Translation<typeof english> = {
     deleteRemoteCommits: "Eliminará para siempre los commits que existen en el remoto pero no aquí",
     onlyProceedCertain: "Continúa solo si tienes la certeza de que quieres hacerlo.",
     forcePush: "Push forzado",
-    forcePushing: "Haciendo push forzado...",
+
     connectToGithub: "Conectar con GitHub",
     githubConnection: "Conexión con GitHub",
     goTo: "1. Ve a:",
@@ -53,15 +51,7 @@ export const integrations: Translation<typeof english> = {
     enterBranchName: "Introduce el nombre de la rama",
     createRepo: "Crear repo",
     connectToRepo: "Conectar con el repo",
-    repoCreatedLinked: "Repositorio creado y vinculado.",
-    connectedToRepo2: "Conectado al repositorio.",
-    rebaseAborted: "Rebase cancelado",
-    rebaseContinued: "Rebase continuado",
-    mergeConflicts: "La fusión tiene conflictos. Resuélvelos en el editor.",
-    failedAbortRebase: "No se pudo cancelar el rebase",
-    failedContinueRebase: "No se pudo continuar el rebase",
-    failedSync: "No se pudo sincronizar con GitHub",
-    failedDisconnectRepo: "No se pudo desconectar del repositorio",
+
     merge: "Fusión",
     rebase: "Rebase",
     switchingBranches: "Cambiando de rama",
@@ -153,21 +143,9 @@ export const integrations: Translation<typeof english> = {
     abortAndSwitch: "Cancelar {{type}} y cambiar",
     branches: "Ramas",
     branchesDescription: "Gestiona tus ramas: fusiona, elimina y más.",
-    enableInSettings: "Activar en los ajustes",
+
     mergeInto: "Fusionar en {{branch}}",
-    branchCreated: "Rama '{{name}}' creada",
-    switchedToBranch: "Se cambió a la rama '{{name}}'",
-    abortedAndSwitched: "Se canceló la operación de {{type}} y se cambió a la rama '{{name}}'",
-    branchDeleted: "Rama '{{name}}' eliminada",
-    branchRenamed: "La rama '{{oldName}}' ahora se llama '{{newName}}'",
-    branchMerged: "Rama '{{source}}' fusionada en '{{target}}'",
-    mergeConflict: "La fusión tiene conflictos. Resuélvelos en el editor.",
-    failedLoadBranches: "No se pudieron cargar las ramas",
-    failedCreateBranch: "No se pudo crear la rama",
-    failedSwitchBranch: "No se pudo cambiar de rama",
-    failedDeleteBranch: "No se pudo eliminar la rama",
-    failedRenameBranch: "No se pudo cambiar el nombre de la rama",
-    failedMergeBranch: "No se pudo fusionar la rama",
+
     switchingAborts: "Cambiar a <branch>{{target}}</branch> cancelará esta operación.",
   },
   githubCollaborator: {
@@ -194,8 +172,7 @@ export const integrations: Translation<typeof english> = {
     connected: "Tu cuenta está conectada a Vercel.",
     disconnect: "Desconectar de Vercel",
     disconnected: "Desconectado de Vercel",
-    failedDisconnect: "No se pudo desconectar de Vercel",
-    errorDisconnect: "Se produjo un error al desconectar de Vercel",
+
     connectedToProject: "Conectado al proyecto de Vercel:",
     liveUrl: "URL pública:",
     refreshDeployments: "Actualizar despliegues",
@@ -230,7 +207,7 @@ export const integrations: Translation<typeof english> = {
     failedCreateProject: "No se pudo crear el proyecto.",
     failedConnectProject: "No se pudo conectar con el proyecto.",
     failedSaveToken: "No se pudo guardar el token de acceso.",
-    failedCheckAvailability: "No se pudo comprobar si el nombre del proyecto está disponible.",
+
     syncPreviewAuthDomain:
       "El dominio de Vercel del proyecto se añade a los dominios de confianza de Neon Auth.",
     syncPreviewError: "No se pudo cargar lo que se copiará.",

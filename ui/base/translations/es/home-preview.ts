@@ -121,9 +121,9 @@ export const preview: Translation<typeof english> = {
     noAppSelectedTitle: "Ninguna aplicación seleccionada",
     noAppSelectedDescription: "Selecciona una aplicación para ver las opciones de publicación.",
     publishApp: "Publicar aplicación",
-    github: "GitHub",
+
     githubDescription: "Sincroniza tu código con GitHub para colaborar.",
-    vercel: "Vercel",
+
     vercelDescription: "Publica tu aplicación desplegándola en Vercel.",
     githubRequiredForVercel: "GitHub es necesario para desplegar en Vercel",
     githubRequiredDescription:
@@ -131,20 +131,9 @@ export const preview: Translation<typeof english> = {
   },
   security_panel: {
     justNow: "ahora mismo",
-    minutesAgo_one: "hace {{count}} minuto",
-    minutesAgo_other: "hace {{count}} minutos",
-    hoursAgo_one: "hace {{count}} hora",
-    hoursAgo_other: "hace {{count}} horas",
-    daysAgo_one: "hace {{count}} día",
-    daysAgo_other: "hace {{count}} días",
-    critical: "crítica",
-    high: "alta",
-    medium: "media",
-    low: "baja",
-    openDocs: "Abrir la documentación de la revisión de seguridad",
+
     editSecurityRules: "Editar reglas de seguridad",
-    runningReview: "Ejecutando revisión de seguridad...",
-    runReview: "Ejecutar revisión de seguridad",
+
     noAppSelectedTitle: "Ninguna aplicación seleccionada",
     noAppSelectedDescription: "Selecciona una aplicación para ejecutar una revisión de seguridad",
     reviewRunning: "La revisión de seguridad está en marcha",
@@ -154,21 +143,13 @@ export const preview: Translation<typeof english> = {
       "Ejecuta una revisión de seguridad para encontrar posibles vulnerabilidades en tu aplicación.",
     noIssuesFoundTitle: "No se encontraron problemas de seguridad",
     noIssuesFoundDescription: "Tu aplicación superó la revisión de seguridad sin problemas.",
-    lastReviewed: "Última revisión",
+
     level: "Nivel",
     issue: "Problema",
     action: "Acción",
     selectAllIssues: "Seleccionar todos los problemas",
     fixIssue: "Corregir problema",
     fixingIssue: "Corrigiendo problema...",
-    fixIssueCount_one: "Corregir {{count}} problema",
-    fixIssueCount_other: "Corregir {{count}} problemas",
-    fixingIssueCount_one: "Corrigiendo {{count}} problema...",
-    fixingIssueCount_other: "Corrigiendo {{count}} problemas...",
-    editRulesTitle: "Editar reglas de seguridad",
-    editRulesDescription:
-      "Aquí puedes añadir contexto sobre tu proyecto para las revisiones de seguridad. El contenido se guarda en el archivo SECURITY_RULES.md. Puede ayudar a encontrar más problemas o a no marcar los que no afectan a tu aplicación.",
-    securityRulesPlaceholder: "# SECURITY_RULES.md...",
   },
   visualEditing: {
     deselectComponent: "Deseleccionar componente",

@@ -7,6 +7,11 @@ import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
 import { tests } from "./home-tests.ts";
+import { automation } from "./home-automation.ts";
+import { machines } from "./home-machines.ts";
+import { base } from "./home-base.ts";
+import { app } from "./home-app.ts";
+import { shell } from "./home-shell.ts";
 import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
@@ -16,7 +21,7 @@ export const home: Translation<typeof english> = {
   settingUp: "Morvint Studio está preparando tu aplicación.",
   mightTakeMoment: "Puede tardar un momento.",
   moreIdeas: "Más ideas",
-  buildMeA: "Constrúyeme",
+
   failedCreateApp: "No se pudo crear la aplicación: {{error}}",
   failedCreateChat: "No se pudo crear el chat: {{error}}",
   failedFinishSetup: "La aplicación se creó, pero su configuración falló: {{error}}",
@@ -29,7 +34,7 @@ export const home: Translation<typeof english> = {
   importExperimentalWithoutHelp: "La importación es experimental.",
   importExperimental: "La importación es experimental. Si algo sale mal, infórmanos desde Ayuda.",
   localFolder: "Carpeta local",
-  githubRepos: "Repos",
+
   yourGithubRepos: "Tus repos de GitHub",
   githubUrl: "URL de GitHub",
   selectFolder: "Seleccionar carpeta",
@@ -107,49 +112,33 @@ export const home: Translation<typeof english> = {
   help: {
     needHelp: "¿Necesitas ayuda con Morvint Studio?",
     helpOptions: "Si necesitas ayuda o quieres informar de un problema, estas son tus opciones:",
-    chatWithHelpBot: "Chatear con el bot de ayuda de Morvint Studio",
-    helpBotDescription:
-      "Abre un asistente de ayuda en la aplicación que busca en la documentación de Morvint Studio.",
+
     openDocs: "Abrir documentación",
-    openDocsDescription: "Encuentra ayuda sobre preguntas y problemas frecuentes.",
+
     reportBug: "Informar de un error",
-    reportBugDescription:
-      "Rellenaremos tu informe con datos del sistema y registros. Podrás comprobar si hay datos sensibles antes de enviarlo.",
+
     preparingReport: "Preparando informe...",
     uploadChatSession: "Subir sesión de chat",
-    uploadChatDescription:
-      "Comparte los registros del chat y el código para investigar el problema. Los datos se usan solo para resolver tu problema y se eliminan automáticamente tras un tiempo limitado.",
+
     preparingUpload: "Preparando subida...",
     failedToLoadChatSession:
       "No se pudo cargar la sesión de chat. Inténtalo de nuevo o informa del problema manualmente.",
-    helpBotTitle: "Bot de ayuda de Morvint Studio",
-    askQuestion: "Haz una pregunta sobre el uso de Morvint Studio.",
+
     conversationLogged:
       "Esta conversación puede registrarse y usarse para mejorar el producto. No incluyas aquí información sensible.",
     typeQuestion: "Escribe tu pregunta...",
     sending: "Enviando...",
     send: "Enviar",
     uploadComplete: "Subida completa",
-    chatLogsUploaded: "Registros del chat subidos",
-    mustOpenIssue:
-      "Debes abrir un issue de GitHub para que lo investiguemos. Sin un issue vinculado, tu informe no se revisará.",
-    openGithubIssue: "Abrir issue de GitHub",
+
     okToUpload: "¿Subir la sesión de chat?",
     reviewSubmission:
       "Revisa la información que se enviará. Incluye tus mensajes del chat, información del sistema y una instantánea de tu código.",
     chatMessages: "Mensajes del chat",
-    you: "Tú",
-    assistant: "Asistente",
+
     codebaseSnapshot: "Instantánea del código",
     systemInformation: "Información del sistema",
-    "velkrin-studioVersion": "Versión de Morvint Studio:",
-    platform: "Plataforma:",
-    architecture: "Arquitectura:",
-    nodeVersion: "Versión de Node:",
-    pnpmVersion: "Versión de PNPM:",
-    nodePath: "Ruta de Node:",
-    telemetryId: "ID de telemetría:",
-    model: "Modelo:",
+
     logs: "Registros",
     upload: "Subir",
   },
@@ -159,7 +148,7 @@ export const home: Translation<typeof english> = {
     betterResponses: "¡Así recibirás respuestas mejores y más rápidas!",
     fileWithoutScreenshot: "Informar del error sin captura de pantalla",
     mightNotHelp: "Intentaremos responder, pero quizá no podamos ayudar tanto.",
-    failedScreenshot: "No se pudo hacer la captura de pantalla: {{error}}",
+
     capturedToClipboard: "¡Captura copiada al portapapeles! Pégala en el issue de GitHub.",
     createGithubIssue: "Crear issue de GitHub",
   },
@@ -172,4 +161,9 @@ export const home: Translation<typeof english> = {
   navigation,
   shared,
   tests,
+  automation,
+  machines,
+  base,
+  app,
+  shell,
 };

@@ -3,7 +3,6 @@ import type { Translation } from "../text-keys.ts";
 
 export const settings: Translation<typeof english> = {
   general: {
-    title: "Ajustes generales",
     language: "Idioma",
     languageDescription: "Elige el idioma de la interfaz.",
     theme: "Tema",
@@ -12,8 +11,7 @@ export const settings: Translation<typeof english> = {
     themeDark: "Oscuro",
     zoom: "Nivel de zoom",
     zoomDescription: "Ajusta el nivel de zoom para que el contenido se lea mejor.",
-    selectZoom: "Selecciona el nivel de zoom",
-    appVersion: "Versión de la aplicación:",
+
     autoUpdate: "Actualizar la aplicación automáticamente",
     autoUpdateDescription:
       "La aplicación se actualizará automáticamente cuando haya una versión nueva.",
@@ -21,14 +19,14 @@ export const settings: Translation<typeof english> = {
     releaseChannelDescription: "Determina qué canal de actualizaciones usa la aplicación.",
     stable: "Estable",
     beta: "Beta",
-    selectReleaseChannel: "Selecciona el canal de versiones",
+
     runtimeMode: "Modo de ejecución",
     runtimeModeDescription: "Selecciona el entorno en el que se ejecuta la aplicación.",
     runtimeModeSwitchTitle: "¿Cambiar el modo de ejecución?",
     runtimeModeSwitchDescription:
       "Al cambiar el modo de ejecución se detendrá la aplicación que está en marcha.",
     runtimeModeSwitchAction: "Cambiar entorno",
-    selectRuntimeMode: "Selecciona el modo de ejecución",
+
     nodePath: "Configuración de la ruta de Node.js",
     browseForNode: "Buscar Node.js",
     selecting: "Seleccionando...",
@@ -82,10 +80,9 @@ export const settings: Translation<typeof english> = {
     managedNodeRemoveFailed: "No se pudo quitar el Node.js gestionado por Morvint Studio",
   },
   workflow: {
-    title: "Ajustes del flujo de trabajo",
     defaultChatMode: "Modo de chat predeterminado",
     defaultChatModeDescription: "Determina el modo con el que se abre un chat nuevo.",
-    selectDefaultChatMode: "Selecciona el modo de chat predeterminado",
+
     autoApprove: "Aprobar cambios automáticamente",
     autoApproveDescription: "Los cambios de código se aprobarán y ejecutarán automáticamente.",
     appBlueprint: "Plano de la app",
@@ -93,25 +90,13 @@ export const settings: Translation<typeof english> = {
       "Al crear una app, genera un plano sencillo (nombre, diseño, color, plantilla) antes de construirla.",
   },
   ai: {
-    title: "Ajustes de IA",
-    thinkingBudget: "Presupuesto de razonamiento",
-    thinkingBudgetDescription:
-      "Determina cuánto puede pensar el modelo de IA. Con un presupuesto mayor, el razonamiento es más completo.",
-    selectThinkingBudget: "Selecciona el presupuesto de razonamiento",
-    low: "Bajo",
-    medium: "Medio",
-    high: "Alto",
     maxChatTurns: "Máximo de turnos de chat en el contexto",
-    maxChatTurnsDescription: "Limita cuántos turnos recientes del chat se incluyen en el contexto.",
+
     selectMaxChatTurns: "Selecciona el máximo de turnos",
     maxToolCallSteps: "Máximo de llamadas a herramientas (agente)",
-    maxToolCallStepsDescription:
-      "Limita cuántas llamadas a herramientas puede hacer el agente antes de detenerse.",
+
     selectMaxToolCallSteps: "Selecciona el máximo de llamadas",
-    unlimited: "Sin límite",
-    turnCount_one: "{{count}} turno",
-    turnCount_other: "{{count}} turnos",
-    providers: "Proveedores de IA",
+
     failedToLoadProviders: "No se pudieron cargar los proveedores de IA: {{message}}",
     freeTierAvailable: "Con plan gratuito",
     addCustomProvider: "Añadir proveedor personalizado",
@@ -129,14 +114,12 @@ export const settings: Translation<typeof english> = {
     manageApiKeys: "Gestionar claves de API",
     setupApiKey: "Configurar clave de API",
     providerNotFound: "Proveedor no encontrado",
-    providerNotFoundDescription: 'No se encontró el proveedor con el ID "{{provider}}".',
+
     errorLoadingProvider: "Error al cargar los detalles del proveedor",
     errorLoadingSettings: "Error al cargar los ajustes",
     couldNotLoadProvider: "No se pudieron cargar los datos del proveedor: {{message}}",
     couldNotLoadSettings: "No se pudieron cargar los datos de configuración: {{message}}",
     apiKeyEmpty: "La clave de API no puede estar vacía.",
-    failedSaveApiKey: "No se pudo guardar la clave de API.",
-    failedDeleteApiKey: "No se pudo eliminar la clave de API.",
   },
   telemetry: {
     accept: "Aceptar",

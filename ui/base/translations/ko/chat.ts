@@ -50,14 +50,14 @@ export const chat: Translation<typeof english> = {
   deleteChatConfirmation: "{{title}}을(를) 삭제할까요? 이 작업은 되돌릴 수 없습니다.",
   deleteChatNote: "이 채팅이 앱에 적용한 변경 사항은 그대로 유지됩니다.",
   scrollToBottom: "맨 아래로 스크롤",
-  dismissError: "오류 닫기",
+
   askVelkrinStudioToBuild: "Morvint Studio에 만들고 싶은 것을 요청하세요...",
   cancelGeneration: "생성 중지",
   sendMessage: "메시지 보내기",
   loadingProposal: "제안을 불러오는 중...",
   errorLoadingProposal: "제안을 불러오지 못했습니다: {{message}}",
   visualEditor: "비주얼 편집기",
-  visualEditorDescription: "미리보기에서 바로 스타일과 텍스트를 바꿉니다.",
+
   summarizeNewChatTip:
     "이 채팅의 요약으로 새 채팅에서 이어갑니다. 채팅이 짧을수록 비용은 줄고 답변은 좋아집니다.",
   summarizeToNewChat: "새 채팅으로 요약",
@@ -93,49 +93,36 @@ export const chat: Translation<typeof english> = {
   rejected: "거부됨",
   copy: "복사",
   requestId: "요청 ID",
-  copyRequestId: "요청 ID 복사",
-  maxTokensUsed: "사용한 토큰",
-  allowToolToRun: "이 도구의 실행을 허용할까요?",
-  queueCount: "대기 중",
+
   allowOnce: "한 번 허용",
   alwaysAllow: "항상 허용",
   removeAttachment: "첨부 파일 제거",
-  uncommittedChanges: "커밋하지 않은 변경 사항",
+
   reviewAndCommit: "검토 후 커밋",
   reviewCommitChanges: "변경 사항 검토 후 커밋",
   reviewChangesDescription: "변경 사항을 검토하고 커밋 메시지를 입력하세요.",
-  commitMessage: "커밋 메시지",
-  enterCommitMessage: "커밋 메시지를 입력하세요...",
-  changedFiles: "변경된 파일",
-  committing: "커밋 중...",
+
   commit: "커밋",
   added: "추가됨",
   modified: "수정됨",
   deleted: "삭제됨",
   renamed: "이름 변경됨",
-  updateFiles: "파일 업데이트",
+
   closeVersionPane: "버전 창 닫기",
   versionHistory: "버전 기록",
   noVersionsAvailable: "사용할 수 있는 버전이 없습니다",
-  versionLabel: "버전",
+
   dbSnapshot: "DB",
-  dbSnapshotExpired: "데이터베이스 스냅샷이 만료되었습니다",
-  dbSnapshotAvailable: "데이터베이스 스냅샷 있음",
+
   restoreToVersion: "이 버전으로 복원",
   restoring: "복원 중...",
   restoringToVersion: "이 버전으로 복원하는 중...",
-  revertedToVersion: "모든 변경 사항을 이전 버전으로 되돌렸습니다",
-  revertedToHash: "모든 변경 사항을 이전 커밋으로 되돌렸습니다",
-  contextUsed: "사용한 컨텍스트",
-  contextLimit: "컨텍스트 한도",
+
   contextLimitWarning: "이 채팅의 컨텍스트가 얼마 남지 않았습니다",
-  summarizeIntoNewChat: "새 채팅으로 요약",
-  fixAllErrors: "모든 오류 수정",
-  todosCompleted: "완료한 할 일",
+
   allTasksCompleted: "모든 작업 완료",
   noTaskInProgress: "진행 중인 작업 없음",
-  tokenUsage: "토큰 사용량",
-  tokenPercentUsed: "사용한 컨텍스트 창",
+
   tokenUsageBreakdown: "토큰 사용량 상세",
   messageHistory: "메시지 기록",
   codebase: "코드베이스",
@@ -144,7 +131,7 @@ export const chat: Translation<typeof english> = {
   currentInput: "현재 입력",
   total: "합계",
   failedCountTokens: "토큰 수를 세지 못했습니다",
-  optimizeTokens: "토큰 사용량 줄이기",
+
   attachFiles: "파일 첨부",
   themes: "테마",
   noTheme: "테마 없음",
@@ -159,27 +146,24 @@ export const chat: Translation<typeof english> = {
   uploadFileCodebaseExample: "사용 예: 앱에서 사용할 이미지 추가",
   dropFilesToAttach: "첨부할 파일을 여기에 놓으세요",
   selectedComponents: "선택한 구성 요소",
-  clearAllComponents: "모든 구성 요소 지우기",
+
   deselectComponent: "구성 요소 선택 해제",
   guide: "가이드",
   agentModeActivated: "에이전트 모드가 켜졌습니다",
-  agentModeTip: "팁: 새 채팅을 만들면 에이전트가 깨끗한 컨텍스트에서 시작해 더 좋은 결과를 냅니다.",
+
   neverShowAgain: "다시 표시하지 않기",
   header: {
-    checkingBranch: "브랜치 확인 중...",
     checkingOut: "전환 중...",
-    checkoutInProgress: "버전 전환 중...",
-    checkoutMainBranch: "기본 브랜치로 이동",
+
     masterRenamed: "master 브랜치의 이름을 main으로 바꿨습니다",
-    notOnBranch: "현재 브랜치에 있지 않습니다.",
+
     onBranch: "현재 {{name}} 브랜치에 있습니다.",
     renameMasterToMain: "master를 main으로 이름 바꾸기",
     renaming: "이름을 바꾸는 중...",
     switchToMainBranch: "main으로 전환",
-    switchingToLatest: "최신 버전으로 돌아가는 중...",
+
     versionCount_one: "버전 {{count}}개",
     versionCount_other: "버전 {{count}}개",
-    warningNotOnBranch: "여기서 변경한 내용은 어떤 브랜치에도 속하지 않아 사라질 수 있습니다.",
   },
   terminal: {
     ariaLabel: "{{appName}} 터미널",
@@ -311,8 +295,7 @@ export const chat: Translation<typeof english> = {
     partial: "일부 결과",
     title: "이전 채팅 살펴보기",
   },
-  chatMode: "채팅 모드",
-  modelPicker: "모델",
+
   errorBox: "오류",
   consent: "권한",
 

@@ -27,7 +27,7 @@ export const common: Translation<typeof english> = {
   add: "추가",
   remove: "제거",
   search: "검색",
-  refresh: "새로 고침",
+
   enabled: "사용",
   disabled: "사용 안 함",
   saving: "저장 중...",
@@ -38,7 +38,7 @@ export const common: Translation<typeof english> = {
   disconnecting: "연결 해제 중...",
   importing: "가져오는 중...",
   uploading: "업로드 중...",
-  preparing: "준비 중...",
+
   checking: "확인 중...",
   notSet: "설정 안 됨",
   set: "설정됨",
@@ -51,18 +51,35 @@ export const common: Translation<typeof english> = {
   showLess: "간단히 보기",
   selectAll: "모두 선택",
   clearAll: "모두 지우기",
-  noResults: "결과가 없습니다",
-  itemCount_one: "{{count}}개 항목",
-  itemCount_other: "{{count}}개 항목",
+
   free: "무료",
   recommended: "추천",
-  experimental: "실험적",
+
   new: "새 항목",
   builtIn: "기본 제공",
   advanced: "고급",
-  required: "필수",
-  optional: "선택 사항",
+
   momentsAgo: "방금 전",
   fileCount_one: "파일 {{count}}개",
   fileCount_other: "파일 {{count}}개",
+  justNow: "방금 전",
+  shortAge: { minutes: "{{count}}분 전", hours: "{{count}}시간 전", days: "{{count}}일 전" },
+  kit: {
+    answering: "답변 중",
+    clear: "지우기",
+    copied: "복사됨",
+    copy: "복사",
+    done: "완료",
+    menu: "메뉴",
+    options: "옵션",
+    resizePanels: "패널 크기 조절",
+    tooltip: "도움말",
+    thinkingWords:
+      "생각하는 중, 고민하는 중, 추론하는 중, 곱씹는 중, 궁리하는 중, 숙고하는 중, 상상하는 중, 명상하는 중, 되새기는 중, 구상하는 중, 떠올리는 중, 검토하는 중",
+    workingWords:
+      "우려내는 중, 마법 부리는 중, 요리하는 중, 만드는 중, 엮는 중, 조립하는 중, 벼리는 중, 작곡하는 중, 조각하는 중, 증류하는 중, 스케치하는 중, 섞는 중, 그리는 중, 꿰매는 중, 연결하는 중, 빚는 중, 조율하는 중, 다듬는 중, 짓는 중, 모양 잡는 중, 잣는 중, 손보는 중, 깎는 중, 배치하는 중, 렌더링하는 중, 불러내는 중, 모으는 중, 풀어내는 중, 구현하는 중, 결정짓는 중",
+    loadPicture: "{{host}}에서 그림 불러오기",
+    loadVideo: "{{host}}에서 동영상 불러오기",
+    deleteItem: "{{itemType}} 삭제",
+  },
 };

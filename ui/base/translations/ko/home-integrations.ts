@@ -7,8 +7,7 @@ export const integrations: Translation<typeof english> = {
     connected: "계정이 GitHub에 연결되어 있습니다.",
     disconnect: "GitHub 연결 해제",
     disconnected: "GitHub 연결을 해제했습니다",
-    failedDisconnect: "GitHub 연결을 해제하지 못했습니다",
-    errorDisconnect: "GitHub 연결을 해제하는 중 오류가 발생했습니다",
+
     connectedToRepo: "연결된 GitHub 저장소:",
     syncToGithub: "GitHub에 동기화",
     syncing: "동기화 중...",
@@ -16,14 +15,13 @@ export const integrations: Translation<typeof english> = {
     seeTroubleshooting: "문제 해결 가이드 보기",
     rebaseInProgress: "이미 리베이스가 진행 중입니다. 어떻게 진행할지 선택하세요.",
     abortRebase: "리베이스 중단",
-    aborting: "중단하는 중...",
+
     continueRebase: "리베이스 계속",
-    continuing: "계속하는 중...",
+
     safeForcesPush: "안전한 강제 푸시",
-    safeForcePushing: "안전하게 강제 푸시하는 중...",
+
     rebaseAndSync: "리베이스 후 동기화",
-    conflictsDetected: "충돌이 있습니다. 편집기에서 해결하세요.",
-    pushedSuccess: "GitHub에 푸시했습니다",
+
     forcePushWarning: "강제 푸시 경고",
     forcePushDescription: "GitHub 저장소에 강제 푸시를 하려고 합니다.",
     dangerousNonReversible: "이 작업은 위험하고 되돌릴 수 없으며 다음과 같은 결과를 가져옵니다.",
@@ -31,7 +29,7 @@ export const integrations: Translation<typeof english> = {
     deleteRemoteCommits: "원격에는 있고 로컬에는 없는 커밋을 영구적으로 삭제합니다",
     onlyProceedCertain: "정말 이 작업을 하려는 경우에만 계속하세요.",
     forcePush: "강제 푸시",
-    forcePushing: "강제 푸시 중...",
+
     connectToGithub: "GitHub에 연결",
     githubConnection: "GitHub 연결",
     goTo: "1. 이동할 주소:",
@@ -53,15 +51,7 @@ export const integrations: Translation<typeof english> = {
     enterBranchName: "브랜치 이름을 입력하세요",
     createRepo: "저장소 만들기",
     connectToRepo: "저장소에 연결",
-    repoCreatedLinked: "저장소를 만들고 연결했습니다.",
-    connectedToRepo2: "저장소에 연결했습니다.",
-    rebaseAborted: "리베이스를 중단했습니다",
-    rebaseContinued: "리베이스를 계속했습니다",
-    mergeConflicts: "병합에 충돌이 있습니다. 편집기에서 해결하세요.",
-    failedAbortRebase: "리베이스를 중단하지 못했습니다",
-    failedContinueRebase: "리베이스를 계속하지 못했습니다",
-    failedSync: "GitHub에 동기화하지 못했습니다",
-    failedDisconnectRepo: "저장소 연결을 해제하지 못했습니다",
+
     merge: "병합",
     rebase: "리베이스",
     switchingBranches: "브랜치를 전환하는 중",
@@ -149,21 +139,9 @@ export const integrations: Translation<typeof english> = {
     abortAndSwitch: "{{type}} 중단 후 전환",
     branches: "브랜치",
     branchesDescription: "브랜치를 병합하고 삭제하는 등 관리합니다.",
-    enableInSettings: "설정에서 켜기",
+
     mergeInto: "{{branch}}에 병합",
-    branchCreated: "'{{name}}' 브랜치를 만들었습니다",
-    switchedToBranch: "'{{name}}' 브랜치로 전환했습니다",
-    abortedAndSwitched: "{{type}} 작업을 중단하고 '{{name}}' 브랜치로 전환했습니다",
-    branchDeleted: "'{{name}}' 브랜치를 삭제했습니다",
-    branchRenamed: "'{{oldName}}' 브랜치의 이름을 '{{newName}}'(으)로 바꿨습니다",
-    branchMerged: "'{{source}}' 브랜치를 '{{target}}'에 병합했습니다",
-    mergeConflict: "병합에 충돌이 있습니다. 편집기에서 해결하세요.",
-    failedLoadBranches: "브랜치를 불러오지 못했습니다",
-    failedCreateBranch: "브랜치를 만들지 못했습니다",
-    failedSwitchBranch: "브랜치를 전환하지 못했습니다",
-    failedDeleteBranch: "브랜치를 삭제하지 못했습니다",
-    failedRenameBranch: "브랜치 이름을 바꾸지 못했습니다",
-    failedMergeBranch: "브랜치를 병합하지 못했습니다",
+
     switchingAborts: "<branch>{{target}}</branch>(으)로 전환하면 이 작업이 중단됩니다.",
   },
   githubCollaborator: {
@@ -189,8 +167,7 @@ export const integrations: Translation<typeof english> = {
     connected: "계정이 Vercel에 연결되어 있습니다.",
     disconnect: "Vercel 연결 해제",
     disconnected: "Vercel 연결을 해제했습니다",
-    failedDisconnect: "Vercel 연결을 해제하지 못했습니다",
-    errorDisconnect: "Vercel 연결을 해제하는 중 오류가 발생했습니다",
+
     connectedToProject: "연결된 Vercel 프로젝트:",
     liveUrl: "라이브 URL:",
     refreshDeployments: "배포 새로 고침",
@@ -225,7 +202,7 @@ export const integrations: Translation<typeof english> = {
     failedCreateProject: "프로젝트를 만들지 못했습니다.",
     failedConnectProject: "프로젝트에 연결하지 못했습니다.",
     failedSaveToken: "액세스 토큰을 저장하지 못했습니다.",
-    failedCheckAvailability: "프로젝트 이름을 사용할 수 있는지 확인하지 못했습니다.",
+
     syncPreviewAuthDomain:
       "프로젝트의 Vercel 도메인이 Neon Auth의 신뢰할 수 있는 도메인에 추가됩니다.",
     syncPreviewError: "복사할 내용을 불러오지 못했습니다.",

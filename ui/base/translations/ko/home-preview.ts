@@ -98,9 +98,9 @@ export const preview: Translation<typeof english> = {
     noAppSelectedTitle: "선택한 앱 없음",
     noAppSelectedDescription: "앱을 선택하면 게시 옵션을 볼 수 있습니다.",
     publishApp: "앱 게시",
-    github: "GitHub",
+
     githubDescription: "협업을 위해 코드를 GitHub에 동기화합니다.",
-    vercel: "Vercel",
+
     vercelDescription: "앱을 Vercel에 배포하여 게시합니다.",
     githubRequiredForVercel: "Vercel에 배포하려면 GitHub가 필요합니다",
     githubRequiredDescription:
@@ -108,20 +108,9 @@ export const preview: Translation<typeof english> = {
   },
   security_panel: {
     justNow: "방금",
-    minutesAgo_one: "{{count}}분 전",
-    minutesAgo_other: "{{count}}분 전",
-    hoursAgo_one: "{{count}}시간 전",
-    hoursAgo_other: "{{count}}시간 전",
-    daysAgo_one: "{{count}}일 전",
-    daysAgo_other: "{{count}}일 전",
-    critical: "심각",
-    high: "높음",
-    medium: "보통",
-    low: "낮음",
-    openDocs: "보안 검토 문서 열기",
+
     editSecurityRules: "보안 규칙 편집",
-    runningReview: "보안 검토 실행 중...",
-    runReview: "보안 검토 실행",
+
     noAppSelectedTitle: "선택한 앱 없음",
     noAppSelectedDescription: "앱을 선택하면 보안 검토를 실행할 수 있습니다",
     reviewRunning: "보안 검토를 실행하고 있습니다",
@@ -130,21 +119,13 @@ export const preview: Translation<typeof english> = {
     noReviewFoundDescription: "보안 검토를 실행하여 앱의 잠재적 취약점을 찾으세요.",
     noIssuesFoundTitle: "보안 문제가 없습니다",
     noIssuesFoundDescription: "앱이 보안 검토를 문제없이 통과했습니다.",
-    lastReviewed: "마지막 검토",
+
     level: "수준",
     issue: "문제",
     action: "작업",
     selectAllIssues: "모든 문제 선택",
     fixIssue: "문제 수정",
     fixingIssue: "문제 수정 중...",
-    fixIssueCount_one: "문제 {{count}}개 수정",
-    fixIssueCount_other: "문제 {{count}}개 수정",
-    fixingIssueCount_one: "문제 {{count}}개 수정 중...",
-    fixingIssueCount_other: "문제 {{count}}개 수정 중...",
-    editRulesTitle: "보안 규칙 편집",
-    editRulesDescription:
-      "보안 검토에 참고할 프로젝트 정보를 추가할 수 있습니다. 내용은 SECURITY_RULES.md 파일에 저장됩니다. 문제를 더 찾아내거나 앱과 관련 없는 문제가 표시되지 않게 하는 데 도움이 됩니다.",
-    securityRulesPlaceholder: "# SECURITY_RULES.md...",
   },
   visualEditing: {
     deselectComponent: "구성 요소 선택 해제",

@@ -7,6 +7,11 @@ import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
 import { tests } from "./home-tests.ts";
+import { automation } from "./home-automation.ts";
+import { machines } from "./home-machines.ts";
+import { base } from "./home-base.ts";
+import { app } from "./home-app.ts";
+import { shell } from "./home-shell.ts";
 import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
@@ -16,7 +21,7 @@ export const home: Translation<typeof english> = {
   settingUp: "Morvint Studio가 앱을 준비하고 있습니다.",
   mightTakeMoment: "잠시 시간이 걸릴 수 있습니다.",
   moreIdeas: "아이디어 더 보기",
-  buildMeA: "만들어 줘",
+
   failedCreateApp: "앱을 만들지 못했습니다: {{error}}",
   failedCreateChat: "채팅을 만들지 못했습니다: {{error}}",
   failedFinishSetup: "앱은 만들었지만 설정에 실패했습니다: {{error}}",
@@ -29,7 +34,7 @@ export const home: Translation<typeof english> = {
   importExperimentalWithoutHelp: "가져오기는 실험적인 기능입니다.",
   importExperimental: "가져오기는 실험적 기능입니다. 문제가 생기면 도움말에서 알려 주세요.",
   localFolder: "로컬 폴더",
-  githubRepos: "저장소",
+
   yourGithubRepos: "내 GitHub 저장소",
   githubUrl: "GitHub URL",
   selectFolder: "폴더 선택",
@@ -100,47 +105,32 @@ export const home: Translation<typeof english> = {
   help: {
     needHelp: "Morvint Studio 사용에 도움이 필요하신가요?",
     helpOptions: "도움이 필요하거나 문제를 신고하려면 다음 방법을 이용하세요.",
-    chatWithHelpBot: "Morvint Studio 도움말 봇과 채팅",
-    helpBotDescription: "Morvint Studio 문서를 검색해 주는 앱 내 도움말 채팅을 엽니다.",
+
     openDocs: "문서 열기",
-    openDocsDescription: "자주 묻는 질문과 문제에 대한 도움말을 확인하세요.",
+
     reportBug: "버그 신고",
-    reportBugDescription:
-      "시스템 정보와 로그를 신고서에 자동으로 채워 드립니다. 제출하기 전에 민감한 정보가 있는지 확인할 수 있습니다.",
+
     preparingReport: "신고서 준비 중...",
     uploadChatSession: "채팅 세션 업로드",
-    uploadChatDescription:
-      "문제 해결을 위해 채팅 로그와 코드를 공유합니다. 데이터는 문제 해결에만 사용되며 일정 기간 후 자동으로 삭제됩니다.",
+
     preparingUpload: "업로드 준비 중...",
     failedToLoadChatSession: "채팅 세션을 불러오지 못했습니다. 다시 시도하거나 직접 신고해 주세요.",
-    helpBotTitle: "Morvint Studio 도움말 봇",
-    askQuestion: "Morvint Studio 사용에 대해 질문하세요.",
+
     conversationLogged:
       "이 대화는 기록되어 제품 개선에 사용될 수 있습니다. 민감한 정보는 입력하지 마세요.",
     typeQuestion: "질문을 입력하세요...",
     sending: "보내는 중...",
     send: "보내기",
     uploadComplete: "업로드 완료",
-    chatLogsUploaded: "채팅 로그를 업로드했습니다",
-    mustOpenIssue:
-      "조사를 위해 GitHub 이슈를 등록해야 합니다. 연결된 이슈가 없으면 신고 내용을 검토하지 않습니다.",
-    openGithubIssue: "GitHub 이슈 열기",
+
     okToUpload: "채팅 세션을 업로드할까요?",
     reviewSubmission:
       "제출할 정보를 검토하세요. 채팅 메시지, 시스템 정보, 코드베이스 스냅샷이 포함됩니다.",
     chatMessages: "채팅 메시지",
-    you: "나",
-    assistant: "어시스턴트",
+
     codebaseSnapshot: "코드베이스 스냅샷",
     systemInformation: "시스템 정보",
-    "velkrin-studioVersion": "Morvint Studio 버전:",
-    platform: "플랫폼:",
-    architecture: "아키텍처:",
-    nodeVersion: "Node 버전:",
-    pnpmVersion: "PNPM 버전:",
-    nodePath: "Node 경로:",
-    telemetryId: "텔레메트리 ID:",
-    model: "모델:",
+
     logs: "로그",
     upload: "업로드",
   },
@@ -150,7 +140,7 @@ export const home: Translation<typeof english> = {
     betterResponses: "이렇게 하면 더 정확하고 빠른 답변을 받을 수 있습니다!",
     fileWithoutScreenshot: "스크린샷 없이 버그 신고",
     mightNotHelp: "답변은 드리지만 도움이 충분하지 않을 수 있습니다.",
-    failedScreenshot: "스크린샷을 찍지 못했습니다: {{error}}",
+
     capturedToClipboard: "스크린샷을 클립보드에 복사했습니다! GitHub 이슈에 붙여넣으세요.",
     createGithubIssue: "GitHub 이슈 만들기",
   },
@@ -167,4 +157,9 @@ export const home: Translation<typeof english> = {
   renameFolderCollision: "{{folderName}} 폴더가 이미 있습니다.",
   renameFolderDescription: "폴더 이름이 {{folderName}}(으)로 바뀝니다.",
   tests,
+  automation,
+  machines,
+  base,
+  app,
+  shell,
 };

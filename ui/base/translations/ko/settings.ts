@@ -3,7 +3,6 @@ import type { Translation } from "../text-keys.ts";
 
 export const settings: Translation<typeof english> = {
   general: {
-    title: "일반 설정",
     language: "언어",
     languageDescription: "화면에 표시할 언어를 선택하세요.",
     theme: "테마",
@@ -12,21 +11,20 @@ export const settings: Translation<typeof english> = {
     themeDark: "다크",
     zoom: "확대/축소 수준",
     zoomDescription: "내용을 읽기 쉽도록 확대/축소 수준을 조정합니다.",
-    selectZoom: "확대/축소 수준 선택",
-    appVersion: "앱 버전:",
+
     autoUpdate: "앱 자동 업데이트",
     autoUpdateDescription: "새 버전이 나오면 앱을 자동으로 업데이트합니다.",
     releaseChannel: "릴리스 채널",
     releaseChannelDescription: "앱이 사용할 업데이트 채널을 정합니다.",
     stable: "안정 버전",
     beta: "베타",
-    selectReleaseChannel: "릴리스 채널 선택",
+
     runtimeMode: "실행 모드",
     runtimeModeDescription: "앱을 실행할 환경을 선택하세요.",
     runtimeModeSwitchTitle: "실행 모드를 바꿀까요?",
     runtimeModeSwitchDescription: "실행 모드를 바꾸면 현재 실행 중인 앱이 중지됩니다.",
     runtimeModeSwitchAction: "실행 모드 전환",
-    selectRuntimeMode: "실행 모드 선택",
+
     nodePath: "Node.js 경로 설정",
     browseForNode: "Node.js 찾아보기",
     selecting: "선택 중...",
@@ -78,10 +76,9 @@ export const settings: Translation<typeof english> = {
     managedNodeRemoveFailed: "Morvint Studio에서 관리하는 Node.js를 제거하지 못했습니다",
   },
   workflow: {
-    title: "워크플로 설정",
     defaultChatMode: "기본 채팅 모드",
     defaultChatModeDescription: "새 채팅을 열 때 사용할 기본 모드를 정합니다.",
-    selectDefaultChatMode: "기본 채팅 모드 선택",
+
     autoApprove: "변경 사항 자동 승인",
     autoApproveDescription: "코드 변경 사항을 자동으로 승인하고 실행합니다.",
     appBlueprint: "앱 청사진",
@@ -89,25 +86,13 @@ export const settings: Translation<typeof english> = {
       "새 앱을 만들 때 먼저 간단한 앱 청사진(이름, 디자인, 색상, 템플릿)을 생성한 다음 만들기 시작합니다.",
   },
   ai: {
-    title: "AI 설정",
-    thinkingBudget: "사고 예산",
-    thinkingBudgetDescription:
-      "AI 모델이 얼마나 오래 생각할 수 있는지 정합니다. 예산이 클수록 더 꼼꼼하게 추론합니다.",
-    selectThinkingBudget: "사고 예산 선택",
-    low: "낮음",
-    medium: "보통",
-    high: "높음",
     maxChatTurns: "컨텍스트의 최대 채팅 턴 수",
-    maxChatTurnsDescription: "최근 채팅 턴을 컨텍스트에 몇 개까지 포함할지 제한합니다.",
+
     selectMaxChatTurns: "최대 턴 수 선택",
     maxToolCallSteps: "최대 도구 호출 수(에이전트)",
-    maxToolCallStepsDescription:
-      "에이전트가 멈추기 전에 도구를 몇 번까지 호출할 수 있는지 제한합니다.",
+
     selectMaxToolCallSteps: "최대 도구 호출 수 선택",
-    unlimited: "무제한",
-    turnCount_one: "{{count}}턴",
-    turnCount_other: "{{count}}턴",
-    providers: "AI 제공업체",
+
     failedToLoadProviders: "AI 제공업체를 불러오지 못했습니다: {{message}}",
     freeTierAvailable: "무료 등급 이용 가능",
     addCustomProvider: "사용자 지정 제공업체 추가",
@@ -125,14 +110,12 @@ export const settings: Translation<typeof english> = {
     manageApiKeys: "API 키 관리",
     setupApiKey: "API 키 설정",
     providerNotFound: "제공업체를 찾을 수 없음",
-    providerNotFoundDescription: 'ID가 "{{provider}}"인 제공업체를 찾을 수 없습니다.',
+
     errorLoadingProvider: "제공업체 정보를 불러오는 중 오류 발생",
     errorLoadingSettings: "설정을 불러오는 중 오류 발생",
     couldNotLoadProvider: "제공업체 데이터를 불러올 수 없습니다: {{message}}",
     couldNotLoadSettings: "설정 데이터를 불러올 수 없습니다: {{message}}",
     apiKeyEmpty: "API 키를 입력해야 합니다.",
-    failedSaveApiKey: "API 키를 저장하지 못했습니다.",
-    failedDeleteApiKey: "API 키를 삭제하지 못했습니다.",
   },
   telemetry: {
     accept: "수락",

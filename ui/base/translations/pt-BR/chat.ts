@@ -52,14 +52,14 @@ export const chat: Translation<typeof english> = {
     "Tem certeza de que deseja excluir {{title}}? Esta ação não pode ser desfeita.",
   deleteChatNote: "As alterações que este chat fez no seu app são mantidas.",
   scrollToBottom: "Ir para o final",
-  dismissError: "Dispensar erro",
+
   askVelkrinStudioToBuild: "Peça ao Morvint Studio para construir...",
   cancelGeneration: "Parar resposta",
   sendMessage: "Enviar mensagem",
   loadingProposal: "Carregando proposta...",
   errorLoadingProposal: "Falha ao carregar a proposta: {{message}}",
   visualEditor: "Editor visual",
-  visualEditorDescription: "Altere estilos e textos diretamente na prévia.",
+
   summarizeNewChatTip:
     "Continua em um novo chat com um resumo deste. Chats curtos custam menos e recebem respostas melhores.",
   summarizeToNewChat: "Resumir em um novo chat",
@@ -93,49 +93,36 @@ export const chat: Translation<typeof english> = {
   rejected: "Rejeitado",
   copy: "Copiar",
   requestId: "ID da solicitação",
-  copyRequestId: "Copiar ID da solicitação",
-  maxTokensUsed: "Tokens usados",
-  allowToolToRun: "Permitir que esta ferramenta seja executada?",
-  queueCount: "Na fila",
+
   allowOnce: "Permitir uma vez",
   alwaysAllow: "Sempre permitir",
   removeAttachment: "Remover anexo",
-  uncommittedChanges: "Alterações sem commit",
+
   reviewAndCommit: "Revisar e fazer commit",
   reviewCommitChanges: "Revisar alterações e fazer commit",
   reviewChangesDescription: "Revise suas alterações e escreva uma mensagem de commit.",
-  commitMessage: "Mensagem de commit",
-  enterCommitMessage: "Escreva uma mensagem de commit...",
-  changedFiles: "Arquivos alterados",
-  committing: "Fazendo commit...",
+
   commit: "Fazer commit",
   added: "Adicionado",
   modified: "Modificado",
   deleted: "Excluído",
   renamed: "Renomeado",
-  updateFiles: "Atualizar arquivos",
+
   closeVersionPane: "Fechar painel de versões",
   versionHistory: "Histórico de versões",
   noVersionsAvailable: "Nenhuma versão disponível",
-  versionLabel: "Versão",
+
   dbSnapshot: "BD",
-  dbSnapshotExpired: "O snapshot do banco de dados expirou",
-  dbSnapshotAvailable: "Snapshot do banco de dados disponível",
+
   restoreToVersion: "Restaurar esta versão",
   restoring: "Restaurando...",
   restoringToVersion: "Restaurando esta versão...",
-  revertedToVersion: "Todas as alterações foram revertidas para uma versão anterior",
-  revertedToHash: "Todas as alterações foram revertidas para um commit anterior",
-  contextUsed: "Contexto usado",
-  contextLimit: "Limite de contexto",
+
   contextLimitWarning: "O contexto deste chat está acabando",
-  summarizeIntoNewChat: "Resumir em um novo chat",
-  fixAllErrors: "Corrigir todos os erros",
-  todosCompleted: "Tarefas concluídas",
+
   allTasksCompleted: "Todas as tarefas concluídas",
   noTaskInProgress: "Nenhuma tarefa em andamento",
-  tokenUsage: "Uso de tokens",
-  tokenPercentUsed: "Janela de contexto usada",
+
   tokenUsageBreakdown: "Detalhes do uso de tokens",
   messageHistory: "Histórico de mensagens",
   codebase: "Código",
@@ -144,7 +131,7 @@ export const chat: Translation<typeof english> = {
   currentInput: "Entrada atual",
   total: "Total",
   failedCountTokens: "Falha ao contar os tokens",
-  optimizeTokens: "Usar menos tokens",
+
   attachFiles: "Anexar arquivos",
   themes: "Temas",
   noTheme: "Sem tema",
@@ -160,29 +147,24 @@ export const chat: Translation<typeof english> = {
   uploadFileCodebaseExample: "Exemplo de uso: adicionar uma imagem para usar no seu app",
   dropFilesToAttach: "Solte arquivos para anexar",
   selectedComponents: "Componentes selecionados",
-  clearAllComponents: "Limpar todos os componentes",
+
   deselectComponent: "Desmarcar componente",
   guide: "Guia",
   agentModeActivated: "Modo agente ativado",
-  agentModeTip:
-    "Dica: crie um novo chat para dar ao agente um contexto limpo e obter resultados melhores.",
+
   neverShowAgain: "Não mostrar novamente",
   header: {
-    checkingBranch: "Verificando branch...",
     checkingOut: "Trocando...",
-    checkoutInProgress: "Trocando de versão...",
-    checkoutMainBranch: "Ir para a branch principal",
+
     masterRenamed: "A branch master agora se chama main",
-    notOnBranch: "Você não está em nenhuma branch.",
+
     onBranch: "Você está na branch {{name}}.",
     renameMasterToMain: "Renomear master para main",
     renaming: "Renomeando...",
     switchToMainBranch: "Trocar para main",
-    switchingToLatest: "Voltando à versão mais recente...",
+
     versionCount_one: "{{count}} versão",
     versionCount_other: "{{count}} versões",
-    warningNotOnBranch:
-      "As alterações feitas aqui não pertencem a nenhuma branch e podem se perder.",
   },
   terminal: {
     ariaLabel: "Terminal de {{appName}}",
@@ -314,8 +296,7 @@ export const chat: Translation<typeof english> = {
     partial: "Resultado parcial",
     title: "Examinar chats anteriores",
   },
-  chatMode: "Modo de chat",
-  modelPicker: "Modelo",
+
   errorBox: "Erro",
   consent: "Permissão",
 

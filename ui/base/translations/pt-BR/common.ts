@@ -27,7 +27,7 @@ export const common: Translation<typeof english> = {
   add: "Adicionar",
   remove: "Remover",
   search: "Buscar",
-  refresh: "Atualizar",
+
   enabled: "Ativado",
   disabled: "Desativado",
   saving: "Salvando...",
@@ -38,7 +38,7 @@ export const common: Translation<typeof english> = {
   disconnecting: "Desconectando...",
   importing: "Importando...",
   uploading: "Enviando...",
-  preparing: "Preparando...",
+
   checking: "Verificando...",
   notSet: "Não definido",
   set: "Definido",
@@ -51,18 +51,35 @@ export const common: Translation<typeof english> = {
   showLess: "Mostrar menos",
   selectAll: "Selecionar tudo",
   clearAll: "Limpar tudo",
-  noResults: "Nenhum resultado encontrado",
-  itemCount_one: "{{count}} item",
-  itemCount_other: "{{count}} itens",
+
   free: "Grátis",
   recommended: "Recomendado",
-  experimental: "experimental",
+
   new: "Novo",
   builtIn: "Integrado",
   advanced: "Avançado",
-  required: "Obrigatório",
-  optional: "Opcional",
+
   momentsAgo: "agora mesmo",
   fileCount_one: "{{count}} arquivo",
   fileCount_other: "{{count}} arquivos",
+  justNow: "Agora mesmo",
+  shortAge: { minutes: "há {{count}} min", hours: "há {{count}} h", days: "há {{count}} d" },
+  kit: {
+    answering: "Respondendo",
+    clear: "Limpar",
+    copied: "Copiado",
+    copy: "Copiar",
+    done: "Concluído",
+    menu: "Menu",
+    options: "Opções",
+    resizePanels: "Redimensionar painéis",
+    tooltip: "Dica",
+    thinkingWords:
+      "pensando, ponderando, raciocinando, matutando, refletindo, contemplando, devaneando, meditando, ruminando, imaginando, cogitando, analisando",
+    workingWords:
+      "preparando, conjurando, cozinhando, criando, tecendo, montando, forjando, compondo, esculpindo, destilando, esboçando, misturando, pintando, costurando, conectando, moldando, afinando, polindo, construindo, formando, fiando, ajustando, entalhando, organizando, renderizando, invocando, canalizando, desenrolando, materializando, cristalizando",
+    loadPicture: "Carregar imagem de {{host}}",
+    loadVideo: "Carregar vídeo de {{host}}",
+    deleteItem: "Excluir {{itemType}}",
+  },
 };

@@ -7,8 +7,7 @@ export const integrations: Translation<typeof english> = {
     connected: "Sua conta está conectada ao GitHub.",
     disconnect: "Desconectar do GitHub",
     disconnected: "Desconectado do GitHub",
-    failedDisconnect: "Falha ao desconectar do GitHub",
-    errorDisconnect: "Ocorreu um erro ao desconectar do GitHub",
+
     connectedToRepo: "Conectado ao repo do GitHub:",
     syncToGithub: "Sincronizar com o GitHub",
     syncing: "Sincronizando...",
@@ -16,14 +15,13 @@ export const integrations: Translation<typeof english> = {
     seeTroubleshooting: "Ver guia de solução de problemas",
     rebaseInProgress: "Já há um rebase em andamento. Escolha como continuar.",
     abortRebase: "Cancelar rebase",
-    aborting: "Cancelando...",
+
     continueRebase: "Continuar rebase",
-    continuing: "Continuando...",
+
     safeForcesPush: "Push forçado seguro",
-    safeForcePushing: "Fazendo push forçado seguro...",
+
     rebaseAndSync: "Rebase e sincronizar",
-    conflictsDetected: "Há conflitos. Resolva-os no editor.",
-    pushedSuccess: "Enviado ao GitHub",
+
     forcePushWarning: "Aviso de push forçado",
     forcePushDescription: "Você está prestes a fazer um push forçado no seu repositório do GitHub.",
     dangerousNonReversible: "Esta ação é perigosa e irreversível e vai:",
@@ -32,7 +30,7 @@ export const integrations: Translation<typeof english> = {
       "Excluir permanentemente commits que existem no remoto, mas não localmente",
     onlyProceedCertain: "Continue somente se tiver certeza de que é isso que deseja fazer.",
     forcePush: "Push forçado",
-    forcePushing: "Fazendo push forçado...",
+
     connectToGithub: "Conectar ao GitHub",
     githubConnection: "Conexão com o GitHub",
     goTo: "1. Acesse:",
@@ -54,15 +52,7 @@ export const integrations: Translation<typeof english> = {
     enterBranchName: "Informe o nome da branch",
     createRepo: "Criar repo",
     connectToRepo: "Conectar ao repo",
-    repoCreatedLinked: "Repositório criado e vinculado.",
-    connectedToRepo2: "Conectado ao repositório.",
-    rebaseAborted: "Rebase cancelado",
-    rebaseContinued: "Rebase continuado",
-    mergeConflicts: "O merge tem conflitos. Resolva-os no editor.",
-    failedAbortRebase: "Falha ao cancelar o rebase",
-    failedContinueRebase: "Falha ao continuar o rebase",
-    failedSync: "Falha ao sincronizar com o GitHub",
-    failedDisconnectRepo: "Falha ao desconectar do repositório",
+
     merge: "Merge",
     rebase: "Rebase",
     switchingBranches: "Trocando de branch",
@@ -154,21 +144,9 @@ export const integrations: Translation<typeof english> = {
     abortAndSwitch: "Cancelar {{type}} e trocar",
     branches: "Branches",
     branchesDescription: "Gerencie suas branches: merge, exclusão e mais.",
-    enableInSettings: "Ativar nas configurações",
+
     mergeInto: "Fazer merge em {{branch}}",
-    branchCreated: "Branch '{{name}}' criada",
-    switchedToBranch: "Trocou para a branch '{{name}}'",
-    abortedAndSwitched: "O {{type}} foi cancelado e a branch agora é '{{name}}'",
-    branchDeleted: "Branch '{{name}}' excluída",
-    branchRenamed: "A branch '{{oldName}}' agora se chama '{{newName}}'",
-    branchMerged: "Merge de '{{source}}' em '{{target}}' concluído",
-    mergeConflict: "O merge tem conflitos. Resolva-os no editor.",
-    failedLoadBranches: "Falha ao carregar as branches",
-    failedCreateBranch: "Falha ao criar a branch",
-    failedSwitchBranch: "Falha ao trocar de branch",
-    failedDeleteBranch: "Falha ao excluir a branch",
-    failedRenameBranch: "Falha ao renomear a branch",
-    failedMergeBranch: "Falha ao fazer merge da branch",
+
     switchingAborts: "Trocar para <branch>{{target}}</branch> vai abortar esta operação.",
   },
   githubCollaborator: {
@@ -195,8 +173,7 @@ export const integrations: Translation<typeof english> = {
     connected: "Sua conta está conectada à Vercel.",
     disconnect: "Desconectar da Vercel",
     disconnected: "Desconectado da Vercel",
-    failedDisconnect: "Falha ao desconectar da Vercel",
-    errorDisconnect: "Ocorreu um erro ao desconectar da Vercel",
+
     connectedToProject: "Conectado ao projeto da Vercel:",
     liveUrl: "URL pública:",
     refreshDeployments: "Atualizar implantações",
@@ -231,7 +208,7 @@ export const integrations: Translation<typeof english> = {
     failedCreateProject: "Falha ao criar o projeto.",
     failedConnectProject: "Falha ao conectar ao projeto.",
     failedSaveToken: "Falha ao salvar o token de acesso.",
-    failedCheckAvailability: "Falha ao verificar se o nome do projeto está disponível.",
+
     syncPreviewAuthDomain:
       "O domínio do projeto na Vercel é adicionado aos domínios confiáveis do Neon Auth.",
     syncPreviewError: "Falha ao carregar o que será copiado.",

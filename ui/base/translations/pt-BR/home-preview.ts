@@ -121,9 +121,9 @@ export const preview: Translation<typeof english> = {
     noAppSelectedTitle: "Nenhum app selecionado",
     noAppSelectedDescription: "Selecione um app para ver as opções de publicação.",
     publishApp: "Publicar app",
-    github: "GitHub",
+
     githubDescription: "Sincronize seu código com o GitHub para colaborar.",
-    vercel: "Vercel",
+
     vercelDescription: "Publique seu app implantando-o na Vercel.",
     githubRequiredForVercel: "GitHub necessário para implantar na Vercel",
     githubRequiredDescription:
@@ -131,20 +131,9 @@ export const preview: Translation<typeof english> = {
   },
   security_panel: {
     justNow: "agora mesmo",
-    minutesAgo_one: "há {{count}} minuto",
-    minutesAgo_other: "há {{count}} minutos",
-    hoursAgo_one: "há {{count}} hora",
-    hoursAgo_other: "há {{count}} horas",
-    daysAgo_one: "há {{count}} dia",
-    daysAgo_other: "há {{count}} dias",
-    critical: "crítica",
-    high: "alta",
-    medium: "média",
-    low: "baixa",
-    openDocs: "Abrir a documentação da revisão de segurança",
+
     editSecurityRules: "Editar regras de segurança",
-    runningReview: "Executando revisão de segurança...",
-    runReview: "Executar revisão de segurança",
+
     noAppSelectedTitle: "Nenhum app selecionado",
     noAppSelectedDescription: "Selecione um app para executar uma revisão de segurança",
     reviewRunning: "A revisão de segurança está em execução",
@@ -154,21 +143,13 @@ export const preview: Translation<typeof english> = {
       "Execute uma revisão de segurança para identificar possíveis vulnerabilidades no seu app.",
     noIssuesFoundTitle: "Nenhum problema de segurança encontrado",
     noIssuesFoundDescription: "Seu app passou na revisão de segurança sem problemas.",
-    lastReviewed: "Última revisão",
+
     level: "Nível",
     issue: "Problema",
     action: "Ação",
     selectAllIssues: "Selecionar todos os problemas",
     fixIssue: "Corrigir problema",
     fixingIssue: "Corrigindo problema...",
-    fixIssueCount_one: "Corrigir {{count}} problema",
-    fixIssueCount_other: "Corrigir {{count}} problemas",
-    fixingIssueCount_one: "Corrigindo {{count}} problema...",
-    fixingIssueCount_other: "Corrigindo {{count}} problemas...",
-    editRulesTitle: "Editar regras de segurança",
-    editRulesDescription:
-      "Aqui você pode adicionar contexto sobre seu projeto para as revisões de segurança. O conteúdo é salvo no arquivo SECURITY_RULES.md. Isso pode ajudar a encontrar mais problemas ou a não marcar problemas que não são relevantes para seu app.",
-    securityRulesPlaceholder: "# SECURITY_RULES.md...",
   },
   visualEditing: {
     deselectComponent: "Desmarcar componente",

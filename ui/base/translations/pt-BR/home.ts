@@ -7,6 +7,11 @@ import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
 import { tests } from "./home-tests.ts";
+import { automation } from "./home-automation.ts";
+import { machines } from "./home-machines.ts";
+import { base } from "./home-base.ts";
+import { app } from "./home-app.ts";
+import { shell } from "./home-shell.ts";
 import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
@@ -16,7 +21,7 @@ export const home: Translation<typeof english> = {
   settingUp: "O Morvint Studio está preparando seu app.",
   mightTakeMoment: "Isso pode levar um momento.",
   moreIdeas: "Mais ideias",
-  buildMeA: "Crie para mim",
+
   failedCreateApp: "Falha ao criar o app: {{error}}",
   failedFinishSetup: "O app foi criado, mas a configuração falhou: {{error}}",
   whatsNew: "Novidades da versão {{version}}",
@@ -26,7 +31,7 @@ export const home: Translation<typeof english> = {
   importExperimentalWithoutHelp: "A importação é experimental.",
   importExperimental: "A importação é experimental. Se algo der errado, avise pela Ajuda.",
   localFolder: "Pasta local",
-  githubRepos: "Repos",
+
   yourGithubRepos: "Seus repos do GitHub",
   githubUrl: "URL do GitHub",
   selectFolder: "Selecionar pasta",
@@ -103,49 +108,33 @@ export const home: Translation<typeof english> = {
   help: {
     needHelp: "Precisa de ajuda com o Morvint Studio?",
     helpOptions: "Se você precisa de ajuda ou quer relatar um problema, estas são as opções:",
-    chatWithHelpBot: "Conversar com o bot de ajuda do Morvint Studio",
-    helpBotDescription:
-      "Abre um assistente de ajuda no aplicativo que pesquisa na documentação do Morvint Studio.",
+
     openDocs: "Abrir documentação",
-    openDocsDescription: "Obtenha ajuda com dúvidas e problemas comuns.",
+
     reportBug: "Relatar um bug",
-    reportBugDescription:
-      "Vamos preencher seu relato com informações do sistema e logs. Você pode verificar se há dados sensíveis antes de enviar.",
+
     preparingReport: "Preparando relato...",
     uploadChatSession: "Enviar sessão de chat",
-    uploadChatDescription:
-      "Compartilhe os logs do chat e o código para a solução do problema. Os dados são usados apenas para resolver seu problema e excluídos automaticamente após um tempo limitado.",
+
     preparingUpload: "Preparando envio...",
     failedToLoadChatSession:
       "Falha ao carregar a sessão de chat. Tente novamente ou relate manualmente.",
-    helpBotTitle: "Bot de ajuda do Morvint Studio",
-    askQuestion: "Faça uma pergunta sobre o uso do Morvint Studio.",
+
     conversationLogged:
       "Esta conversa pode ser registrada e usada para melhorar o produto. Não inclua informações sensíveis aqui.",
     typeQuestion: "Digite sua pergunta...",
     sending: "Enviando...",
     send: "Enviar",
     uploadComplete: "Envio concluído",
-    chatLogsUploaded: "Logs do chat enviados",
-    mustOpenIssue:
-      "Você precisa abrir uma issue no GitHub para que possamos investigar. Sem uma issue vinculada, seu relato não será analisado.",
-    openGithubIssue: "Abrir issue no GitHub",
+
     okToUpload: "Enviar a sessão de chat?",
     reviewSubmission:
       "Revise as informações que serão enviadas. Elas incluem suas mensagens do chat, informações do sistema e uma cópia do seu código.",
     chatMessages: "Mensagens do chat",
-    you: "Você",
-    assistant: "Assistente",
+
     codebaseSnapshot: "Cópia do código",
     systemInformation: "Informações do sistema",
-    "velkrin-studioVersion": "Versão do Morvint Studio:",
-    platform: "Plataforma:",
-    architecture: "Arquitetura:",
-    nodeVersion: "Versão do Node:",
-    pnpmVersion: "Versão do PNPM:",
-    nodePath: "Caminho do Node:",
-    telemetryId: "ID de telemetria:",
-    model: "Modelo:",
+
     logs: "Logs",
     upload: "Enviar",
   },
@@ -155,7 +144,7 @@ export const home: Translation<typeof english> = {
     betterResponses: "Assim você recebe respostas melhores e mais rápidas!",
     fileWithoutScreenshot: "Relatar bug sem captura de tela",
     mightNotHelp: "Ainda vamos tentar responder, mas talvez não possamos ajudar tanto.",
-    failedScreenshot: "Falha ao fazer a captura de tela: {{error}}",
+
     capturedToClipboard: "Captura copiada para a área de transferência! Cole-a na issue do GitHub.",
     createGithubIssue: "Criar issue no GitHub",
   },
@@ -171,4 +160,9 @@ export const home: Translation<typeof english> = {
   startingChat: "Iniciando seu chat",
   creatingNewChat: "O Morvint Studio está criando um novo chat no seu app.",
   tests,
+  automation,
+  machines,
+  base,
+  app,
+  shell,
 };

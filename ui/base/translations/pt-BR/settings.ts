@@ -3,7 +3,6 @@ import type { Translation } from "../text-keys.ts";
 
 export const settings: Translation<typeof english> = {
   general: {
-    title: "Configurações gerais",
     language: "Idioma",
     languageDescription: "Escolha o idioma da interface.",
     theme: "Tema",
@@ -12,8 +11,7 @@ export const settings: Translation<typeof english> = {
     themeDark: "Escuro",
     zoom: "Nível de zoom",
     zoomDescription: "Ajusta o nível de zoom para facilitar a leitura do conteúdo.",
-    selectZoom: "Selecione o nível de zoom",
-    appVersion: "Versão do aplicativo:",
+
     autoUpdate: "Atualizar o aplicativo automaticamente",
     autoUpdateDescription:
       "O aplicativo será atualizado automaticamente quando houver novas versões.",
@@ -21,13 +19,13 @@ export const settings: Translation<typeof english> = {
     releaseChannelDescription: "Define qual canal de atualização o aplicativo usa.",
     stable: "Estável",
     beta: "Beta",
-    selectReleaseChannel: "Selecione o canal de lançamento",
+
     runtimeMode: "Modo de execução",
     runtimeModeDescription: "Selecione o ambiente em que o app é executado.",
     runtimeModeSwitchTitle: "Trocar o modo de execução?",
     runtimeModeSwitchDescription: "Trocar o modo de execução vai parar o app que está em execução.",
     runtimeModeSwitchAction: "Trocar ambiente",
-    selectRuntimeMode: "Selecione o modo de execução",
+
     nodePath: "Configuração do caminho do Node.js",
     browseForNode: "Procurar Node.js",
     selecting: "Selecionando...",
@@ -81,10 +79,9 @@ export const settings: Translation<typeof english> = {
     managedNodeRemoveFailed: "Falha ao remover o Node.js gerenciado pelo Morvint Studio",
   },
   workflow: {
-    title: "Configurações do fluxo de trabalho",
     defaultChatMode: "Modo de chat padrão",
     defaultChatModeDescription: "Define o modo padrão ao abrir um novo chat.",
-    selectDefaultChatMode: "Selecione o modo de chat padrão",
+
     autoApprove: "Aprovar alterações automaticamente",
     autoApproveDescription: "As alterações de código serão aprovadas e executadas automaticamente.",
     appBlueprint: "Blueprint do app",
@@ -92,21 +89,10 @@ export const settings: Translation<typeof english> = {
       "Ao criar um novo app, gera um blueprint simples (nome, design, cor, modelo) antes de construir.",
   },
   ai: {
-    title: "Configurações de IA",
-    thinkingBudget: "Orçamento de raciocínio",
-    thinkingBudgetDescription:
-      "Define por quanto tempo o modelo de IA pode pensar. Orçamentos maiores trazem um raciocínio mais completo.",
-    selectThinkingBudget: "Selecione o orçamento de raciocínio",
-    low: "Baixo",
-    medium: "Médio",
-    high: "Alto",
     maxChatTurns: "Máximo de turnos de chat no contexto",
-    maxChatTurnsDescription: "Limita quantos turnos recentes do chat são incluídos no contexto.",
+
     selectMaxChatTurns: "Selecione o máximo de turnos",
-    unlimited: "Ilimitado",
-    turnCount_one: "{{count}} turno",
-    turnCount_other: "{{count}} turnos",
-    providers: "Provedores de IA",
+
     failedToLoadProviders: "Falha ao carregar os provedores de IA: {{message}}",
     freeTierAvailable: "Plano gratuito disponível",
     addCustomProvider: "Adicionar provedor personalizado",
@@ -124,17 +110,15 @@ export const settings: Translation<typeof english> = {
     manageApiKeys: "Gerenciar chaves de API",
     setupApiKey: "Configurar chave de API",
     providerNotFound: "Provedor não encontrado",
-    providerNotFoundDescription: 'O provedor com o ID "{{provider}}" não foi encontrado.',
+
     errorLoadingProvider: "Erro ao carregar os detalhes do provedor",
     errorLoadingSettings: "Erro ao carregar as configurações",
     couldNotLoadProvider: "Não foi possível carregar os dados do provedor: {{message}}",
     couldNotLoadSettings: "Não foi possível carregar os dados de configuração: {{message}}",
     apiKeyEmpty: "A chave de API não pode ficar vazia.",
-    failedSaveApiKey: "Falha ao salvar a chave de API.",
-    failedDeleteApiKey: "Falha ao excluir a chave de API.",
+
     maxToolCallSteps: "Máximo de chamadas de ferramentas (agente)",
-    maxToolCallStepsDescription:
-      "Limita quantas chamadas de ferramentas o agente pode fazer antes de pausar.",
+
     selectMaxToolCallSteps: "Selecione o máximo de chamadas de ferramentas",
   },
   telemetry: {

@@ -50,14 +50,14 @@ export const chat: Translation<typeof english> = {
   deleteChatConfirmation: "确定要删除 {{title}} 吗？此操作无法撤销。",
   deleteChatNote: "此聊天对应用所做的更改会保留。",
   scrollToBottom: "滚动到底部",
-  dismissError: "忽略错误",
+
   askVelkrinStudioToBuild: "让 Morvint Studio 来构建...",
   cancelGeneration: "停止生成",
   sendMessage: "发送消息",
   loadingProposal: "正在加载提案...",
   errorLoadingProposal: "加载提案失败：{{message}}",
   visualEditor: "可视化编辑器",
-  visualEditorDescription: "直接在预览中更改样式和文字。",
+
   summarizeNewChatTip: "用此聊天的摘要在新聊天中继续。聊天越短，费用越低，回答越好。",
   summarizeToNewChat: "总结到新聊天",
   refactorFile: "重构 {{path}}",
@@ -89,49 +89,36 @@ export const chat: Translation<typeof english> = {
   rejected: "已拒绝",
   copy: "复制",
   requestId: "请求 ID",
-  copyRequestId: "复制请求 ID",
-  maxTokensUsed: "已用令牌",
-  allowToolToRun: "允许运行此工具？",
-  queueCount: "排队中",
+
   allowOnce: "允许一次",
   alwaysAllow: "始终允许",
   removeAttachment: "移除附件",
-  uncommittedChanges: "未提交的更改",
+
   reviewAndCommit: "检查并提交",
   reviewCommitChanges: "检查并提交更改",
   reviewChangesDescription: "检查你的更改并输入提交说明。",
-  commitMessage: "提交说明",
-  enterCommitMessage: "输入提交说明...",
-  changedFiles: "更改的文件",
-  committing: "提交中...",
+
   commit: "提交",
   added: "新增",
   modified: "修改",
   deleted: "删除",
   renamed: "重命名",
-  updateFiles: "更新文件",
+
   closeVersionPane: "关闭版本面板",
   versionHistory: "版本历史",
   noVersionsAvailable: "没有可用的版本",
-  versionLabel: "版本",
+
   dbSnapshot: "数据库",
-  dbSnapshotExpired: "数据库快照已过期",
-  dbSnapshotAvailable: "有可用的数据库快照",
+
   restoreToVersion: "恢复到此版本",
   restoring: "恢复中...",
   restoringToVersion: "正在恢复到此版本...",
-  revertedToVersion: "已将所有更改恢复到较早的版本",
-  revertedToHash: "已将所有更改恢复到较早的提交",
-  contextUsed: "已用上下文",
-  contextLimit: "上下文上限",
+
   contextLimitWarning: "此聊天的上下文即将用尽",
-  summarizeIntoNewChat: "总结到新聊天",
-  fixAllErrors: "修复所有错误",
-  todosCompleted: "已完成的待办事项",
+
   allTasksCompleted: "所有任务已完成",
   noTaskInProgress: "没有进行中的任务",
-  tokenUsage: "令牌用量",
-  tokenPercentUsed: "已用上下文窗口",
+
   tokenUsageBreakdown: "令牌用量明细",
   messageHistory: "消息历史",
   codebase: "代码库",
@@ -140,7 +127,7 @@ export const chat: Translation<typeof english> = {
   currentInput: "当前输入",
   total: "总计",
   failedCountTokens: "统计令牌失败",
-  optimizeTokens: "减少令牌用量",
+
   attachFiles: "附加文件",
   themes: "主题",
   noTheme: "无主题",
@@ -155,27 +142,24 @@ export const chat: Translation<typeof english> = {
   uploadFileCodebaseExample: "使用示例：添加应用要用的图片",
   dropFilesToAttach: "拖放文件以附加",
   selectedComponents: "已选组件",
-  clearAllComponents: "清除所有组件",
+
   deselectComponent: "取消选择组件",
   guide: "指南",
   agentModeActivated: "已启用智能体模式",
-  agentModeTip: "提示：新建一个聊天，让智能体从干净的上下文开始，效果更好。",
+
   neverShowAgain: "不再显示",
   header: {
-    checkingBranch: "正在检查分支...",
     checkingOut: "切换中...",
-    checkoutInProgress: "正在切换版本...",
-    checkoutMainBranch: "转到主分支",
+
     masterRenamed: "分支 master 已重命名为 main",
-    notOnBranch: "你不在任何分支上。",
+
     onBranch: "你在分支 {{name}} 上。",
     renameMasterToMain: "将 master 重命名为 main",
     renaming: "重命名中...",
     switchToMainBranch: "切换到 main",
-    switchingToLatest: "正在返回最新版本...",
+
     versionCount_one: "{{count}} 个版本",
     versionCount_other: "{{count}} 个版本",
-    warningNotOnBranch: "在这里所做的更改不属于任何分支，可能会丢失。",
   },
   terminal: {
     ariaLabel: "{{appName}} 的终端",
@@ -307,8 +291,7 @@ export const chat: Translation<typeof english> = {
     partial: "部分结果",
     title: "查找较早的聊天",
   },
-  chatMode: "聊天模式",
-  modelPicker: "模型",
+
   errorBox: "错误",
   consent: "权限",
 

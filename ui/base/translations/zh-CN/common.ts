@@ -27,7 +27,7 @@ export const common: Translation<typeof english> = {
   add: "添加",
   remove: "移除",
   search: "搜索",
-  refresh: "刷新",
+
   enabled: "已启用",
   disabled: "已停用",
   saving: "保存中...",
@@ -38,7 +38,7 @@ export const common: Translation<typeof english> = {
   disconnecting: "正在断开连接...",
   importing: "导入中...",
   uploading: "上传中...",
-  preparing: "准备中...",
+
   checking: "检查中...",
   notSet: "未设置",
   set: "已设置",
@@ -51,18 +51,34 @@ export const common: Translation<typeof english> = {
   showLess: "收起",
   selectAll: "全选",
   clearAll: "全部清除",
-  noResults: "没有找到结果",
-  itemCount_one: "{{count}} 项",
-  itemCount_other: "{{count}} 项",
+
   free: "免费",
   recommended: "推荐",
-  experimental: "实验性",
+
   new: "新",
   builtIn: "内置",
   advanced: "高级",
-  required: "必填",
-  optional: "可选",
+
   momentsAgo: "刚刚",
   fileCount_one: "{{count}} 个文件",
   fileCount_other: "{{count}} 个文件",
+  justNow: "刚刚",
+  shortAge: { minutes: "{{count}} 分钟前", hours: "{{count}} 小时前", days: "{{count}} 天前" },
+  kit: {
+    answering: "正在回答",
+    clear: "清除",
+    copied: "已复制",
+    copy: "复制",
+    done: "已完成",
+    menu: "菜单",
+    options: "选项",
+    resizePanels: "调整面板大小",
+    tooltip: "提示",
+    thinkingWords: "思考, 琢磨, 推理, 斟酌, 构思, 沉思, 想象, 推敲, 回味, 好奇, 联想, 头脑风暴",
+    workingWords:
+      "酝酿, 施法, 烹制, 打造, 编织, 组装, 锻造, 谱写, 雕琢, 提炼, 勾勒, 调配, 描绘, 缝合, 接线, 塑形, 调校, 打磨, 搭建, 成形, 纺织, 摆弄, 削刻, 编排, 渲染, 召唤, 引导, 铺展, 显现, 结晶",
+    loadPicture: "从 {{host}} 加载图片",
+    loadVideo: "从 {{host}} 加载视频",
+    deleteItem: "删除{{itemType}}",
+  },
 };

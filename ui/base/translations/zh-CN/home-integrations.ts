@@ -7,8 +7,7 @@ export const integrations: Translation<typeof english> = {
     connected: "你的账户已连接到 GitHub。",
     disconnect: "断开与 GitHub 的连接",
     disconnected: "已断开与 GitHub 的连接",
-    failedDisconnect: "断开与 GitHub 的连接失败",
-    errorDisconnect: "断开与 GitHub 的连接时出错",
+
     connectedToRepo: "已连接到 GitHub 仓库：",
     syncToGithub: "同步到 GitHub",
     syncing: "同步中...",
@@ -16,14 +15,13 @@ export const integrations: Translation<typeof english> = {
     seeTroubleshooting: "查看故障排除指南",
     rebaseInProgress: "已有一个变基正在进行。请选择如何继续。",
     abortRebase: "中止变基",
-    aborting: "中止中...",
+
     continueRebase: "继续变基",
-    continuing: "继续中...",
+
     safeForcesPush: "安全强制推送",
-    safeForcePushing: "正在安全强制推送...",
+
     rebaseAndSync: "变基并同步",
-    conflictsDetected: "发现冲突。请在编辑器中解决。",
-    pushedSuccess: "已推送到 GitHub",
+
     forcePushWarning: "强制推送警告",
     forcePushDescription: "你即将对你的 GitHub 仓库执行强制推送。",
     dangerousNonReversible: "此操作危险且不可逆，它会：",
@@ -31,7 +29,7 @@ export const integrations: Translation<typeof english> = {
     deleteRemoteCommits: "永久删除远程存在而本地没有的提交",
     onlyProceedCertain: "请仅在确定要这样做时继续。",
     forcePush: "强制推送",
-    forcePushing: "强制推送中...",
+
     connectToGithub: "连接到 GitHub",
     githubConnection: "GitHub 连接",
     goTo: "1. 前往：",
@@ -53,15 +51,7 @@ export const integrations: Translation<typeof english> = {
     enterBranchName: "输入分支名称",
     createRepo: "创建仓库",
     connectToRepo: "连接到仓库",
-    repoCreatedLinked: "仓库已创建并关联。",
-    connectedToRepo2: "已连接到仓库。",
-    rebaseAborted: "变基已中止",
-    rebaseContinued: "变基已继续",
-    mergeConflicts: "合并存在冲突。请在编辑器中解决。",
-    failedAbortRebase: "中止变基失败",
-    failedContinueRebase: "继续变基失败",
-    failedSync: "同步到 GitHub 失败",
-    failedDisconnectRepo: "断开与仓库的连接失败",
+
     merge: "合并",
     rebase: "变基",
     switchingBranches: "正在切换分支",
@@ -147,21 +137,9 @@ export const integrations: Translation<typeof english> = {
     abortAndSwitch: "中止 {{type}} 并切换",
     branches: "分支",
     branchesDescription: "管理你的分支：合并、删除等。",
-    enableInSettings: "在设置中启用",
+
     mergeInto: "合并到 {{branch}}",
-    branchCreated: "分支“{{name}}”已创建",
-    switchedToBranch: "已切换到分支“{{name}}”",
-    abortedAndSwitched: "已中止 {{type}} 并切换到分支“{{name}}”",
-    branchDeleted: "分支“{{name}}”已删除",
-    branchRenamed: "分支“{{oldName}}”已重命名为“{{newName}}”",
-    branchMerged: "分支“{{source}}”已合并到“{{target}}”",
-    mergeConflict: "合并存在冲突。请在编辑器中解决。",
-    failedLoadBranches: "加载分支失败",
-    failedCreateBranch: "创建分支失败",
-    failedSwitchBranch: "切换分支失败",
-    failedDeleteBranch: "删除分支失败",
-    failedRenameBranch: "重命名分支失败",
-    failedMergeBranch: "合并分支失败",
+
     switchingAborts: "切换到 <branch>{{target}}</branch> 将中止此操作。",
   },
   githubCollaborator: {
@@ -187,8 +165,7 @@ export const integrations: Translation<typeof english> = {
     connected: "你的账户已连接到 Vercel。",
     disconnect: "断开与 Vercel 的连接",
     disconnected: "已断开与 Vercel 的连接",
-    failedDisconnect: "断开与 Vercel 的连接失败",
-    errorDisconnect: "断开与 Vercel 的连接时出错",
+
     connectedToProject: "已连接到 Vercel 项目：",
     liveUrl: "线上 URL：",
     refreshDeployments: "刷新部署",
@@ -223,7 +200,7 @@ export const integrations: Translation<typeof english> = {
     failedCreateProject: "创建项目失败。",
     failedConnectProject: "连接到项目失败。",
     failedSaveToken: "保存访问令牌失败。",
-    failedCheckAvailability: "检查项目名称是否可用失败。",
+
     syncPreviewAuthDomain: "该项目的 Vercel 域名会加入 Neon Auth 的受信任域名。",
     syncPreviewError: "无法加载将要复制的内容。",
     syncPreviewIntro: "将复制 {{branchType}} 分支的以下变量：",

@@ -7,6 +7,11 @@ import { files } from "./home-files.ts";
 import { library } from "./home-library.ts";
 import { navigation } from "./home-navigation.ts";
 import { tests } from "./home-tests.ts";
+import { automation } from "./home-automation.ts";
+import { machines } from "./home-machines.ts";
+import { base } from "./home-base.ts";
+import { app } from "./home-app.ts";
+import { shell } from "./home-shell.ts";
 import { shared } from "./home-shared.ts";
 
 export const home: Translation<typeof english> = {
@@ -16,7 +21,7 @@ export const home: Translation<typeof english> = {
   settingUp: "Morvint Studio 正在设置你的应用。",
   mightTakeMoment: "这可能需要一点时间。",
   moreIdeas: "更多点子",
-  buildMeA: "帮我做一个",
+
   failedCreateApp: "创建应用失败：{{error}}",
   failedFinishSetup: "应用已创建，但设置失败：{{error}}",
   whatsNew: "版本 {{version}} 的新内容",
@@ -26,7 +31,7 @@ export const home: Translation<typeof english> = {
   importExperimentalWithoutHelp: "导入功能仍处于实验阶段。",
   importExperimental: "导入是实验性功能。如果出现问题，请通过“帮助”报告。",
   localFolder: "本地文件夹",
-  githubRepos: "仓库",
+
   yourGithubRepos: "你的 GitHub 仓库",
   githubUrl: "GitHub URL",
   selectFolder: "选择文件夹",
@@ -101,44 +106,30 @@ export const home: Translation<typeof english> = {
   help: {
     needHelp: "需要 Morvint Studio 的帮助吗？",
     helpOptions: "如果你需要帮助或想报告问题，可以选择：",
-    chatWithHelpBot: "与 Morvint Studio 帮助机器人聊天",
-    helpBotDescription: "打开应用内的帮助聊天助手，它会搜索 Morvint Studio 的文档。",
+
     openDocs: "打开文档",
-    openDocsDescription: "获取常见问题的解答。",
+
     reportBug: "报告错误",
-    reportBugDescription:
-      "我们会自动在报告中填入系统信息和日志。提交前你可以检查其中是否有敏感信息。",
+
     preparingReport: "正在准备报告...",
     uploadChatSession: "上传聊天会话",
-    uploadChatDescription:
-      "共享聊天日志和代码以便排查问题。数据仅用于解决你的问题，并会在限定时间后自动删除。",
+
     preparingUpload: "正在准备上传...",
     failedToLoadChatSession: "加载聊天会话失败。请重试或手动报告。",
-    helpBotTitle: "Morvint Studio 帮助机器人",
-    askQuestion: "询问有关使用 Morvint Studio 的问题。",
+
     conversationLogged: "此对话可能会被记录并用于改进产品。请不要在这里输入任何敏感信息。",
     typeQuestion: "输入你的问题...",
     sending: "发送中...",
     send: "发送",
     uploadComplete: "上传完成",
-    chatLogsUploaded: "聊天日志已上传",
-    mustOpenIssue: "你必须提交一个 GitHub issue，我们才能调查。没有关联 issue 的报告不会被处理。",
-    openGithubIssue: "打开 GitHub issue",
+
     okToUpload: "可以上传聊天会话吗？",
     reviewSubmission: "请检查将要提交的信息。其中包括你的聊天消息、系统信息和代码库快照。",
     chatMessages: "聊天消息",
-    you: "你",
-    assistant: "助手",
+
     codebaseSnapshot: "代码库快照",
     systemInformation: "系统信息",
-    "velkrin-studioVersion": "Morvint Studio 版本：",
-    platform: "平台：",
-    architecture: "架构：",
-    nodeVersion: "Node 版本：",
-    pnpmVersion: "PNPM 版本：",
-    nodePath: "Node 路径：",
-    telemetryId: "遥测 ID：",
-    model: "模型：",
+
     logs: "日志",
     upload: "上传",
   },
@@ -148,7 +139,7 @@ export const home: Translation<typeof english> = {
     betterResponses: "这样你会得到更好、更快的回复！",
     fileWithoutScreenshot: "不附截图提交错误报告",
     mightNotHelp: "我们仍会尽力回复，但可能帮不上太多。",
-    failedScreenshot: "截图失败：{{error}}",
+
     capturedToClipboard: "截图已复制到剪贴板！请粘贴到 GitHub issue 中。",
     createGithubIssue: "创建 GitHub issue",
   },
@@ -164,4 +155,9 @@ export const home: Translation<typeof english> = {
   startingChat: "正在开始聊天",
   creatingNewChat: "Morvint Studio 正在您的应用中创建新聊天。",
   tests,
+  automation,
+  machines,
+  base,
+  app,
+  shell,
 };

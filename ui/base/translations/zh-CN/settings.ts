@@ -3,7 +3,6 @@ import type { Translation } from "../text-keys.ts";
 
 export const settings: Translation<typeof english> = {
   general: {
-    title: "常规设置",
     language: "语言",
     languageDescription: "选择界面显示的语言。",
     theme: "主题",
@@ -12,21 +11,20 @@ export const settings: Translation<typeof english> = {
     themeDark: "深色",
     zoom: "缩放级别",
     zoomDescription: "调整缩放级别，让内容更易阅读。",
-    selectZoom: "选择缩放级别",
-    appVersion: "应用版本：",
+
     autoUpdate: "自动更新应用",
     autoUpdateDescription: "有新版本时自动更新应用。",
     releaseChannel: "发布渠道",
     releaseChannelDescription: "决定应用从哪个渠道获取更新。",
     stable: "稳定版",
     beta: "测试版",
-    selectReleaseChannel: "选择发布渠道",
+
     runtimeMode: "运行模式",
     runtimeModeDescription: "选择用来运行应用的环境。",
     runtimeModeSwitchTitle: "切换运行模式？",
     runtimeModeSwitchDescription: "切换运行模式会停止当前正在运行的应用。",
     runtimeModeSwitchAction: "切换运行模式",
-    selectRuntimeMode: "选择运行模式",
+
     nodePath: "Node.js 路径配置",
     browseForNode: "浏览 Node.js 位置",
     selecting: "选择中...",
@@ -78,10 +76,9 @@ export const settings: Translation<typeof english> = {
     managedNodeRemoveFailed: "移除由 Morvint Studio 管理的 Node.js 失败",
   },
   workflow: {
-    title: "工作流设置",
     defaultChatMode: "默认聊天模式",
     defaultChatModeDescription: "决定新建聊天时使用的默认模式。",
-    selectDefaultChatMode: "选择默认聊天模式",
+
     autoApprove: "自动批准更改",
     autoApproveDescription: "自动批准代码更改并运行。",
     appBlueprint: "应用蓝图",
@@ -89,23 +86,13 @@ export const settings: Translation<typeof english> = {
       "创建新应用时，先生成一份简单的应用蓝图（名称、设计、颜色、模板），再开始构建。",
   },
   ai: {
-    title: "AI 设置",
-    thinkingBudget: "思考预算",
-    thinkingBudgetDescription: "决定 AI 模型可以思考多久。预算越高，推理越充分。",
-    selectThinkingBudget: "选择思考预算",
-    low: "低",
-    medium: "中",
-    high: "高",
     maxChatTurns: "上下文中的最大聊天轮数",
-    maxChatTurnsDescription: "限制上下文中包含多少轮最近的聊天。",
+
     selectMaxChatTurns: "选择最大轮数",
     maxToolCallSteps: "最大工具调用次数（智能体）",
-    maxToolCallStepsDescription: "限制智能体在暂停前可以调用多少次工具。",
+
     selectMaxToolCallSteps: "选择最大工具调用次数",
-    unlimited: "不限",
-    turnCount_one: "{{count}} 轮",
-    turnCount_other: "{{count}} 轮",
-    providers: "AI 提供商",
+
     failedToLoadProviders: "加载 AI 提供商失败：{{message}}",
     freeTierAvailable: "提供免费额度",
     addCustomProvider: "添加自定义提供商",
@@ -122,14 +109,12 @@ export const settings: Translation<typeof english> = {
     manageApiKeys: "管理 API 密钥",
     setupApiKey: "设置 API 密钥",
     providerNotFound: "未找到提供商",
-    providerNotFoundDescription: "找不到 ID 为“{{provider}}”的提供商。",
+
     errorLoadingProvider: "加载提供商详情时出错",
     errorLoadingSettings: "加载设置时出错",
     couldNotLoadProvider: "无法加载提供商数据：{{message}}",
     couldNotLoadSettings: "无法加载配置数据：{{message}}",
     apiKeyEmpty: "API 密钥不能为空。",
-    failedSaveApiKey: "保存 API 密钥失败。",
-    failedDeleteApiKey: "删除 API 密钥失败。",
   },
   telemetry: {
     accept: "接受",

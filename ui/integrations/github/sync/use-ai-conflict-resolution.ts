@@ -49,7 +49,7 @@ export function useAiConflictResolution(appId: number) {
     try {
       chatId = await createChat({ appId, initialChatMode: "local-agent" });
       if (await isApplied({ type: "CONFLICT_RESOLUTION_STARTED", claimId, chatId })) return chatId;
-      throw new Error("Conflict-resolution claim was not accepted");
+      throw new Error(t("integrations.github.failedStartConflictResolution"));
     } catch (error) {
       if (chatId)
         await ipcClient.chat

@@ -6,6 +6,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Markdown } from "#ui/kit/markdown.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { HelpBotTypingPlaceholder } from "./typing-placeholder.tsx";
 import { type HelpMessage, useHelpConversation } from "./use-help-conversation.ts";
 
@@ -16,6 +17,7 @@ interface HelpBotChatProps {
 
 /** Questions about using the application, answered by the maker's help service. */
 export function HelpBotChat({ isOpen, onClose }: HelpBotChatProps) {
+  const { t } = useTranslator("home");
   const [input, setInput] = useState("");
   const { messages, error, isStreaming, ask, clear, dismissError } = useHelpConversation();
   const question = input.trim();
@@ -47,14 +49,14 @@ export function HelpBotChat({ isOpen, onClose }: HelpBotChatProps) {
       open={isOpen}
       onOpenChange={(open) => !open && onClose()}
       size="lg"
-      title="VelkrinStudio Help Bot"
+      title={t("shell.help.velkrinstudioHelpBot")}
       initialFocus={field}
       // Leaves 480 px under the title, or less in a small window.
       className="h-[calc(11.5*var(--spacing-12))]"
     >
       <div className="flex h-full flex-col gap-3">
         {error !== null && (
-          <Banner variant="danger" title="Error:" onClose={dismissError}>
+          <Banner variant="danger" title={t("shell.help.error")} onClose={dismissError}>
             {error}
           </Banner>
         )}
@@ -63,9 +65,8 @@ export function HelpBotChat({ isOpen, onClose }: HelpBotChatProps) {
           {messages.length > 0 ? (
             <Conversation messages={messages} isStreaming={isStreaming} />
           ) : (
-            <EmptyState title="Ask a question about using VelkrinStudio." className="my-auto">
-              This conversation may be logged and used to improve the product. Please do not put any
-              sensitive information in here.
+            <EmptyState title={t("shell.help.askQuestionAboutUsing")} className="my-auto">
+              {t("help.conversationLogged")}
             </EmptyState>
           )}
         </div>
@@ -73,15 +74,15 @@ export function HelpBotChat({ isOpen, onClose }: HelpBotChatProps) {
           <TextArea
             ref={field}
             rows={1}
-            aria-label="Question"
-            placeholder="Type your question..."
+            aria-label={t("shell.help.question")}
+            placeholder={t("help.typeQuestion")}
             className="max-h-xs flex-1"
             value={input}
             onChange={(event) => setInput(event.target.value)}
             onKeyDown={sendOnEnter}
           />
           <Button variant="ink" busy={isStreaming} disabled={!question} onClick={send}>
-            {isStreaming ? "Sending..." : "Send"}
+            {isStreaming ? t("help.sending") : t("help.send")}
           </Button>
         </div>
       </div>

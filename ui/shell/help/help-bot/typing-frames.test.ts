@@ -2,7 +2,10 @@ import { expect, test } from "vitest";
 import { type TypingFrame, typingFrames } from "./typing-frames.ts";
 
 test("a phrase is typed letter by letter, stands, and is taken back before the next", () => {
-  const endless = typingFrames(() => 0.5);
+  const endless = typingFrames(
+    ["Preparing your conversation... 🗨️", "Gathering thoughts..."],
+    () => 0.5,
+  );
   const frames = Array.from({ length: 66 }, () => endless.next().value as TypingFrame);
   const texts = frames.map(({ characters }) => characters.join(""));
   const full = texts.indexOf("Preparing your conversation... 🗨️");

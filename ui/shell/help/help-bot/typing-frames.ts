@@ -1,20 +1,3 @@
-const phrases = [
-  "Preparing your conversation... 🗨️",
-  "Gathering thoughts... 💭",
-  "Crafting the perfect response... 🎨",
-  "Almost there... 🚀",
-  "Just a moment... ⏳",
-  "Warming up the neural networks... 🧠",
-  "Connecting the dots... 🔗",
-  "Brewing some digital magic... ✨",
-  "Assembling words with care... 🔤",
-  "Fine-tuning the response... 🎯",
-  "Diving into deep thought... 🤿",
-  "Weaving ideas together... 🕸️",
-  "Sparking up the conversation... ⚡",
-  "Polishing the perfect reply... 💎",
-];
-
 const startMs = 100;
 const letterMs = { min: 30, max: 80 };
 const hesitation = { chance: 0.15, ms: 300 };
@@ -32,7 +15,10 @@ const charactersOf = (text: string) =>
   Array.from(new Intl.Segmenter("en").segment(text), ({ segment }) => segment);
 
 /** Types one phrase after the other and takes it back again, without end. */
-export function* typingFrames(random: () => number = Math.random): Generator<TypingFrame> {
+export function* typingFrames(
+  phrases: readonly string[],
+  random: () => number = Math.random,
+): Generator<TypingFrame> {
   let ms = startMs;
   for (let turn = 0; ; turn++) {
     const characters = charactersOf(phrases[turn % phrases.length] ?? "");

@@ -1,10 +1,11 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useAtom } from "jotai";
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { scrollPageToTop } from "#ui/base/main-content.ts";
 import { activeSettingsSectionAtom } from "#ui/base/settings-page/active-section.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SidebarTitle } from "../sidebar-title.tsx";
 import { settingsSearch } from "./search.ts";
 import { settingsSectionLabel, settingsSections } from "#ui/base/settings-page/sections.ts";
@@ -13,15 +14,16 @@ import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting
 
 /** The settings by section, and a search over all of them. */
 export function SettingsSidebar() {
+  const { t } = useTranslator("home");
   const [search, setSearch] = useState("");
   const query = search.trim();
   return (
     <>
-      <SidebarTitle>Settings</SidebarTitle>
+      <SidebarTitle>{t("shell.sidebar.settings")}</SidebarTitle>
       <SearchField
-        placeholder="Search settings..."
-        aria-label="Search settings"
-        clearLabel="Clear search"
+        placeholder={t("shell.sidebar.searchSettings")}
+        aria-label={t("shell.sidebar.searchSettings2")}
+        clearLabel={t("shell.sidebar.clearSearch")}
         value={search}
         onValueChange={setSearch}
         className="mb-2"
@@ -32,6 +34,7 @@ export function SettingsSidebar() {
 }
 
 function Sections() {
+  const { t } = useTranslator();
   const [active, setActive] = useAtom(activeSettingsSectionAtom);
   const navigate = useNavigate();
   const choose = async (id: SettingsSectionId) => {
@@ -47,15 +50,18 @@ function Sections() {
       danger={tone === "danger"}
       onClick={() => void choose(id)}
     >
-      {label}
+      {t(label)}
     </NavRow>
   ));
 }
 
 function Results({ query, onChosen }: { query: string; onChosen: () => void }) {
   const scrollToSetting = useScrollToSetting({ highlight: true });
-  const results = settingsSearch.search(query);
-  if (results.length === 0) return <p className="px-2 py-1 text-3">No settings found</p>;
+  const { t } = useTranslator();
+  const search = useMemo(() => settingsSearch(t), [t]);
+  const results = search.search(query);
+  if (results.length === 0)
+    return <p className="px-2 py-1 text-3">{t("home:shell.sidebar.noSettingsFound")}</p>;
   return results.map(({ item: { id, label, sectionId } }) => (
     <NavRow
       key={id}
@@ -65,9 +71,9 @@ function Results({ query, onChosen }: { query: string; onChosen: () => void }) {
         onChosen();
       }}
     >
-      {label}
+      {t(label)}
       <span className="block truncate text-micro font-normal text-3">
-        {settingsSectionLabel(sectionId)}
+        {t(settingsSectionLabel(sectionId))}
       </span>
     </NavRow>
   ));

@@ -3,11 +3,14 @@ import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 import type { BlueprintEditor } from "./edits.ts";
 
-/** The agent's prompt looks for these words. */
+/** Not translated: the agent's prompt looks for these words. */
 export const approvalOpening = "The app blueprint has been approved.";
 
+// Not translated: the model reads it.
 export function approvalPrompt(blueprint: AppBlueprint): string {
   const visuals = blueprint.visuals.map(
     ({ type, description, prompt }) => `- ${type}: ${description}\n  Prompt: ${prompt}`,
@@ -49,22 +52,25 @@ export async function applyBlueprint(
   const { chatId } = editor;
   const issues: string[] = [];
   /** Resolves to undefined after a failure. */
-  const attempt = <Result>(issue: string, step: Promise<Result>) =>
-    step.catch((error: unknown) => void issues.push(`${issue} (${errorMessage(error)})`));
-  const report = (heading: string) => [`${heading}:`, ...issues].join("\n- ");
+  const attempt = <Result>(issue: Phrase, step: Promise<Result>) =>
+    step.catch((error: unknown) => void issues.push(`${String(issue)} (${errorMessage(error)})`));
+  const report = (heading: Phrase) => [`${String(heading)}:`, ...issues].join("\n- ");
 
   const app = await attempt(
-    "Could not load the app before applying the app blueprint.",
+    phrase("chat:transcript.cards.couldNotLoadApp"),
     ipcClient.app.getApp(appId),
   );
   const renamed = app
-    ? await attempt("Could not rename the app.", renameApp(app, blueprint.appName))
+    ? await attempt(
+        phrase("chat:transcript.cards.couldNotRenameApp"),
+        renameApp(app, blueprint.appName),
+      )
     : { name: blueprint.appName, hasMoved: false };
   if (renamed === null) return { kind: "name-conflict" };
   const appName = renamed?.name;
   if (appName !== undefined && appName !== blueprint.appName)
     await attempt(
-      `The app was renamed to "${appName}" but the blueprint could not be updated to match.`,
+      phrase("chat:transcript.cards.appRenamedButBlueprint", { appName }),
       ipcClient.appBlueprint
         .editField({ chatId, field: "appName", value: appName })
         .then(() => editor.patch({ appName })),
@@ -75,12 +81,15 @@ export async function applyBlueprint(
     appName === undefined
       ? undefined
       : await attempt(
-          "Could not apply the selected template.",
+          phrase("chat:transcript.cards.couldNotApplySelected"),
           ipcClient.template.applyAppTemplate({ appId, templateId, chatId }),
         );
-  await attempt("Could not apply the selected theme.", applyTheme(appId, themeId));
+  await attempt(
+    phrase("chat:transcript.cards.couldNotApplySelectedTheme"),
+    applyTheme(appId, themeId),
+  );
   if (template?.needsRestart)
-    await attempt("Could not restart the app after the template change.", restartApp());
+    await attempt(phrase("chat:transcript.cards.couldNotRestartApp"), restartApp());
   // Moving the folder has stopped the app. The agent need not wait for the install, and the preview
   // shows a failure itself.
   else if (renamed?.hasMoved) restartApp().catch(() => {});
@@ -88,18 +97,18 @@ export async function applyBlueprint(
   if (appName === undefined)
     return {
       kind: "failed",
-      report: report("Could not rename the app. Please choose a different name and try again"),
+      report: report(phrase("chat:transcript.cards.couldNotRenameAppPlease")),
     };
   if (!template)
     return {
       kind: "failed",
-      report: report("Could not apply the selected template. Please review the plan and try again"),
+      report: report(phrase("chat:transcript.cards.couldNotApplySelectedTemplate")),
     };
   if (issues.length === 0) return { kind: "applied", appName };
   return {
     kind: "applied",
     appName,
-    report: report("Blueprint approved, but some changes could not be applied"),
+    report: report(phrase("chat:transcript.cards.blueprintApprovedButSome")),
   };
 }
 

@@ -10,6 +10,7 @@ import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { useChatMessagesSelector } from "#ui/base/data/use-chat-messages.ts";
 import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { approvalOpening } from "./approval.ts";
 import { BlueprintEditor } from "./edits.ts";
 import { BlueprintFieldEditor } from "./field-editor.tsx";
@@ -42,6 +43,7 @@ const holdsApproval = (messages: readonly ChatMessage[] = []) =>
   messages.some(({ role, content }) => role === "user" && content.startsWith(approvalOpening));
 
 function Blueprint({ properties, state, editor }: CardInput & { editor: BlueprintEditor }) {
+  const { t } = useTranslator("chat");
   const { chatId } = editor;
   const { plansByChatId, approvedChatIds, timedOutChatIds } = useAtomValue(appBlueprintStateAtom);
   const blueprint = plansByChatId.get(chatId);
@@ -66,14 +68,17 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
 
   return (
     <ToolCard state={isReady ? "finished" : "pending"} aria-busy={!isReady} className="@container">
-      <ToolCardHeader icon={<DraftingCompass />} end={<ToolCardStatus pending="Generating..." />}>
-        <ToolCardTitle>App Blueprint</ToolCardTitle>
+      <ToolCardHeader
+        icon={<DraftingCompass />}
+        end={<ToolCardStatus pending={t("transcript.cards.generating")} />}
+      >
+        <ToolCardTitle>{t("transcript.cards.appBlueprint")}</ToolCardTitle>
       </ToolCardHeader>
       <div className="flex flex-col gap-3 border-t p-3">
-        <ToolCardSection label="App Name">
+        <ToolCardSection label={t("transcript.cards.appName2")}>
           <AppNameField id={idOf("app-name")} {...field("appName")} />
         </ToolCardSection>
-        <ToolCardSection label="Prompt">
+        <ToolCardSection label={t("transcript.cards.prompt")}>
           {blueprint?.userPrompt && (
             <BlueprintPromptPreview
               prompt={blueprint.userPrompt}
@@ -82,21 +87,25 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
           )}
         </ToolCardSection>
         <div className="grid grid-cols-1 gap-3 @md:grid-cols-2 @xl:grid-cols-3">
-          <ToolCardSection label="Tech Stack">
+          <ToolCardSection label={t("transcript.cards.techStack")}>
             <TemplateField id={idOf("template")} {...field("templateId")} />
           </ToolCardSection>
-          <ToolCardSection label="Theme">
+          <ToolCardSection label={t("transcript.cards.theme2")}>
             <ThemeField id={idOf("theme")} {...field("themeId")} />
           </ToolCardSection>
-          <ToolCardSection label="Primary Color">
+          <ToolCardSection label={t("transcript.cards.primaryColor2")}>
             {(shown.primaryColor || !isApproved) && (
               <PrimaryColorField id={idOf("primary-color")} {...field("primaryColor")} />
             )}
           </ToolCardSection>
         </div>
-        <ToolCardSection label="Design Direction">
+        <ToolCardSection label={t("transcript.cards.designDirection2")}>
           {(shown.designDirection || !isApproved) && (
-            <BlueprintFieldEditor multiline name="design direction" {...field("designDirection")}>
+            <BlueprintFieldEditor
+              multiline
+              name={t("transcript.cards.designDirection3")}
+              {...field("designDirection")}
+            >
               <MarkdownText text={shown.designDirection} className="text-ui" />
             </BlueprintFieldEditor>
           )}
@@ -149,14 +158,15 @@ function ApproveFooter({
   isApplying,
   onApprove,
 }: ApproveFooterProps) {
+  const { t } = useTranslator("chat");
   const [status, action] = isTimedOut
-    ? ["Blueprint timed out — start a new chat to try again.", "Plan timed out"]
+    ? [t("transcript.cards.blueprintTimedOutStart"), t("transcript.cards.planTimedOut")]
     : isReady
       ? [
-          "Your app blueprint is ready to review.",
-          hasName ? "Approve Plan" : "Add an app name to continue",
+          t("transcript.cards.appBlueprintReadyReview"),
+          hasName ? t("transcript.cards.approvePlan") : t("transcript.cards.addAppNameContinue"),
         ]
-      : ["Preparing app blueprint...", "Generating..."];
+      : [t("transcript.cards.preparingAppBlueprint"), t("transcript.cards.generating")];
   const canApprove = isReady && hasName && !isTimedOut && !isApplying;
   return (
     <div className={cn(footerLook, canApprove && "border-accent-line bg-accent-wash")}>
@@ -175,21 +185,24 @@ function ApproveFooter({
         onClick={onApprove}
       >
         {canApprove && <Check />}
-        {isApplying ? "Applying plan..." : action}
+        {isApplying ? t("transcript.cards.applyingPlan") : action}
       </Button>
     </div>
   );
 }
 
 function OutcomeFooter({ isApplying, message }: { isApplying: boolean; message?: string }) {
+  const { t } = useTranslator("chat");
   return (
     <div className={footerLook}>
       <ToolCardNote className="mr-auto text-danger">{message}</ToolCardNote>
       {isApplying ? (
-        <Status variant="busy">Applying plan...</Status>
+        <Status variant="busy">{t("transcript.cards.applyingPlan")}</Status>
       ) : (
         <Status variant={message ? "warn" : "ok"}>
-          {message ? "Plan approved with issues" : "Plan approved"}
+          {message
+            ? t("transcript.cards.planApprovedWithIssues")
+            : t("transcript.cards.planApproved")}
         </Status>
       )}
     </div>

@@ -9,6 +9,8 @@ import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
 import { withEntry, withMember, withoutMember } from "#ui/base/state/collections.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 export type NewVisual = Omit<BlueprintVisual, "id">;
 
@@ -55,7 +57,7 @@ export class BlueprintEditor {
     if (this.isApproved) return false;
     this.patch({ [field]: value });
     const request = ipcClient.appBlueprint.editField({ chatId: this.chatId, field, value });
-    return succeeds(request, "Could not save app blueprint changes.");
+    return succeeds(request, phrase("chat:transcript.cards.couldNotSaveApp"));
   }
 
   async editVisual(visualId: string, field: EditableVisualField, value: string): Promise<void> {
@@ -67,7 +69,7 @@ export class BlueprintEditor {
       field,
       value,
     });
-    await succeeds(request, "Could not save visual changes.");
+    await succeeds(request, phrase("chat:transcript.cards.couldNotSaveVisual"));
   }
 
   async addVisual(visual: NewVisual): Promise<void> {
@@ -77,7 +79,8 @@ export class BlueprintEditor {
     const request = ipcClient.appBlueprint
       .addVisual({ chatId: this.chatId, ...visual })
       .then(({ visualId }) => this.#patchVisual(provisionalId, { id: visualId }));
-    if (!(await succeeds(request, "Could not add visual."))) this.#dropVisual(provisionalId);
+    if (!(await succeeds(request, phrase("chat:transcript.cards.couldNotAddVisual"))))
+      this.#dropVisual(provisionalId);
   }
 
   async removeVisual(visualId: string): Promise<void> {
@@ -85,7 +88,7 @@ export class BlueprintEditor {
     if (this.isApproved || !visual) return;
     this.#dropVisual(visualId);
     const request = ipcClient.appBlueprint.removeVisual({ chatId: this.chatId, visualId });
-    if (!(await succeeds(request, "Could not remove visual.")))
+    if (!(await succeeds(request, phrase("chat:transcript.cards.couldNotRemoveVisual"))))
       this.patch({ visuals: [...this.#visuals, visual] });
   }
 
@@ -104,13 +107,13 @@ export class BlueprintEditor {
   }
 }
 
-async function succeeds(request: Promise<unknown>, failure: string): Promise<boolean> {
+async function succeeds(request: Promise<unknown>, failure: Phrase): Promise<boolean> {
   try {
     await request;
     return true;
   } catch (error) {
-    console.error(failure, error);
-    showError(`${failure} Please try again.`);
+    console.error(String(failure), error);
+    showError(phrase("chat:transcript.cards.pleaseTryAgain", { failure }));
     return false;
   }
 }

@@ -5,6 +5,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** Enter saves one line, Ctrl or Cmd with Enter saves several, and Escape cancels. */
 export function editorKeys(multiline: boolean, save: () => void, cancel: () => void) {
@@ -26,6 +27,7 @@ interface DraftEditorProps {
 }
 
 function DraftEditor({ name, value, multiline = false, mono, onDone }: DraftEditorProps) {
+  const { t } = useTranslator("chat");
   const [draft, setDraft] = useState(value);
   const text = draft.trim();
   const save = () => onDone(text && text !== value ? text : undefined);
@@ -42,13 +44,18 @@ function DraftEditor({ name, value, multiline = false, mono, onDone }: DraftEdit
         <Button
           variant="ghost"
           size="sm"
-          aria-label={`Cancel editing ${name}`}
+          aria-label={t("transcript.cards.cancelEditing", { name })}
           onClick={() => onDone()}
         >
-          Cancel
+          {t("common:cancel")}
         </Button>
-        <Button size="sm" aria-label={`Save ${name}`} disabled={!text} onClick={save}>
-          Save
+        <Button
+          size="sm"
+          aria-label={t("transcript.cards.save", { name })}
+          disabled={!text}
+          onClick={save}
+        >
+          {t("common:save")}
         </Button>
       </div>
     </div>
@@ -64,6 +71,7 @@ interface BlueprintFieldEditorProps extends Omit<DraftEditorProps, "onDone"> {
 
 /** A text with a button that edits it in place. */
 export function BlueprintFieldEditor({ onEdit, children, ...editor }: BlueprintFieldEditorProps) {
+  const { t } = useTranslator("chat");
   const [isEditing, setEditing] = useState(false);
   const finish = (text?: string) => {
     setEditing(false);
@@ -80,7 +88,7 @@ export function BlueprintFieldEditor({ onEdit, children, ...editor }: BlueprintF
         onClick={() => setEditing(true)}
       >
         <Pencil />
-        Add {editor.name}
+        {t("transcript.cards.add", { name: editor.name })}
       </Button>
     );
   return (
@@ -96,7 +104,7 @@ export function BlueprintFieldEditor({ onEdit, children, ...editor }: BlueprintF
       {onEdit && (
         <IconButton
           size="sm"
-          label={`Edit ${editor.name}`}
+          label={t("transcript.cards.edit", { name: editor.name })}
           className="opacity-0 group-hover/field:opacity-100 focus-visible:opacity-100"
           onClick={() => setEditing(true)}
         >

@@ -9,6 +9,7 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
 import { useAppTemplates } from "#ui/base/data/use-app-templates.ts";
 import { customThemeSelectionId, useCustomThemes, useThemes } from "#ui/base/data/use-themes.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { editorKeys } from "./field-editor.tsx";
 import { ToolCardNote } from "../frame/card-texts.tsx";
 
@@ -20,16 +21,17 @@ export interface FieldProps {
 }
 
 export function AppNameField({ id, value, onEdit }: FieldProps) {
+  const { t } = useTranslator("chat");
   /** Null while the name is only shown. */
   const [draft, setDraft] = useState<string | null>(null);
-  const name = value || "Untitled App";
+  const name = value || t("transcript.cards.untitledApp");
   if (draft === null || !onEdit)
     return (
       <button
         id={id}
         type="button"
-        aria-label={onEdit && `Edit app name: ${name}`}
-        title={onEdit && "Edit app name"}
+        aria-label={onEdit && t("transcript.cards.editAppName", { name })}
+        title={onEdit && t("transcript.cards.editAppName2")}
         disabled={!onEdit}
         onClick={() => setDraft(value)}
         className="flex h-control max-w-full items-center gap-2 self-start rounded-1 text-title icon-14 enabled:cursor-text"
@@ -47,7 +49,7 @@ export function AppNameField({ id, value, onEdit }: FieldProps) {
     <TextField
       id={id}
       autoFocus
-      aria-label="App Name"
+      aria-label={t("transcript.cards.appName2")}
       value={draft}
       onValueChange={(text) => setDraft(text)}
       onBlur={save}
@@ -65,6 +67,7 @@ export function BlueprintPromptPreview({
   prompt: string;
   attachments: readonly string[];
 }) {
+  const { t } = useTranslator("chat");
   const [isWhole, setWhole] = useState(false);
   const isLong = prompt.length > previewLength;
   return (
@@ -74,7 +77,7 @@ export function BlueprintPromptPreview({
       </ToolCardNote>
       {isLong && (
         <Button variant="ghost" size="sm" className="-ml-2" onClick={() => setWhole(!isWhole)}>
-          {isWhole ? "Show less" : "Show more"}
+          {isWhole ? t("common:showLess") : t("common:showMore")}
         </Button>
       )}
       {attachments.length > 0 && (
@@ -93,13 +96,22 @@ export function BlueprintPromptPreview({
 }
 
 export function TemplateField(props: FieldProps) {
+  const { t } = useTranslator("chat");
   const options = useAppTemplates()
     .templates.filter(({ id, isOfficial }) => isOfficial || id === props.value)
     .map(({ id, title }) => ({ value: id, label: title }));
-  return <ChoiceField {...props} kind="template" label="Tech Stack" options={options} />;
+  return (
+    <ChoiceField
+      {...props}
+      kind="template"
+      label={t("transcript.cards.techStack")}
+      options={options}
+    />
+  );
 }
 
 export function ThemeField(props: FieldProps) {
+  const { t } = useTranslator("chat");
   const options = useThemes().themes.map(({ id, name }) => ({ value: id, label: name }));
   const custom = useCustomThemes().customThemes.map(({ id, name }) => ({
     value: customThemeSelectionId(id),
@@ -109,9 +121,9 @@ export function ThemeField(props: FieldProps) {
     <ChoiceField
       {...props}
       kind="theme"
-      label="Theme"
+      label={t("transcript.cards.theme2")}
       options={options}
-      group={{ label: "Custom Themes", options: custom }}
+      group={{ label: t("transcript.cards.customThemes"), options: custom }}
     />
   );
 }
@@ -124,9 +136,12 @@ interface ChoiceFieldProps extends FieldProps {
 }
 
 function ChoiceField({ id, value, onEdit, kind, label, options, group }: ChoiceFieldProps) {
+  const { t } = useTranslator("chat");
   const chosen = [...options, ...(group?.options ?? [])].find((option) => option.value === value);
   if (!onEdit) return <span className="truncate">{chosen?.label ?? value}</span>;
-  const unknown = chosen ? [] : [{ value, label: `Unknown ${kind} (${value})`, disabled: true }];
+  const unknown = chosen
+    ? []
+    : [{ value, label: t(`transcript.cards.unknownChoice.${kind}`, { value }), disabled: true }];
   return (
     <Select
       id={id}
@@ -140,6 +155,7 @@ function ChoiceField({ id, value, onEdit, kind, label, options, group }: ChoiceF
 }
 
 export function PrimaryColorField({ id, value, onEdit }: FieldProps) {
+  const { t } = useTranslator("chat");
   /** What has been typed and is not saved yet. */
   const [draft, setDraft] = useState<string | null>(null);
   if (!onEdit)
@@ -156,8 +172,8 @@ export function PrimaryColorField({ id, value, onEdit }: FieldProps) {
     <ColorField
       id={`${id}-text`}
       pickerId={`${id}-picker`}
-      aria-label="Primary Color Hex Code"
-      pickerLabel="Primary Color Picker"
+      aria-label={t("transcript.cards.primaryColorHexCode")}
+      pickerLabel={t("transcript.cards.primaryColorPicker")}
       className="w-full"
       value={draft ?? value}
       onChange={setDraft}

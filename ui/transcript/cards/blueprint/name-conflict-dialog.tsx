@@ -6,6 +6,7 @@ import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useAppNameCheck } from "#ui/base/data/use-app-names.ts";
 import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface BlueprintNameConflictDialogProps {
   rejectedName: string;
@@ -18,6 +19,7 @@ export function BlueprintNameConflictDialog({
   onCancel,
   onSubmit,
 }: BlueprintNameConflictDialogProps) {
+  const { t } = useTranslator("chat");
   const formId = useId();
   const [draft, setDraft] = useState(rejectedName);
   const name = draft.trim();
@@ -38,28 +40,28 @@ export function BlueprintNameConflictDialog({
       title={
         <span className="flex items-center gap-2">
           <TriangleAlert className="text-warn" />
-          App name already in use
+          {t("transcript.cards.appNameAlreadyIn")}
         </span>
       }
-      description={`An app named “${rejectedName}” already exists. Please choose a different name to continue approving this blueprint.`}
+      description={t("transcript.cards.appNamedAlreadyExists", { rejectedName })}
       footer={
         <>
-          <Button onClick={onCancel}>Cancel</Button>
+          <Button onClick={onCancel}>{t("common:cancel")}</Button>
           <Button type="submit" form={formId} variant="ink" disabled={!maySubmit}>
-            Use name & approve
+            {t("transcript.cards.useNameApprove")}
           </Button>
         </>
       }
     >
       <form id={formId} onSubmit={submit}>
         <Field
-          label="App name"
-          error={isTaken && "That name is also already in use. Try another one."}
+          label={t("transcript.cards.appName3")}
+          error={isTaken && t("transcript.cards.nameAlsoAlreadyIn")}
         >
           <TextField
             id="blueprint-conflict-name"
             size="lg"
-            placeholder="Enter a new app name"
+            placeholder={t("transcript.cards.enterNewAppName")}
             value={draft}
             onValueChange={(text) => setDraft(text)}
           />

@@ -8,14 +8,15 @@ import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { type Application, applyBlueprint, approvalPrompt } from "./approval.ts";
 import type { BlueprintEditor } from "./edits.ts";
 
-const followUpFailure =
-  "Blueprint approved, but the follow-up message could not be sent. You can type your next message to continue building.";
+const followUpFailure = phrase("chat:transcript.cards.blueprintApprovedButFollow");
 
 /** Turns the blueprint into the app, and hands the work back to the agent. */
 export function useBlueprintApproval(editor: BlueprintEditor) {
+  const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
   const queryClient = useQueryClient();
   const { streamMessage } = useChatStream();
@@ -52,8 +53,8 @@ export function useBlueprintApproval(editor: BlueprintEditor) {
     streamMessage({
       chatId,
       prompt: approvalPrompt({ ...blueprint, appName: application.appName }),
-      onAcceptanceError: () => report(followUpFailure),
-      onAcceptanceRejected: () => report(followUpFailure),
+      onAcceptanceError: () => report(String(followUpFailure)),
+      onAcceptanceRejected: () => report(String(followUpFailure)),
     });
     return true;
   };
@@ -62,7 +63,7 @@ export function useBlueprintApproval(editor: BlueprintEditor) {
     const { blueprint, isApproved } = editor;
     if (isApproved || isRunning.current) return;
     if (!blueprint) {
-      showError("Blueprint data is unavailable. Please regenerate the plan.");
+      showError(t("transcript.cards.blueprintDataUnavailablePlease"));
       return;
     }
     isRunning.current = true;
@@ -77,7 +78,7 @@ export function useBlueprintApproval(editor: BlueprintEditor) {
     } catch (error) {
       console.error("Failed to approve the app blueprint:", error);
       editor.markApproved(false);
-      report("Failed to approve the app blueprint. Please try again.");
+      report(t("transcript.cards.failedApproveAppBlueprint"));
     } finally {
       isRunning.current = false;
       setApplying(false);

@@ -14,17 +14,19 @@ import { Select } from "#ui/kit/select.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { BlueprintEditor, NewVisual } from "./edits.ts";
 import { BlueprintFieldEditor, editorKeys } from "./field-editor.tsx";
 import { ToolCardSection } from "../frame/card-texts.tsx";
 
-const visualTypes: Record<BlueprintVisualType, { label: string; hue: Hue }> = {
-  logo: { label: "Logo", hue: "purple" },
-  photo: { label: "Photo", hue: "blue" },
-  illustration: { label: "Illustration", hue: "emerald" },
-  icon: { label: "Icon", hue: "amber" },
-  background: { label: "Background", hue: "sky" },
-  other: { label: "Other", hue: "slate" },
+const visualTypes: Record<BlueprintVisualType, { label: Phrase; hue: Hue }> = {
+  logo: { label: phrase("chat:transcript.cards.logo"), hue: "purple" },
+  photo: { label: phrase("chat:transcript.cards.photo"), hue: "blue" },
+  illustration: { label: phrase("chat:transcript.cards.illustration"), hue: "emerald" },
+  icon: { label: phrase("chat:transcript.cards.icon"), hue: "amber" },
+  background: { label: phrase("chat:transcript.cards.background"), hue: "sky" },
+  other: { label: phrase("chat:transcript.cards.other"), hue: "slate" },
 };
 
 interface BlueprintVisualAssetsProps {
@@ -36,20 +38,22 @@ interface BlueprintVisualAssetsProps {
 
 /** The images that the new app will need. */
 export function BlueprintVisualAssets({ visuals, isPending, editor }: BlueprintVisualAssetsProps) {
+  const { t } = useTranslator("chat");
   const [isAdding, setAdding] = useState(false);
-  if (visuals.length === 0 && isPending) return <Status variant="busy">Planning visuals...</Status>;
+  if (visuals.length === 0 && isPending)
+    return <Status variant="busy">{t("transcript.cards.planningVisuals")}</Status>;
   if (visuals.length === 0 && !editor) return null;
 
   const addButton = editor && !isAdding && (
     <Button
       variant="ghost"
       size="sm"
-      aria-label="Add visual"
+      aria-label={t("transcript.cards.addVisual")}
       className="-my-1 ml-auto"
       onClick={() => setAdding(true)}
     >
       <Plus />
-      Add
+      {t("common:add")}
     </Button>
   );
   const add = (visual: NewVisual) => {
@@ -60,7 +64,8 @@ export function BlueprintVisualAssets({ visuals, isPending, editor }: BlueprintV
     <ToolCardSection
       label={
         <>
-          Visual Assets ({visuals.length}){addButton}
+          {t("transcript.cards.visualAssetCount", { count: visuals.length })}
+          {addButton}
         </>
       }
     >
@@ -81,23 +86,24 @@ function BlueprintVisualRow({
   visual: BlueprintVisual;
   editor?: BlueprintEditor;
 }) {
+  const { t } = useTranslator("chat");
   const [showsPrompt, setShowsPrompt] = useState(false);
   const { label, hue } = visualTypes[visual.type];
   return (
     <li className="group/row py-1">
       <div className="flex items-start gap-1">
         <span className="flex h-slim w-thumb-sm shrink-0 items-center">
-          <Badge hue={hue}>{label}</Badge>
+          <Badge hue={hue}>{t(label)}</Badge>
         </span>
         <BlueprintFieldEditor
-          name="description"
+          name={t("transcript.cards.description")}
           value={visual.description}
           onEdit={editor && ((text) => void editor.editVisual(visual.id, "description", text))}
         />
         {editor && <RemoveButton onRemove={() => void editor.removeVisual(visual.id)} />}
         <IconButton
           size="sm"
-          label={showsPrompt ? "Hide prompt" : "Show prompt"}
+          label={showsPrompt ? t("transcript.cards.hidePrompt") : t("transcript.cards.showPrompt")}
           onClick={() => setShowsPrompt(!showsPrompt)}
         >
           <Chevron open={showsPrompt} />
@@ -108,7 +114,7 @@ function BlueprintVisualRow({
           <BlueprintFieldEditor
             multiline
             mono
-            name="prompt"
+            name={t("transcript.cards.prompt2")}
             value={visual.prompt}
             onEdit={editor && ((text) => void editor.editVisual(visual.id, "prompt", text))}
           />
@@ -122,6 +128,7 @@ const confirmWithinMs = 3000;
 
 /** Removes on a second press. It stays one button, so that it keeps the keyboard's focus. */
 function RemoveButton({ onRemove }: { onRemove: () => void }) {
+  const { t } = useTranslator("chat");
   const [isAsking, setAsking] = useState(false);
   useEffect(() => {
     if (!isAsking) return undefined;
@@ -129,14 +136,19 @@ function RemoveButton({ onRemove }: { onRemove: () => void }) {
     return () => clearTimeout(timer);
   }, [isAsking]);
   return isAsking ? (
-    <Button variant="danger" size="sm" aria-label="Confirm remove visual" onClick={onRemove}>
-      Confirm?
+    <Button
+      variant="danger"
+      size="sm"
+      aria-label={t("transcript.cards.confirmRemoveVisual")}
+      onClick={onRemove}
+    >
+      {t("transcript.cards.confirm")}
     </Button>
   ) : (
     <Button
       variant="ghost"
       size="sm"
-      aria-label="Remove visual"
+      aria-label={t("transcript.cards.removeVisual")}
       className="px-1 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
       onClick={() => setAsking(true)}
     >
@@ -152,6 +164,7 @@ function AddVisualForm({
   onAdd: (visual: NewVisual) => void;
   onCancel: () => void;
 }) {
+  const { t } = useTranslator("chat");
   const [type, setType] = useState<BlueprintVisualType>("other");
   const [description, setDescription] = useState("");
   const [prompt, setPrompt] = useState("");
@@ -162,19 +175,19 @@ function AddVisualForm({
     <div className="flex flex-col gap-2 rounded-2 bg-sunken p-2">
       <div className="flex gap-2">
         <Select
-          aria-label="Visual type"
+          aria-label={t("transcript.cards.visualType")}
           className="w-xs shrink-0"
           value={type}
           onValueChange={setType}
           options={blueprintVisualTypeSchema.options.map((value) => ({
             value,
-            label: visualTypes[value].label,
+            label: t(visualTypes[value].label),
           }))}
         />
         <TextField
           autoFocus
-          aria-label="Visual description"
-          placeholder="Description"
+          aria-label={t("transcript.cards.visualDescription")}
+          placeholder={t("transcript.cards.description2")}
           className="flex-1"
           value={description}
           onValueChange={(text) => setDescription(text)}
@@ -182,18 +195,18 @@ function AddVisualForm({
       </div>
       <TextArea
         mono
-        aria-label="Image generation prompt"
-        placeholder="Image generation prompt..."
+        aria-label={t("transcript.cards.imageGenerationPrompt")}
+        placeholder={t("transcript.cards.imageGenerationPrompt2")}
         value={prompt}
         onChange={(event) => setPrompt(event.target.value)}
         onKeyDown={editorKeys(true, add, onCancel)}
       />
       <div className="flex justify-end gap-1">
         <Button variant="ghost" size="sm" onClick={onCancel}>
-          Cancel
+          {t("common:cancel")}
         </Button>
         <Button size="sm" disabled={!isComplete} onClick={add}>
-          Add
+          {t("common:add")}
         </Button>
       </div>
     </div>

@@ -4,6 +4,7 @@ import type { Hue } from "#ui/kit/hue.ts";
 import type { CardState } from "./card-input.ts";
 import { ToolCardFact, ToolCardTitle } from "./card-texts.tsx";
 import {
+  type CardLabels,
   ToolCard,
   ToolCardBadge,
   ToolCardBody,
@@ -23,7 +24,7 @@ interface ResultCardProps {
   statistics?: string | false;
   note?: ReactNode;
   state: CardState;
-  labels: Partial<Record<CardState, string>>;
+  labels: CardLabels;
   content: string;
   language?: string;
   /** For a card that does not simply start closed. */

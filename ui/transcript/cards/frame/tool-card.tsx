@@ -13,6 +13,8 @@ import { Collapse } from "#ui/kit/collapse.tsx";
 import { type Hue, hueColor } from "#ui/kit/hue.ts";
 import { Status } from "#ui/kit/status.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardState } from "./card-input.ts";
 import type { Fold } from "./use-fold.ts";
 
@@ -118,18 +120,23 @@ const statusVariants = {
   error: "danger",
 } as const;
 
+/** What a card says about its states. */
+export type CardLabels = Partial<Record<CardState, string | Phrase>>;
+
 /** Shows the card's state if that has a label here; an empty label shows the icon alone. */
-export function ToolCardStatus(labels: Partial<Record<CardState, string>>) {
+export function ToolCardStatus(labels: CardLabels) {
   const { state } = use(CardContext);
-  if (!state || labels[state] === undefined) return null;
+  const { t } = useTranslator();
+  const label = state && labels[state];
+  if (!state || label === undefined) return null;
   return (
     <Status variant={statusVariants[state]} className="shrink-0 whitespace-nowrap">
-      {labels[state]}
+      {typeof label === "string" ? label : t(label)}
     </Status>
   );
 }
 
-export const didNotFinish = "Did not finish";
+export const didNotFinish = phrase("chat:transcript.cards.didNotFinish");
 
 /** Is built when the card first opens, and then stays built. A click in it never folds the card. */
 export function ToolCardBody({ children }: { children: ReactNode }) {

@@ -1,0 +1,68 @@
+import type { shell as english } from "../en/home-shell.ts";
+import type { Translation } from "../text-keys.ts";
+
+export const shell: Translation<typeof english> = {
+  help: {
+    waitingPhrases:
+      "대화를 준비하는 중... 🗨️\n생각을 모으는 중... 💭\n완벽한 답변을 만드는 중... 🎨\n거의 다 됐습니다... 🚀\n잠시만요... ⏳\n신경망을 예열하는 중... 🧠\n점들을 잇는 중... 🔗\n디지털 마법을 부리는 중... ✨\n단어를 정성껏 고르는 중... 🔤\n답변을 미세 조정하는 중... 🎯\n깊은 생각에 잠기는 중... 🤿\n아이디어를 엮는 중... 🕸️\n대화에 불을 붙이는 중... ⚡\n답변을 다듬는 중... 💎",
+    nodeVersion: "Node 버전: {{version}}",
+    you: "나:",
+    assistant: "어시스턴트:",
+    autoUpdaterLogs: "자동 업데이트 로그",
+    morvintStudioVersion: "Morvint Studio 버전: {{velkrinStudioVersion}}",
+    platform: "플랫폼: {{platform}}",
+    architecture: "아키텍처: {{architecture}}",
+    notAvailable: "사용할 수 없음",
+    settings: "설정",
+    appMetadata: "앱 메타데이터",
+    customProvidersModels: "사용자 지정 제공업체 및 모델",
+    mcpServers: "MCP 서버",
+    memoryDiagnostics: "메모리 진단",
+    copySessionId: "세션 ID 복사",
+    velkrinstudioHelpBot: "VelkrinStudio 도움말 봇",
+    error: "오류:",
+    askQuestionAboutUsing: "VelkrinStudio 사용법에 대해 질문하세요.",
+    question: "질문",
+    chatWithVelkrinstudioHelp: "VelkrinStudio 도움말 봇과 채팅",
+    reportIssue: "문제 신고",
+    includesErrorLogsSystem:
+      "Morvint Studio의 문제(UI 버그, 충돌, 설치 문제 등)를 해결하는 데 도움이 되는 오류 로그와 시스템 정보가 포함됩니다.",
+    failedUploadChatLogs: "채팅 로그를 업로드하지 못했습니다. 다시 시도하세요.",
+    openInBrowser: "브라우저에서 열기",
+    failedTakeScreenshot: "스크린샷을 찍지 못했습니다",
+    failedTakeScreenshot2: "스크린샷을 찍지 못했습니다: {{failure}}",
+    failedGetUploadUrl: "업로드 URL을 가져오지 못했습니다: {{statusText}}",
+    chatSessionUploaded: "채팅 세션을 업로드했습니다",
+    createGithubIssue: "GitHub 이슈 만들기",
+    uploadNotReviewedWithout:
+      "연결된 GitHub 이슈가 없으면 업로드를 검토하지 않습니다. 이슈에는 세션 ID와 시스템 정보가 미리 입력됩니다.",
+  },
+  chatTabs: {
+    app: "앱 {{appId}}",
+    tabTransferCouldNot: "탭 이동을 안전하게 되돌리지 못해 받은 탭을 유지했습니다",
+  },
+  layout: { minimize: "최소화", maximize: "최대화" },
+  listeners: {
+    databaseIntegrationSetupNeeds: "데이터베이스 연동 설정에 입력이 필요합니다",
+    stopApp: "앱 중지",
+  },
+  sidebar: {
+    economyModeDisabled: "절약 모드를 껐습니다.",
+    economyModeEnabledMorvint: "절약 모드를 켰습니다. Morvint Studio가 토큰을 덜 사용합니다.",
+    economyMode: "절약 모드",
+    economy: "절약",
+    all: "전체",
+    themes: "테마",
+    prompts: "프롬프트",
+    skills: "스킬",
+    media: "미디어",
+    templates: "템플릿",
+    library: "라이브러리",
+    settings: "설정",
+    searchSettings: "설정 검색...",
+    searchSettings2: "설정 검색",
+    clearSearch: "검색어 지우기",
+    noSettingsFound: "설정을 찾을 수 없습니다",
+    backProjects: "프로젝트로 돌아가기",
+  },
+};
