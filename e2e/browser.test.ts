@@ -60,7 +60,8 @@ async function send(prompt: string, answer: string): Promise<void> {
     .getByRole("textbox", { name: "Message" });
   await composer.fill(prompt);
   await composer.press("Enter");
-  await page.getByText(answer).waitFor();
+  // The first turn also starts the browser.
+  await page.getByText(answer).waitFor({ timeout: 60_000 });
 }
 
 test("the agent opens the panel, signs in, and replays that as a recipe", async () => {
