@@ -189,31 +189,34 @@ const accessibleName = (element: Element) =>
 const labelsOf = (element: Element, texts: TextCache) =>
   getElementLabels(texts, element).map(({ normalized }) => normalized);
 
+/** As Playwright does, also inside of open shadow roots. */
+type FindAll = (selector: string) => Element[];
+
 /** From the nearest element that has a name of its own. */
 export function cssPath(element: Element): string {
   const segments: string[] = [];
+  const shadowRoots = allElements().flatMap(({ shadowRoot }) => shadowRoot ?? []);
+  const findAll: FindAll = (selector) =>
+    [document, ...shadowRoots].flatMap((root) => [...root.querySelectorAll(selector)]);
   for (const node of [element, ...ancestorsOf(element)]) {
-    const anchor = idAnchor(node) ?? classAnchor(node);
+    const anchor = idAnchor(node, findAll) ?? classAnchor(node, findAll);
     segments.unshift(anchor ?? tagSegment(node));
     if (anchor || node === document.body) break;
   }
   return segments.join(" > ");
 }
 
-function idAnchor({ id }: Element): string | undefined {
+function idAnchor({ id }: Element, findAll: FindAll): string | undefined {
   const selector = `#${CSS.escape(id)}`;
-  const isAnchor =
-    id && isStableId(id) && allElements().filter((other) => other.id === id).length === 1;
+  const isAnchor = id && isStableId(id) && findAll(selector).length === 1;
   return isAnchor ? selector : undefined;
 }
 
 /** Widgets name their parts by classes. A page may hold several widgets, of which one is open. */
-function classAnchor(element: Element): string | undefined {
+function classAnchor(element: Element, findAll: FindAll): string | undefined {
   for (const name of element.classList) {
     if (!/^[a-z]+([-_]+[a-z]+)+$/i.test(name) || /hover|focus|active/i.test(name)) continue;
-    const others = allElements().filter(
-      (other) => other !== element && other.classList.contains(name),
-    );
+    const others = findAll(`.${name}`).filter((other) => other !== element);
     if (others.length === 0) return `.${name}`;
     if (
       others.length <= maxIndexedMatches &&
