@@ -217,11 +217,11 @@ export const navigation: Translation<typeof english> = {
     failedCreateChatProject: "No se pudo crear el proyecto de chat",
   },
   projectsSidebar: {
-    chatProjects: "Proyectos de chat",
+    chatProjects: "Proy. de chat",
     newChatProject: "Nuevo proyecto de chat",
     importChatProject: "Importar proyecto de chat",
     noChatProjectsYet: "Aún no hay proyectos de chat",
-    codingProjects: "Proyectos de código",
+    codingProjects: "Proy. de código",
     newCodingProject: "Nuevo proyecto de código",
     importCodingProject: "Importar proyecto de código",
     noCodingProjectsYet: "Aún no hay proyectos de código",

@@ -220,7 +220,7 @@ export const navigation: Translation<typeof english> = {
     newChatProject: "Novo projeto de chat",
     importChatProject: "Importar projeto de chat",
     noChatProjectsYet: "Nenhum projeto de chat ainda",
-    codingProjects: "Projetos de código",
+    codingProjects: "Proj. de código",
     newCodingProject: "Novo projeto de código",
     importCodingProject: "Importar projeto de código",
     noCodingProjectsYet: "Nenhum projeto de código ainda",
