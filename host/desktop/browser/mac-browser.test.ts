@@ -59,7 +59,10 @@ test("the windows get a copy of the browser with its own name, made anew after a
   expect(calls).toContain(
     `/usr/bin/plutil -replace CFBundleIdentifier -string morvint-studio ${properties}`,
   );
-  expect(calls.at(-1)).toBe(`/usr/bin/codesign --force --sign - ${bundle}`);
+  expect(calls.slice(-2)).toEqual([
+    `/usr/bin/codesign --force --sign - ${bundle}`,
+    `${browser.program} --version`,
+  ]);
   browser.confirm();
 
   calls = [];

@@ -63,7 +63,7 @@ async function copyBrowser(
     await mkdir(folder, { recursive: true });
     writeFileSync(unproven, "");
     writeFileSync(source, version);
-    await makeCopy(original, bundle, await readFile(icon), run);
+    await makeCopy({ original, bundle, program }, await readFile(icon), run);
   }
   return {
     program: join(bundle, program),
@@ -90,15 +90,17 @@ const foreignProperties = [
   "KSUpdateURL",
 ];
 
+// The first start of a program, which the system looks at, takes many seconds.
+const toolTimeoutMs = 60_000;
+
 async function makeCopy(
-  original: string,
-  bundle: string,
+  { original, bundle, program }: Record<"original" | "bundle" | "program", string>,
   icon: Buffer,
   run: RunProgram,
 ): Promise<void> {
-  const must = async (program: string, ...args: string[]) => {
-    const { code } = await run(program, args);
-    if (code !== 0) throw new Error(`${program} ended with exit code ${code}.`);
+  const must = async (tool: string, ...args: string[]) => {
+    const { code } = await run(tool, args, { timeoutMs: toolTimeoutMs });
+    if (code !== 0) throw new Error(`${tool} ended with exit code ${code}.`);
   };
   // The copy gets a signature that says nothing, so the system has to trust the original.
   await must("/usr/sbin/spctl", "--assess", "--type", "execute", original);
@@ -115,6 +117,8 @@ async function makeCopy(
   for (const name of foreignProperties) await run("/usr/bin/plutil", ["-remove", name, properties]);
   await must("/usr/bin/xattr", "-dr", "com.apple.quarantine", bundle);
   await must("/usr/bin/codesign", "--force", "--sign", "-", bundle);
+  // The system ends what it does not trust: the user should not meet that as a failed start.
+  await must(join(bundle, program), "--version");
 }
 
 /** The system's format for icons: parts with a type and a length, here a single one. */
