@@ -31,6 +31,6 @@ test.each([
 test("on macOS the command key takes the place of Ctrl, and hides the application", () => {
   expect(decideKeys(press("Cmd+w"), true)).toBe("close");
   expect(decideKeys(press("Cmd+h"), true)).toBeUndefined();
-  expect(decideKeys(press("Cmd+,"), true)).toBe("block");
+  for (const keys of ["Cmd+,", "Cmd+Shift+h"]) expect(decideKeys(press(keys), true)).toBe("block");
   expect(decideKeys(press("Ctrl+n"), true)).toBeUndefined();
 });

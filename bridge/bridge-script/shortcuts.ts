@@ -40,7 +40,10 @@ const decisions = new Map<string, MenuCommand | "block">([
   ),
 ]);
 
-const macDecisions = new Map([...decisions, ["Mod+,", "block"], ["Mod+Y", "block"]] as const);
+const macDecisions = new Map([
+  ...decisions,
+  ...["Mod+,", "Mod+Y", "Mod+Shift+H"].map((keys) => [keys, "block"] as const),
+]);
 // It hides the application.
 macDecisions.delete("Mod+H");
 
