@@ -169,13 +169,16 @@ function stop(text) {
 }
 
 function run(command, args, options = {}) {
-  const result = spawnSync(command, args, {
+  const line = [command, ...args].join(" ");
+  // On Windows, npm is a script that only a shell runs, and Node warns of arguments beside a shell.
+  const shell = process.platform === "win32";
+  const result = spawnSync(shell ? line : command, shell ? [] : args, {
     cwd: root,
     stdio: ["ignore", "inherit", "inherit"],
-    shell: process.platform === "win32",
+    shell,
     ...options,
   });
-  if (result.status !== 0) stop(`"${command} ${args.join(" ")}" failed.`);
+  if (result.status !== 0) stop(`"${line}" failed.`);
 }
 
 function isOnPath(command) {

@@ -35,8 +35,19 @@ const again = "Then start it again, in a new terminal.";
 /** Each returns what to tell the user; null when nothing is wrong. */
 export function describeOldNode() {
   if (Number.parseInt(process.versions.node) >= oldestNode) return null;
-  const install = systems[process.platform]?.node ?? "Take it from https://nodejs.org";
+  const install =
+    versionManagerCommands() ??
+    systems[process.platform]?.node ??
+    "Take it from https://nodejs.org";
   return `Morvint Studio needs Node ${oldestNode} or newer; this is ${process.version}.\n${install}\n${again}`;
+}
+
+/** Where nvm is in use, its Node comes before any that is installed beside it. */
+function versionManagerCommands() {
+  const { NVM_BIN, NVM_HOME } = process.env;
+  if (NVM_BIN) return `Run: nvm install ${oldestNode} && nvm alias default ${oldestNode}`;
+  // The one for Windows is another program.
+  return NVM_HOME ? `Run: nvm install ${oldestNode}\nThen run: nvm use ${oldestNode}` : null;
 }
 
 export function describeMissingProgram() {
