@@ -209,14 +209,15 @@ describe("workbooks", () => {
 
   test("a share of the total is calculated with the row of totals", () => {
     const rows = [
-      ["Rent", "$30", "=B2/B$4"],
-      ["Food", "$10", "=B3/B$4"],
+      ["Rent", "$30", "=B2*2", "=C2/C$4"],
+      ["Food", "$10", "=B3*2", "=C3/C$4"],
     ];
-    const sheets = [{ headers: ["Item", "Cost", "Share"], rows, totals: true }];
+    const sheets = [{ headers: ["Item", "Price", "Cost", "Share"], rows, totals: true }];
     const [sheet] = buildXlsxFromToolInput({ sheets }).worksheets;
-    const shares = sheet?.rows.slice(1).map(({ cells }) => cells[2]);
+    const shares = sheet?.rows.slice(1).map(({ cells }) => cells[3]);
     expect(shares?.map((cell) => cell?.value)).toEqual([0.75, 0.25, 1]);
-    expect(shares?.[0]?.style).toMatchObject({ numFmt: "#,##0.00" });
+    for (const share of shares!.slice(0, 2))
+      expect(share?.style).toMatchObject({ numFmt: "#,##0.00" });
   });
 
   test.each([

@@ -136,11 +136,12 @@ function buildStyledSheet(
 /** A formula gets the format of what it reads. A total is like the values above it. */
 function withFormats(values: TypedValue[][], firstRow: number): TypedValue[][] {
   const result = values.map((cells) => [...cells]);
+  const rowLike = (index: number) => result[index < result.length ? index : 0];
   for (const cells of result)
     for (const [column, cell] of cells.entries()) {
       if (!cell.formula || typeof cell.value !== "number") continue;
       const format = resultFormat(`=${cell.formula}`, (sheet, { row, col }) =>
-        sheet ? undefined : result[Math.min(row + 1 - firstRow, result.length - 1)]?.[col]?.numFmt,
+        sheet ? undefined : rowLike(row + 1 - firstRow)?.[col]?.numFmt,
       );
       cells[column] = {
         ...cell,
