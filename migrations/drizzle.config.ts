@@ -2,7 +2,7 @@ import { join, resolve } from "node:path";
 import { defineConfig } from "drizzle-kit";
 
 /*
- * After a change of the schema: drizzle-kit generate --config migrations/drizzle.config.ts --name <what it does>
+ * After a change of the schema: npx drizzle-kit generate --config migrations/drizzle.config.ts --name <what it does>
  * Read the SQL before it is committed: a column added with a reference lacks its delete rule.
  */
 const { MORVINT_DEV_USER_DATA_DIR, VELKRIN_STUDIO_DEV_USER_DATA_DIR } = process.env;

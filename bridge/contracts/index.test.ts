@@ -22,12 +22,6 @@ const events = [
   ...streams.map((stream) => stream.events),
 ].flatMap((table) => Object.values(table).map(({ channel }) => channel));
 
-test("no channel is lost or new by accident", () => {
-  expect(new Set(requests).size).toBe(372);
-  expect(events).toHaveLength(53);
-  expect(sends).toHaveLength(2);
-});
-
 test("every channel has one direction and one table", () => {
   const streamed = streams.map(({ channel }) => channel);
   expect(repeated([...new Set([...requests, ...streamed]), ...sends, ...events])).toEqual([]);

@@ -77,10 +77,16 @@ export function registerAgentToolConsentHandlers(services: AgentServices): void 
     const { agentToolConsents } = readSettings();
     return listCatalogTools(services)
       .toSorted((a, b) => rankOf(a) - rankOf(b))
-      .map(({ name, effect, asksFirst = false, description, summary = description }) => {
+      .map(({ name, effect, asksFirst, description, summary = description }) => {
         const isAllowedByDefault = effect === "reads";
         const consent = agentToolConsents?.[name] ?? (isAllowedByDefault ? "always" : "ask");
-        return { name, description: summary, isAllowedByDefault, asksFirst, consent };
+        return {
+          name,
+          description: summary,
+          isAllowedByDefault,
+          asksFirst: asksFirst !== undefined,
+          consent,
+        };
       });
   });
 

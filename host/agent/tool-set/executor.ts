@@ -5,7 +5,13 @@ import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
 import { parseToolInput, restoreInput } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { stringifyToolOutput } from "./output.ts";
-import { type AgentTool, type ToolExecutor, ToolFailure } from "./tool.ts";
+import {
+  type AgentTool,
+  type Approval,
+  type ToolCall,
+  type ToolExecutor,
+  ToolFailure,
+} from "./tool.ts";
 
 /**
  * Never throws: the model reads each refusal and failure as a text, and can change course. Response
@@ -30,17 +36,23 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
     try {
       const refusal = runAgentToolGuard(tool.name, options);
       if (refusal) throw new ToolFailure(refusal);
-      const input = parseToolInput(tool.input, unchecked);
+      let input = parseToolInput(tool.input, unchecked);
       const paths = tool.scopedPaths?.(input) ?? [];
       for (const path of paths) {
         const outOfScope = checkAllowedFiles(options, path);
         if (outOfScope) throw new ToolFailure(outOfScope);
       }
+      // Before anything is claimed: the user may take minutes.
+      const approval = tool.asksFirst?.(input, options.appId);
+      if (approval) {
+        if (!isApproved) await askUser(tool.name, approval, { ...options, abortSignal });
+        ({ input } = approval);
+      }
       if (paths.length > 0 && tool.effect !== "reads") await keepIgnoredFiles(options, paths);
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       return stringifyToolOutput(
-        await tool.run(input, { ...options, abortSignal, startedAt, maxLength, isApproved }),
+        await tool.run(input, { ...options, abortSignal, startedAt, maxLength }),
       );
     } catch (error) {
       if (toolCallId) options.onToolCallFailed?.(toolCallId);
@@ -48,4 +60,25 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       return `${tool.failure(unchecked)}: ${errorMessage(error)}`;
     }
   };
+}
+
+async function askUser(
+  toolName: string,
+  { description, shown }: Approval<unknown>,
+  {
+    agentToolConsents,
+    requestToolConsent,
+    abortSignal,
+  }: LocalAgentToolOptions & Pick<ToolCall, "abortSignal">,
+): Promise<void> {
+  if (agentToolConsents?.[toolName] === "always") return;
+  if (!requestToolConsent)
+    throw new ToolFailure("The call was not run because user approval is unavailable.");
+  const isApproved = await requestToolConsent({
+    toolName,
+    toolDescription: description,
+    inputPreview: JSON.stringify(shown, null, 2),
+    abortSignal,
+  });
+  if (!isApproved) throw new ToolFailure("The call was declined and was not run.");
 }

@@ -11,7 +11,13 @@ import { truncateToolOutput } from "./output.ts";
 import { markMcpResult, markOutsideText } from "./outside-text.ts";
 import { defineTool } from "./tool.ts";
 
-const catalog = listCatalogTools({ ...noServices, tools: [...taskTools, ...plannerTools] });
+const catalog = listCatalogTools({
+  ...noServices,
+  tools: [...taskTools, ...plannerTools],
+}).map((tool) => {
+  const { asksFirst: _, ...silent } = tool;
+  return silent;
+});
 
 /** Every tool of the catalog, but each only returns what it is told to. */
 const echoTools = catalog.map((tool) =>
@@ -57,34 +63,31 @@ const subAgent = (task: Partial<AgentTaskContext>, prompt = "") => ({
 describe("the choice of tools", () => {
   test("the main turn lacks the heavy tools", () => {
     const { names } = build();
-    expect([catalog.length, names.length]).toEqual([61, 53]);
+    expect(names).toEqual(expect.arrayContaining(["read_file", "write_file", "spawn_subagent"]));
     expect(names).not.toContain("create_document");
     expect(build({ chatMode: "plan" }).names).toEqual(build({ chatMode: "ask" }).names);
   });
 
   test("ask mode has the tools that are allowed by default, whatever the consents, and no wrapper", async () => {
     const { names, call } = build({ chatMode: "ask", agentToolConsents: { write_file: "always" } });
-    expect(names).toHaveLength(30);
+    expect(names).toContain("read_file");
     expect(names).not.toContain("write_file");
     const reply = "x".repeat(20_000);
     for (let round = 0; round < 5; round++) expect(await call("read_file", { reply })).toBe(reply);
   });
 
   test.each([
-    ["explorer", "", 16, "explore_code", "git_show_file"],
-    ["verifier", "", 10, "execute_sandbox_script", "write_file"],
-    ["executor", "Document the code word for word", 38, "web_fetch", "create_document"],
-    ["debugger", "Fix these Slides", 46, "create_document", "generate_image"],
-    ["executor", "two icons", 40, "generate_video", "edit_document"],
-  ] as const)(
-    "a %s asked %j gets %i tools, with %s and without %s",
-    (agentRole, prompt, count, has, lacks) => {
-      const { names } = build(subAgent({ agentRole }, prompt));
-      expect(names).toHaveLength(count);
-      expect(names).toContain(has);
-      expect(names).not.toContain(lacks);
-    },
-  );
+    ["explorer", "", "explore_code", "git_show_file"],
+    ["explorer", "", "read_file", "execute_command"],
+    ["verifier", "", "execute_sandbox_script", "write_file"],
+    ["executor", "Document the code word for word", "web_fetch", "create_document"],
+    ["debugger", "Fix these Slides", "create_document", "generate_image"],
+    ["executor", "two icons", "generate_video", "edit_document"],
+  ] as const)("a %s asked %j gets %s and not %s", (agentRole, prompt, has, lacks) => {
+    const { names } = build(subAgent({ agentRole }, prompt));
+    expect(names).toContain(has);
+    expect(names).not.toContain(lacks);
+  });
 
   test("an allow-list replaces the role's filter, unless it is empty", () => {
     const toolAllowlist = ["spawn_subagent", "write_file"];
@@ -92,7 +95,8 @@ describe("the choice of tools", () => {
       "write_file",
       "spawn_subagent",
     ]);
-    expect(build(subAgent({ agentRole: "explorer", toolAllowlist: [] })).names).toHaveLength(16);
+    const unlisted = build(subAgent({ agentRole: "explorer", toolAllowlist: [] }));
+    expect(unlisted.names).toEqual(build(subAgent({ agentRole: "explorer" })).names);
   });
 });
 

@@ -10,8 +10,6 @@ export interface ToolCall extends LocalAgentToolOptions {
   startedAt: number;
   /** In characters. What a result has beyond it is cut out of its middle, so fit it before. */
   maxLength: number;
-  /** The user has seen this very call and let it run, so it does not ask him again. */
-  isApproved: boolean;
 }
 
 /** The main agent of a turn, or sub-agents by what their role may do. */
@@ -25,9 +23,19 @@ export type ToolEffect = (typeof toolEffects)[number];
 
 export type ToolTopic = "office" | "media";
 
+/** What a user is asked about a call. */
+export interface Approval<Input> {
+  /** What the tool does, in words for him. */
+  description: string;
+  /** The call as he sees it. */
+  shown: unknown;
+  /** What `run` receives once he has agreed. */
+  input: Input;
+}
+
 /**
- * One tool. The tool set runs the guard, validates the input, checks the file scope and turns a
- * failure into a text, so `run` only does the work.
+ * One tool. The tool set runs the guard, validates the input, checks the file scope, asks the user
+ * and turns a failure into a text, so `run` only does the work.
  */
 export interface AgentTool<Input = unknown> {
   name: string;
@@ -37,7 +45,7 @@ export interface AgentTool<Input = unknown> {
    */
   effect: ToolEffect;
   /** Each call asks the user, unless he always allows the tool. All others run without asking. */
-  asksFirst?: true;
+  asksFirst?(input: Input, appId: number): Approval<Input>;
   /** Without it: the main agent, and sub-agents that may edit. */
   offeredTo?: readonly AgentKind[];
   /** Sub-agents get the tool only for such work. */

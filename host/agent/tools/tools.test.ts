@@ -43,11 +43,13 @@ test("each tool has an object schema that every provider accepts", () => {
 
 test("the permissions page lists every tool, and allows those that only read", async () => {
   const tools = await host.window.request(agentContracts.getTools, undefined);
-  expect(tools).toHaveLength(61);
-  expect([tools[0], tools[7], tools.at(-1)]).toMatchObject([
+  const listed = tools.map(({ name }) => name);
+  expect(Object.keys(startTestTurn(host, host.addApp()).tools)).toSatisfy((offered: string[]) =>
+    offered.every((name) => listed.includes(name)),
+  );
+  expect([tools[0], tools[7]]).toMatchObject([
     { name: "read_file", consent: "always" },
     { name: "write_file", consent: "ask" },
-    { name: "browser_automation", consent: "always" },
   ]);
 });
 

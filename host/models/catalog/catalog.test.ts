@@ -7,6 +7,8 @@ import {
   resolveMaxOutputTokens,
   THINKING_ROOM,
 } from "../limits.ts";
+import { MODEL_OPTIONS } from "./built-in-models.ts";
+import { CLOUD_PROVIDERS } from "./built-in-providers.ts";
 import { getLanguageModelCatalog, resolveModelAlias } from "./catalog.ts";
 import { listLanguageModelProviders, listLanguageModels, listModelsByProvider } from "./lists.ts";
 import { resolveStoredModelSelection } from "./selection.ts";
@@ -19,10 +21,8 @@ const names = async (providerId: string) =>
 test("without a catalog service the built-in models are listed, and nothing is fetched", async () => {
   vi.stubEnv("FAKE_LLM_PORT", "");
   const models = await listModelsByProvider();
-  expect(Object.keys(models).join(" ")).toBe(
-    "openai anthropic google vertex openrouter auto azure xai bedrock minimax",
-  );
-  expect(Object.values(models).flat()).toHaveLength(49);
+  expect(Object.keys(models)).toEqual(CLOUD_PROVIDERS.map(({ id }) => id));
+  expect(models).toMatchObject(MODEL_OPTIONS);
   expect(server.requests).toEqual([]);
 });
 

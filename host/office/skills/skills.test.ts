@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { skillContracts } from "#bridge/contracts/skill.ts";
 import { db, skills } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
+import { builtInSkills } from "./built-in-skills.ts";
 import { parseSkillFile } from "./skill-file.ts";
 
 const host = startTestHost();
@@ -71,13 +72,8 @@ test("a hand-made file is changed and deleted under its own name; stray files ar
   write("plain.md", "No front matter");
   write("open.md", "---\nname: open");
   mkdirSync(join(folder, "folder.md"));
-  expect((await names()).toSorted()).toEqual([
-    "deploy",
-    "document-visual-design",
-    "docx",
-    "pptx",
-    "xlsx",
-  ]);
+  const builtIn = builtInSkills().map(({ name }) => name);
+  expect((await names()).toSorted()).toEqual(["deploy", ...builtIn].toSorted());
   await host.window.request(skillContracts.updateSkill, { name: "deploy", instructions: "Sail" });
   expect(read("Draft.MD")).toContain("Sail");
   await remove("deploy");

@@ -47,7 +47,7 @@ test.each(["declined", "cancelled"])("a %s consent runs nothing", async (how) =>
   const result = turn.call("execute_command", shell("touch ran"));
   await turn.nextRequest(how === "declined" ? answer("decline") : undefined);
   if (how === "cancelled") turn.cancel();
-  expect(await result).toBe("Command was declined and was not run.");
+  expect(await result).toBe("The call was declined and was not run.");
   expect(existsSync(join(app.folder, "ran"))).toBe(false);
 });
 

@@ -13,21 +13,11 @@ import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceFileChanges } from "../files/change-files.ts";
 import { splitCommandLine } from "./split-command.ts";
 
-const name = "execute_command";
 const argsError = { error: "args must be an array of strings." };
 
-/** As the user sees it when asked. */
-interface Command {
-  command: string;
-  args: string[];
-  workingDirectory: string;
-  timeoutSeconds: number;
-}
-
 export const executeCommandTool = defineTool({
-  name,
+  name: "execute_command",
   effect: "edits",
-  asksFirst: true,
   summary: "Run an approved local command in the project, including SSH and deployment commands.",
   description:
     "Run a program in the project's folder, after the user's approval. No shell reads the arguments.",
@@ -38,15 +28,18 @@ export const executeCommandTool = defineTool({
   }),
   failure: () => "Error running command",
   lengthFactor: 1.5,
-  async run({ command, args = [], timeout_seconds = 300 }, call) {
-    const timeoutSeconds = clamp(timeout_seconds, 1, 1800);
-    const workingDirectory = folderOfApp(call.appId);
+  asksFirst({ command, args = [], timeout_seconds }, appId) {
+    const workingDirectory = folderOfApp(appId);
     const program = separateProgram(command, args, workingDirectory);
-    const wanted = { ...program, workingDirectory, timeoutSeconds };
-    // Asked before anything is claimed: the user may take minutes.
-    const refusal = await askForApproval(wanted, call);
-    if (refusal) throw new ToolFailure(refusal);
-    const result = await runCommand(wanted, call);
+    return {
+      description:
+        "Run a command on this computer. SSH and deployment commands may change remote systems.",
+      shown: { ...program, workingDirectory, timeoutSeconds: toTimeout(timeout_seconds) },
+      input: { ...program, timeout_seconds },
+    };
+  },
+  async run(input, call) {
+    const result = await runCommand(input, call);
     // Nobody knows which files the command has changed.
     scheduleCloudSandboxSync({ appId: call.appId, fullSync: true });
     announceFileChanges(call);
@@ -64,6 +57,8 @@ export const executeCommandTool = defineTool({
   },
 });
 
+const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
+
 /** Models like to write a whole command line. Before the user is asked: he approves what runs. */
 function separateProgram(command: string, args: string[], folder: string) {
   if (!/\s/.test(command) || existsSync(resolve(folder, command))) return { command, args };
@@ -75,20 +70,16 @@ function separateProgram(command: string, args: string[], folder: string) {
   return { command: program, args: [...ownArgs, ...args] };
 }
 
-async function askForApproval(command: Command, call: ToolCall): Promise<string | null> {
-  if (call.isApproved || call.agentToolConsents?.[name] === "always") return null;
-  if (!call.requestToolConsent) return "Command was not run because user approval is unavailable.";
-  const isApproved = await call.requestToolConsent({
-    toolName: name,
-    toolDescription:
-      "Run a command on this computer. SSH and deployment commands may change remote systems.",
-    inputPreview: JSON.stringify(command, null, 2),
-    abortSignal: call.abortSignal,
-  });
-  return isApproved ? null : "Command was declined and was not run.";
+interface Command {
+  command: string;
+  args?: string[] | undefined;
+  timeout_seconds?: number | undefined;
 }
 
-function runCommand(command: Command, { appId, abortSignal }: ToolCall) {
+function runCommand(
+  { command, args = [], timeout_seconds }: Command,
+  { appId, abortSignal }: ToolCall,
+) {
   return appOperationCoordinator.run(
     {
       appId,
@@ -105,15 +96,15 @@ function runCommand(command: Command, { appId, abortSignal }: ToolCall) {
     },
     () =>
       spawnBuffered({
-        command: command.command,
-        args: command.args,
+        command,
+        args,
         // The app may have been moved while the user was asked.
         cwd: folderOfApp(appId),
         // The user's, with the pnpm that the app was installed with.
         env: managedPnpmEnv(),
         closeStdin: true,
         signal: abortSignal,
-        timeoutMs: command.timeoutSeconds * 1000,
+        timeoutMs: toTimeout(timeout_seconds) * 1000,
       }),
   );
 }
