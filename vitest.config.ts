@@ -46,8 +46,9 @@ export default defineConfig({
           // A journey keeps about 1.3 cores busy.
           maxWorkers: "75%",
           sequence: { groupOrder: 1 },
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          // A journey of a minute takes four beside other work.
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
           expect: { poll: { timeout: 60_000 } },
         },
       },

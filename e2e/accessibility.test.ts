@@ -1,16 +1,15 @@
 import { AxeBuilder } from "@axe-core/playwright";
-import { expect as expectPage, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 
 const service = new ModelService();
 const model = new ScriptedModel(service, serveForTests(service));
 const journey = startJourney(() => ({ env: model.server.env }));
-const see = expectPage.configure({ timeout: 30_000 });
 
 let page: Page;
 let ids: { appId: number; chatId: number };

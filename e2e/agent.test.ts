@@ -42,163 +42,151 @@ async function send(prompt: string): Promise<void> {
   await composer.press("Enter");
 }
 
-test(
-  "a new app: questions, a blueprint, then the agent builds it",
-  { timeout: 180_000 },
-  async () => {
-    const app = await openApp("Harbour", true);
-    const questions = [
-      { id: "mood", type: "radio", question: "Which mood?", options: ["Calm", "Bold"] },
-    ];
-    const blueprint = {
-      app_name: "Harbour",
-      design_direction: "Calm blues",
-      primary_color: "#0F766E",
-    };
-    model.reply(
-      { tools: { planning_questionnaire: { questions } } },
-      { tools: { write_app_blueprint: blueprint } },
-    );
-    await send("A tide table for our harbour");
-    await page.getByRole("radio", { name: "Calm" }).click();
-    await button("Submit").click();
-    await button("Approve Plan").waitFor();
+test("a new app: questions, a blueprint, then the agent builds it", async () => {
+  const app = await openApp("Harbour", true);
+  const questions = [
+    { id: "mood", type: "radio", question: "Which mood?", options: ["Calm", "Bold"] },
+  ];
+  const blueprint = {
+    app_name: "Harbour",
+    design_direction: "Calm blues",
+    primary_color: "#0F766E",
+  };
+  model.reply(
+    { tools: { planning_questionnaire: { questions } } },
+    { tools: { write_app_blueprint: blueprint } },
+  );
+  await send("A tide table for our harbour");
+  await page.getByRole("radio", { name: "Calm" }).click();
+  await button("Submit").click();
+  await button("Approve Plan").waitFor();
 
-    const todos = (status: string) => ({
-      update_todos: { todos: [{ id: "1", content: "Build the page", status }] },
-    });
-    const writeTides = (hour: string) => ({
-      write_file: { file_path: "src/tides.ts", content: `export const high: number = ${hour};\n` },
-    });
-    model.reply(
-      {
-        tools: {
-          ...todos("in_progress"),
-          grep: { query: "blank app" },
-          explore_code: { query: "app routes" },
-        },
-      },
-      { tools: { spawn_subagent: { role: "explorer", description: "Find the routes" } } },
-      "They are in src/App.tsx.",
-      { tools: { ...retitle("Tides today"), ...writeTides('"noon"') } },
-      { tools: { run_type_checks: {} } },
-      {
-        tools: {
-          ...writeTides("12"),
-          execute_sandbox_script: { script: "(await list_files('src')).join()" },
-        },
-      },
-      { tools: { execute_command: { command: "node", args: ["-p", "6 * 7"] } } },
-      { tools: { run_type_checks: {}, restart_app: {} } },
-      { tools: todos("completed") },
-      "The table is ready.",
-    );
-    await button("Approve Plan").click();
-    await button("Allow once").click({ timeout: 120_000 });
-    await page.getByText("The table is ready.").waitFor({ timeout: 120_000 });
-    await previewShows("Tides today");
-    await page.getByText("All tasks completed").waitFor();
-
-    const results = model.requests
-      .at(-1)
-      ?.messages.filter(({ role }) => role === "tool")
-      .map(({ content }) => content);
-    for (const expected of [
-      `${indexFile}:`,
-      "\n--- src/App.tsx\n",
-      "They are in src/App.tsx.",
-      "Type 'string' is not assignable to type 'number'.",
-      "src/main.tsx",
-      "Command exited with code 0.\n42",
-      "No type errors.",
-      "Restarted the app.",
-    ])
-      expect(results).toContainEqual(expect.stringContaining(expected));
-    expect(app.git("status", "--short", "src").split("\n")).toEqual([
-      `M ${indexFile}`,
-      "?? src/tides.ts",
-    ]);
-
-    await button("Review & commit").click();
-    await button("Commit").click();
-    await button("Review & commit").waitFor({ state: "hidden" });
-    await expect.poll(() => app.git("show", "HEAD:src/tides.ts")).toContain("12");
-  },
-);
-
-test(
-  "a plan is commented on, accepted and carried out in a new chat",
-  { timeout: 90_000 },
-  async () => {
-    const app = await openApp("Sauna", false);
-    await journey.studio.request(chatContracts.updateChat, {
-      chatId: app.chatId,
-      chatMode: "plan",
-    });
-    await page.reload();
-    page = await journey.studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
-    const plan = (heading: string) => ({
+  const todos = (status: string) => ({
+    update_todos: { todos: [{ id: "1", content: "Build the page", status }] },
+  });
+  const writeTides = (hour: string) => ({
+    write_file: { file_path: "src/tides.ts", content: `export const high: number = ${hour};\n` },
+  });
+  model.reply(
+    {
       tools: {
-        write_plan: {
-          title: "A front page for the sauna",
-          summary: "One heading that says what this is.",
-          plan: `## Overview\n\nVisitors should see at once **what we offer** and when we are open.\n\n## Steps\n\n1. Replace the placeholder\n2. Check it on a phone\n\n\`\`\`tsx\n<h1>${heading}</h1>\n\`\`\``,
-        },
+        ...todos("in_progress"),
+        grep: { query: "blank app" },
+        explore_code: { query: "app routes" },
       },
-    });
-    model.reply(plan("Sauna"), "Here is my plan.", plan("Hot room"), "I changed it.");
-    await send("Plan the front page");
+    },
+    { tools: { spawn_subagent: { role: "explorer", description: "Find the routes" } } },
+    "They are in src/App.tsx.",
+    { tools: { ...retitle("Tides today"), ...writeTides('"noon"') } },
+    { tools: { run_type_checks: {} } },
+    {
+      tools: {
+        ...writeTides("12"),
+        execute_sandbox_script: { script: "(await list_files('src')).join()" },
+      },
+    },
+    { tools: { execute_command: { command: "node", args: ["-p", "6 * 7"] } } },
+    { tools: { run_type_checks: {}, restart_app: {} } },
+    { tools: todos("completed") },
+    "The table is ready.",
+  );
+  await button("Approve Plan").click();
+  await button("Allow once").click({ timeout: 120_000 });
+  await page.getByText("The table is ready.").waitFor({ timeout: 120_000 });
+  await previewShows("Tides today");
+  await page.getByText("All tasks completed").waitFor();
 
-    const content = page.getByTestId("plan-content");
-    await page.getByText("Here is my plan.").waitFor();
-    await content.getByText("Replace the placeholder").click({ clickCount: 3 });
-    await button("Add comment").click();
-    await page.getByRole("textbox", { name: "Comment" }).fill("Call it Hot room");
-    await button("Add Comment").click();
-    await button("View comment for Replace the placeholder").click();
-    await page.getByRole("dialog").getByText("Call it Hot room").waitFor();
-    await button("View comments: 1").click();
-    await button("Send Comments").click();
-    await content.getByText("Hot room").waitFor();
-    await button("View comments: 1").waitFor({ state: "hidden" });
-    expect(lastPrompt()).toContain("> Replace the placeholder\\n\\nCall it Hot room");
+  const results = model.requests
+    .at(-1)
+    ?.messages.filter(({ role }) => role === "tool")
+    .map(({ content }) => content);
+  for (const expected of [
+    `${indexFile}:`,
+    "\n--- src/App.tsx\n",
+    "They are in src/App.tsx.",
+    "Type 'string' is not assignable to type 'number'.",
+    "src/main.tsx",
+    "Command exited with code 0.\n42",
+    "No type errors.",
+    "Restarted the app.",
+  ])
+    expect(results).toContainEqual(expect.stringContaining(expected));
+  expect(app.git("status", "--short", "src").split("\n")).toEqual([
+    `M ${indexFile}`,
+    "?? src/tides.ts",
+  ]);
 
-    model.reply({ tools: retitle("Hot room") }, "It is built.");
-    await button("Accept plan and start a new chat").click();
-    await page.getByText("It is built.").waitFor();
-    expect(page.url()).not.toContain(`id=${app.chatId}&`);
-    await previewShows("Hot room");
-  },
-);
+  await button("Review & commit").click();
+  await button("Commit").click();
+  await button("Review & commit").waitFor({ state: "hidden" });
+  await expect.poll(() => app.git("show", "HEAD:src/tides.ts")).toContain("12");
+});
 
-test(
-  "a security review lists its findings, and one is fixed in a chat of its own",
-  { timeout: 90_000 },
-  async () => {
-    await openApp("Ledger", false);
-    const finding = (title: string, level: string, text: string) =>
-      `<velkrin-studio-security-finding title="${title}" level="${level}">\n${text}\n</velkrin-studio-security-finding>`;
-    const longText =
-      "**What**: The user lookup pastes the id from the address straight into a database query, so a visitor can add commands of their own to it.\n\n**Risk**: Anyone can read every record.";
-    model.reply(
-      finding("Verbose errors", "low", "Stack traces reach visitors.") +
-        finding("SQL injection", "critical", longText),
-      "Fixed it.",
-    );
+test("a plan is commented on, accepted and carried out in a new chat", async () => {
+  const app = await openApp("Sauna", false);
+  await journey.studio.request(chatContracts.updateChat, {
+    chatId: app.chatId,
+    chatMode: "plan",
+  });
+  await page.reload();
+  page = await journey.studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
+  const plan = (heading: string) => ({
+    tools: {
+      write_plan: {
+        title: "A front page for the sauna",
+        summary: "One heading that says what this is.",
+        plan: `## Overview\n\nVisitors should see at once **what we offer** and when we are open.\n\n## Steps\n\n1. Replace the placeholder\n2. Check it on a phone\n\n\`\`\`tsx\n<h1>${heading}</h1>\n\`\`\``,
+      },
+    },
+  });
+  model.reply(plan("Sauna"), "Here is my plan.", plan("Hot room"), "I changed it.");
+  await send("Plan the front page");
 
-    await openPreviewMode(page, "security");
-    await button("Edit rules").click();
-    await page.getByRole("textbox", { name: "Security rules" }).fill("The admin page is internal.");
-    await button("Save").click();
-    await page.getByText("Security rules saved").waitFor();
+  const content = page.getByTestId("plan-content");
+  await page.getByText("Here is my plan.").waitFor();
+  await content.getByText("Replace the placeholder").click({ clickCount: 3 });
+  await button("Add comment").click();
+  await page.getByRole("textbox", { name: "Comment" }).fill("Call it Hot room");
+  await button("Add Comment").click();
+  await button("View comment for Replace the placeholder").click();
+  await page.getByRole("dialog").getByText("Call it Hot room").waitFor();
+  await button("View comments: 1").click();
+  await button("Send Comments").click();
+  await content.getByText("Hot room").waitFor();
+  await button("View comments: 1").waitFor({ state: "hidden" });
+  expect(lastPrompt()).toContain("> Replace the placeholder\\n\\nCall it Hot room");
 
-    await button("Run review").first().click();
-    const worst = page.getByTestId("security-findings-table").getByRole("row").nth(1);
-    await worst.getByText("SQL injection").waitFor();
-    expect(JSON.stringify(model.requests[0])).toContain("The admin page is internal.");
-    await worst.getByRole("button", { name: "Fix Issue" }).click();
-    await page.getByText("Fixed it.").waitFor();
-    await worst.getByRole("button", { name: "Show fix" }).waitFor();
-    expect(lastPrompt()).toContain("**SQL injection** (critical severity)");
-  },
-);
+  model.reply({ tools: retitle("Hot room") }, "It is built.");
+  await button("Accept plan and start a new chat").click();
+  await page.getByText("It is built.").waitFor();
+  expect(page.url()).not.toContain(`id=${app.chatId}&`);
+  await previewShows("Hot room");
+});
+
+test("a security review lists its findings, and one is fixed in a chat of its own", async () => {
+  await openApp("Ledger", false);
+  const finding = (title: string, level: string, text: string) =>
+    `<velkrin-studio-security-finding title="${title}" level="${level}">\n${text}\n</velkrin-studio-security-finding>`;
+  const longText =
+    "**What**: The user lookup pastes the id from the address straight into a database query, so a visitor can add commands of their own to it.\n\n**Risk**: Anyone can read every record.";
+  model.reply(
+    finding("Verbose errors", "low", "Stack traces reach visitors.") +
+      finding("SQL injection", "critical", longText),
+    "Fixed it.",
+  );
+
+  await openPreviewMode(page, "security");
+  await button("Edit rules").click();
+  await page.getByRole("textbox", { name: "Security rules" }).fill("The admin page is internal.");
+  await button("Save").click();
+  await page.getByText("Security rules saved").waitFor();
+
+  await button("Run review").first().click();
+  const worst = page.getByTestId("security-findings-table").getByRole("row").nth(1);
+  await worst.getByText("SQL injection").waitFor();
+  expect(JSON.stringify(model.requests[0])).toContain("The admin page is internal.");
+  await worst.getByRole("button", { name: "Fix Issue" }).click();
+  await page.getByText("Fixed it.").waitFor();
+  await worst.getByRole("button", { name: "Show fix" }).waitFor();
+  expect(lastPrompt()).toContain("**SQL injection** (critical severity)");
+});

@@ -40,7 +40,7 @@ const pixel = (target = canvas()) =>
     return Array.from(data.slice(0, 3), (value) => Math.round(value / 255)).join("");
   });
 const showsColor = (color: string, target = canvas()) =>
-  expect.poll(() => pixel(target), { timeout: 30_000 }).toBe(color);
+  expect.poll(() => pixel(target)).toBe(color);
 
 async function visit(url: string): Promise<void> {
   await address().fill(url);
@@ -137,9 +137,7 @@ test("the user clicks, scrolls, types, copies, chooses and signs in", async () =
 
   await clickRow("popup");
   const popup = await otherWindow("/view-window/");
-  await expect
-    .poll(() => popup.title(), { timeout: 30_000 })
-    .toMatch(/^127\.0\.0\.1:\d+ – Consent$/);
+  await expect.poll(() => popup.title()).toMatch(/^127\.0\.0\.1:\d+ – Consent$/);
   await showsColor("111", popup.locator("canvas"));
   await popup.mouse.click(100, 20).catch(() => {});
   await showsTitle("Allowed");

@@ -1,20 +1,19 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect as expectPage, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { promptContracts } from "#bridge/contracts/prompt.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 
 const models = new ModelService();
 const server = serveForTests(models);
 const model = new ScriptedModel(models, server);
 const journey = startJourney(() => ({ env: server.env }));
 
-const slow = { timeout: 60_000 };
 let page: Page;
 let app: { id: number; chatId: number; folder: string };
 
@@ -50,38 +49,34 @@ async function mention(query: string, entry: string): Promise<void> {
   await page.keyboard.press("Enter");
 }
 
-test(
-  "mentions and a file reach the model, and its proposal is applied on approval",
-  slow,
-  async () => {
-    model.reply('<velkrin-studio-write path="src/teal.ts">export {};</velkrin-studio-write>');
-    await button("More actions").click();
-    await page.getByRole("menuitem", { name: "Attach files" }).click();
-    const dialog = page.waitForEvent("filechooser");
-    await page.getByRole("menuitem", { name: "Attach file as chat context" }).click();
-    const notes = {
-      name: "notes.txt",
-      mimeType: "text/plain",
-      buffer: Buffer.from("Open at nine"),
-    };
-    await (await dialog).setFiles(notes);
-    await editor().click();
-    await mention("night", "Night Bus");
-    await mention("house", "House style");
-    await page.keyboard.press("Enter");
+test("mentions and a file reach the model, and its proposal is applied on approval", async () => {
+  model.reply('<velkrin-studio-write path="src/teal.ts">export {};</velkrin-studio-write>');
+  await button("More actions").click();
+  await page.getByRole("menuitem", { name: "Attach files" }).click();
+  const dialog = page.waitForEvent("filechooser");
+  await page.getByRole("menuitem", { name: "Attach file as chat context" }).click();
+  const notes = {
+    name: "notes.txt",
+    mimeType: "text/plain",
+    buffer: Buffer.from("Open at nine"),
+  };
+  await (await dialog).setFiles(notes);
+  await editor().click();
+  await mention("night", "Night Bus");
+  await mention("house", "House style");
+  await page.keyboard.press("Enter");
 
-    await button("Approve").waitFor();
-    for (const text of ["Referenced App: Night Bus", "Use teal.", "Open at nine"])
-      expect(lastRequest()).toContain(text);
-    const file = join(app.folder, "src/teal.ts");
-    expect(existsSync(file)).toBe(false);
-    await button("Approve").click();
-    await button("Keep going").waitFor();
-    expect(readFileSync(file, "utf8")).toContain("export {};");
-  },
-);
+  await button("Approve").waitFor();
+  for (const text of ["Referenced App: Night Bus", "Use teal.", "Open at nine"])
+    expect(lastRequest()).toContain(text);
+  const file = join(app.folder, "src/teal.ts");
+  expect(existsSync(file)).toBe(false);
+  await button("Approve").click();
+  await button("Keep going").waitFor();
+  expect(readFileSync(file, "utf8")).toContain("export {};");
+});
 
-test("prompts queue behind a turn, can be edited, and wait after a stop", slow, async () => {
+test("prompts queue behind a turn, can be edited, and wait after a stop", async () => {
   const answer = model.stream("Working");
   await send("First");
   await answer.requested;
@@ -89,9 +84,9 @@ test("prompts queue behind a turn, can be edited, and wait after a stop", slow, 
   await page.getByText("1 Queued").waitFor();
   await editor().fill("Unsent");
   await page.getByRole("region", { name: "Queued messages" }).getByLabel("Edit").click();
-  await expectPage(editor()).toHaveText("Second", slow);
+  await see(editor()).toHaveText("Second");
   await send("Second, better");
-  await expectPage(editor()).toHaveText("Unsent", slow);
+  await see(editor()).toHaveText("Unsent");
 
   await button("Stop generating").click();
   await button("Send message").waitFor();
@@ -99,38 +94,34 @@ test("prompts queue behind a turn, can be edited, and wait after a stop", slow, 
   await button("Resume queue").click();
   await page.getByText("Done with the second.").waitFor();
   expect(model.requests.at(-1)?.messages.at(-1)?.content).toContain("Second, better");
-  await expectPage(editor()).toHaveText("Unsent");
+  await see(editor()).toHaveText("Unsent");
 });
 
-test(
-  "the agent's questions and consents are answered in the composer, also after a reload",
-  slow,
-  async () => {
-    const questions = [{ id: "a", type: "radio", question: "Colour?", options: ["Red", "Mauve"] }];
-    const todos = [{ id: "1", content: "Leave a mark", status: "in_progress" }];
-    model.reply(
-      { tools: { update_todos: { todos }, planning_questionnaire: { questions } } },
-      { tools: { execute_command: { command: "touch", args: ["mark"] } } },
-      { tools: { update_todos: { todos: [{ ...todos[0], status: "completed" }] } } },
-      "Marked.",
-    );
-    await button("Chat mode: Build").click();
-    await page.getByRole("menuitemradio", { name: "Agent v2" }).click();
-    await button("Never show again").click();
-    // The toast hands the focus back to the mode's button, which must not happen before Enter.
-    await button("Never show again").waitFor({ state: "detached" });
-    await page.getByRole("menu").waitFor({ state: "detached" });
-    await send("Mark it");
+test("the agent's questions and consents are answered in the composer, also after a reload", async () => {
+  const questions = [{ id: "a", type: "radio", question: "Colour?", options: ["Red", "Mauve"] }];
+  const todos = [{ id: "1", content: "Leave a mark", status: "in_progress" }];
+  model.reply(
+    { tools: { update_todos: { todos }, planning_questionnaire: { questions } } },
+    { tools: { execute_command: { command: "touch", args: ["mark"] } } },
+    { tools: { update_todos: { todos: [{ ...todos[0], status: "completed" }] } } },
+    "Marked.",
+  );
+  await button("Chat mode: Build").click();
+  await page.getByRole("menuitemradio", { name: "Agent v2" }).click();
+  await button("Never show again").click();
+  // The toast hands the focus back to the mode's button, which must not happen before Enter.
+  await button("Never show again").waitFor({ state: "detached" });
+  await page.getByRole("menu").waitFor({ state: "detached" });
+  await send("Mark it");
 
-    await button("Leave a mark (0/1)").waitFor();
-    await page.getByRole("radio", { name: "Mauve" }).click();
-    await button("Submit").click();
-    await page.getByText("Allow execute_command to run?").waitFor();
-    expect(model.requests.at(-1)?.messages.at(-1)?.content).toContain("Mauve");
+  await button("Leave a mark (0/1)").waitFor();
+  await page.getByRole("radio", { name: "Mauve" }).click();
+  await button("Submit").click();
+  await page.getByText("Allow execute_command to run?").waitFor();
+  expect(model.requests.at(-1)?.messages.at(-1)?.content).toContain("Mauve");
 
-    await page.reload();
-    await button("Allow once").click();
-    await page.getByText("Marked.").waitFor();
-    expect(existsSync(join(app.folder, "mark"))).toBe(true);
-  },
-);
+  await page.reload();
+  await button("Allow once").click();
+  await page.getByText("Marked.").waitFor();
+  expect(existsSync(join(app.folder, "mark"))).toBe(true);
+});

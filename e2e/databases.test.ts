@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
-import { expect as expectPage, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
@@ -10,7 +10,7 @@ import { ModelService } from "#testing/services/models.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { OAuthRelayService } from "#testing/services/oauth-relay.ts";
 import { SupabaseService } from "#testing/services/supabase.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 import { openPreviewMode } from "./preview-modes.ts";
 
 const [models, neon, supabase] = [new ModelService(), new NeonService(), new SupabaseService()];
@@ -26,7 +26,6 @@ const journey = startJourney(() => ({
     env.PATH = join(home, "bin") + delimiter + env.PATH;
   },
 }));
-const see = expectPage.configure({ timeout: 60_000 });
 
 let page: Page;
 const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -66,71 +65,65 @@ async function choose(field: string, option: string): Promise<void> {
   await page.getByRole("option", { name: option }).click();
 }
 
-test(
-  "a Vite app gets Neon and a server, and its database follows an undo",
-  { timeout: 240_000 },
-  async () => {
-    const { studio } = journey;
-    const app = await studio.seedApp("Notes");
-    const envFile = () => readFileSync(join(app.folder, ".env.local"), "utf8");
-    writeFiles(app.folder, { ".env.local": "# Mine\nTHEME=dark\n" });
-    page = await studio.open(`/app-details?appId=${app.id}`);
-    await signIn("Neon");
-    await button("Create new project").click();
-    await page.getByLabel("Project name").fill("notes-db");
-    await page.keyboard.press("Enter");
-    await see(page.getByRole("combobox", { name: "Active branch" })).toContainText("development");
-    expect(envFile()).toMatch(/^# Mine\nTHEME=dark\nDATABASE_URL=/);
+test("a Vite app gets Neon and a server, and its database follows an undo", async () => {
+  const { studio } = journey;
+  const app = await studio.seedApp("Notes");
+  const envFile = () => readFileSync(join(app.folder, ".env.local"), "utf8");
+  writeFiles(app.folder, { ".env.local": "# Mine\nTHEME=dark\n" });
+  page = await studio.open(`/app-details?appId=${app.id}`);
+  await signIn("Neon");
+  await button("Create new project").click();
+  await page.getByLabel("Project name").fill("notes-db");
+  await page.keyboard.press("Enter");
+  await see(page.getByRole("combobox", { name: "Active branch" })).toContainText("development");
+  expect(envFile()).toMatch(/^# Mine\nTHEME=dark\nDATABASE_URL=/);
 
-    await studio.open(`/chat?id=${app.chatId}`);
-    const route = `import { defineHandler } from "nitro";
+  await studio.open(`/chat?id=${app.chatId}`);
+  const route = `import { defineHandler } from "nitro";
 export default defineHandler(() => ({ hasDatabase: Boolean(process.env.DATABASE_URL) }));`;
-    await send(
-      "Add a route",
-      `<velkrin-studio-write path="server/routes/api/status.get.ts">${route}</velkrin-studio-write>`,
+  await send(
+    "Add a route",
+    `<velkrin-studio-write path="server/routes/api/status.get.ts">${route}</velkrin-studio-write>`,
+  );
+  const frame = page.getByTestId("preview-iframe-element").contentFrame();
+  await see(frame.getByRole("heading")).toHaveText("Welcome to Your Blank App");
+  const status = () =>
+    frame.locator("body").evaluate("fetch('/api/status').then((r) => r.text())").catch(String);
+  await expect.poll(status).toMatch(/"hasDatabase": ?true/);
+
+  const { neonActiveBranchId } = await studio.request(appContracts.getApp, app.id);
+  const tables = () =>
+    neon.query(
+      neonActiveBranchId ?? "",
+      "select tablename from pg_tables where schemaname = 'public'",
     );
-    const frame = page.getByTestId("preview-iframe-element").contentFrame();
-    await see(frame.getByRole("heading")).toHaveText("Welcome to Your Blank App");
-    const status = () =>
-      frame.locator("body").evaluate("fetch('/api/status').then((r) => r.text())").catch(String);
-    await expect.poll(status, { timeout: 60_000 }).toMatch(/"hasDatabase": ?true/);
+  const file = '<velkrin-studio-write path="src/notes.ts">export {};</velkrin-studio-write>';
+  await send(
+    "Store notes",
+    sqlTag("create table notes (body text); insert into notes values ('a');") + file,
+  );
+  await expect.poll(tables).toEqual([{ tablename: "notes" }]);
+  await button("Undo").click();
+  await expect.poll(tables).toEqual([]);
 
-    const { neonActiveBranchId } = await studio.request(appContracts.getApp, app.id);
-    const tables = () =>
-      neon.query(
-        neonActiveBranchId ?? "",
-        "select tablename from pg_tables where schemaname = 'public'",
-      );
-    const file = '<velkrin-studio-write path="src/notes.ts">export {};</velkrin-studio-write>';
-    await send(
-      "Store notes",
-      sqlTag("create table notes (body text); insert into notes values ('a');") + file,
-    );
-    await expect.poll(tables).toEqual([{ tablename: "notes" }]);
-    await button("Undo").click();
-    await expect.poll(tables).toEqual([]);
+  await openPreviewMode(page, "configure");
+  await button("Add Environment Variable").click();
+  await page.getByLabel("Key", { exact: true }).fill("MODE");
+  await page.getByLabel("Value").fill("a b");
+  await page.keyboard.press("Enter");
+  await see(button("Show MODE")).toBeVisible();
+  await see(page.getByText("neon-password")).toBeHidden();
+  await button("Disconnect project").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Disconnect project" }).click();
+  await expect.poll(envFile).toMatch(/^# Mine\nTHEME=dark\n(VELKRIN\w+=false\n)?MODE="a b"\n$/);
 
-    await openPreviewMode(page, "configure");
-    await button("Add Environment Variable").click();
-    await page.getByLabel("Key", { exact: true }).fill("MODE");
-    await page.getByLabel("Value").fill("a b");
-    await page.keyboard.press("Enter");
-    await see(button("Show MODE")).toBeVisible();
-    await see(page.getByText("neon-password")).toBeHidden();
-    await button("Disconnect project").click();
-    await page.getByRole("dialog").getByRole("button", { name: "Disconnect project" }).click();
-    await expect.poll(envFile).toMatch(/^# Mine\nTHEME=dark\n(VELKRIN\w+=false\n)?MODE="a b"\n$/);
-
-    await studio.open(`/app-details?appId=${app.id}&provider=neon`);
-    await button("Disconnect from Neon").click();
-    await page.getByRole("dialog").getByRole("button", { name: "Disconnect from Neon" }).click();
-    await see(button("Connect to Neon")).toBeVisible();
-    expect(
-      (await studio.request(settingsContracts.getUserSettings, undefined)).neon,
-    ).toBeUndefined();
-    expect(studio.log()).not.toMatch(/neon-password|valid-/);
-  },
-);
+  await studio.open(`/app-details?appId=${app.id}&provider=neon`);
+  await button("Disconnect from Neon").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Disconnect from Neon" }).click();
+  await see(button("Connect to Neon")).toBeVisible();
+  expect((await studio.request(settingsContracts.getUserSettings, undefined)).neon).toBeUndefined();
+  expect(studio.log()).not.toMatch(/neon-password|valid-/);
+});
 
 test("an app on Supabase gets its schema and functions, and shows their logs", async () => {
   const { studio } = journey;

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect as expectPage, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
@@ -9,13 +9,12 @@ import { writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens, OAuthRelayService } from "#testing/services/oauth-relay.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 import type { Studio } from "./studio.ts";
 
 const neon = new NeonService();
 const server = serveForTests(neon, new OAuthRelayService());
 const journey = startJourney(() => ({ env: server.env }));
-const see = expectPage.configure({ timeout: 60_000 });
 
 /** Shows the database that it was started with, and who is signed in. */
 const appServer = `

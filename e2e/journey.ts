@@ -1,6 +1,10 @@
+import { expect as expectPage } from "@playwright/test";
 import { afterAll, afterEach, beforeAll } from "vitest";
 import { testBrowserFlags } from "#testing/browser-flags.ts";
-import { Studio, type StudioOptions } from "./studio.ts";
+import { patienceMs, Studio, type StudioOptions } from "./studio.ts";
+
+/** Waits for what a page shows. */
+export const see = expectPage.configure({ timeout: patienceMs });
 
 /**
  * Runs one application for all tests of a file, in production mode unless the options say

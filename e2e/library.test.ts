@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect as baseExpect, type Locator, type Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -10,15 +10,13 @@ import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.t
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { hang } from "#testing/services/server.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 
 const models = new ModelService();
 const server = serveForTests(models);
 const model = new ScriptedModel(models, server);
 const journey = startJourney(() => ({ env: server.env }));
 
-const slow = { timeout: 60_000 };
-const expectPage = baseExpect.configure(slow);
 let page: Page;
 let app: { id: number; chatId: number };
 
@@ -50,21 +48,21 @@ async function submit(name: string): Promise<void> {
   await dialog().waitFor({ state: "hidden" });
 }
 
-test("a link offers a prompt, and no second prompt gets its slash command", slow, async () => {
+test("a link offers a prompt, and no second prompt gets its slash command", async () => {
   const offer = { title: "House style", description: "Our voice", content: "Write briefly." };
   const data = encodeURIComponent(btoa(JSON.stringify(offer)));
   await page.getByRole("link", { name: "Library" }).waitFor();
   journey.studio.spawnHost([`morvint://add-prompt?data=${data}`]);
-  await expectPage(field("Content")).toHaveValue(offer.content);
+  await see(field("Content")).toHaveValue(offer.content);
   await field("Slash command").pressSequentially("our style");
   await submit("Save");
-  await expectPage(card("House style")).toContainText("Use /ourstyle in chat");
+  await see(card("House style")).toContainText("Use /ourstyle in chat");
 
   await button("New").click();
   await page.getByRole("menuitem", { name: "New Prompt" }).click();
-  await expectPage(field("Title")).toHaveValue("");
+  await see(field("Title")).toHaveValue("");
   await field("Title").fill("Review");
-  await expectPage(button("Save")).toBeDisabled();
+  await see(button("Save")).toBeDisabled();
   await field("Content").fill("Find faults.");
   await field("Slash command").fill("ourstyle");
   await press("Save");
@@ -75,10 +73,10 @@ test("a link offers a prompt, and no second prompt gets its slash command", slow
   await button("Edit prompt", card("Review")).click();
   await field("Slash command").clear();
   await submit("Save");
-  await expectPage(card("Review")).not.toContainText("in chat");
+  await see(card("Review")).not.toContainText("in chat");
 });
 
-test("a theme is created and edited, and the overview searches and filters", slow, async () => {
+test("a theme is created and edited, and the overview searches and filters", async () => {
   await goTo("Themes");
   await button("New Theme").click();
   await page.getByRole("tab", { name: "Manual Configuration" }).click();
@@ -90,19 +88,19 @@ test("a theme is created and edited, and the overview searches and filters", slo
   await field("Theme Name").fill("Discarded");
   await submit("Cancel");
   await button("Edit theme").click();
-  await expectPage(field("Theme Name")).toHaveValue("Sea");
+  await see(field("Theme Name")).toHaveValue("Sea");
   await field("Theme Name").fill(" Ocean ");
   await submit("Save");
 
   await goTo("All");
-  await expectPage(page.getByRole("article")).toHaveCount(3);
+  await see(page.getByRole("article")).toHaveCount(3);
   await page.getByLabel("Search library").fill("TEAL");
-  await expectPage(page.getByRole("article")).toHaveText([/Ocean/]);
+  await see(page.getByRole("article")).toHaveText([/Ocean/]);
   await button("Prompts").click();
   await page.getByText("No results found.").waitFor();
 });
 
-test("a skill is created and renamed beside a stray file", slow, async () => {
+test("a skill is created and renamed beside a stray file", async () => {
   await goTo("Skills");
   await skillRow("document-visual-design").waitFor();
   const folder = await journey.studio.request(skillContracts.getSkillsDir, undefined);
@@ -126,7 +124,7 @@ test("a skill is created and renamed beside a stray file", slow, async () => {
   expect(existsSync(join(folder, "deploy.md"))).toBe(false);
 });
 
-test("the prompt, the theme and the skill reach the model", slow, async () => {
+test("the prompt, the theme and the skill reach the model", async () => {
   const { studio } = journey;
   const [theme] = await studio.request(templateContracts.getCustomThemes, undefined);
   await studio.request(templateContracts.setAppTheme, {
@@ -148,7 +146,7 @@ test("the prompt, the theme and the skill reach the model", slow, async () => {
   const request = JSON.stringify(model.requests.at(-1));
   for (const text of ["Write briefly.", "Use teal.", "— Before a release. Call", "the lifeboats."])
     expect(request).toContain(text);
-  await expectPage(page.getByText("Skill reference")).toHaveCount(0);
+  await see(page.getByText("Skill reference")).toHaveCount(0);
 });
 
 async function generateImage(prompt: string): Promise<void> {
@@ -160,7 +158,7 @@ async function generateImage(prompt: string): Promise<void> {
   await submit("Generate");
 }
 
-test("a generated image is announced, renamed and sent to the model", slow, async () => {
+test("a generated image is announced, renamed and sent to the model", async () => {
   const background = "#c85000";
   const fox = await sharp({ create: { width: 960, height: 480, channels: 3, background } })
     .png()
@@ -170,7 +168,7 @@ test("a generated image is announced, renamed and sent to the model", slow, asyn
   server.script(/images/, () => Response.json({ data: [{ b64_json: fox.toString("base64") }] }));
   await generateImage("A fox");
   await button("Open image").click();
-  await expectPage(page.getByAltText("Generated image")).toHaveJSProperty("naturalWidth", 960);
+  await see(page.getByAltText("Generated image")).toHaveJSProperty("naturalWidth", 960);
   await submit("Close");
 
   server.script(/images/, hang);
@@ -192,36 +190,36 @@ test("a generated image is announced, renamed and sent to the model", slow, asyn
   await field("New image name").fill("red fox");
   await submit("Save");
   const thumbnail = button("Preview red fox.png").locator("img");
-  await expectPage(thumbnail).toHaveJSProperty("naturalWidth", 240);
+  await see(thumbnail).toHaveJSProperty("naturalWidth", 240);
 
   // The addresses of the thumbnails hold the app's folder.
   const renamed = { appId: app.id, appName: "Store", appPath: "store" };
   await journey.studio.request(appContracts.renameApp, renamed);
-  await expectPage(thumbnail).toHaveAttribute("src", /store/);
+  await see(thumbnail).toHaveAttribute("src", /store/);
 
   await choose("Start New Chat With Image");
-  await expectPage(field("Message")).toContainText("red fox.png");
+  await see(field("Message")).toContainText("red fox.png");
   model.reply("A fine fox.");
   await field("Message").press("Enter");
   await page.getByText("A fine fox.").waitFor();
   expect(JSON.stringify(model.requests.at(-1))).toContain(fox.toString("base64"));
 });
 
-test("each kind is deleted, also the skill that the agent saved", slow, async () => {
+test("each kind is deleted, also the skill that the agent saved", async () => {
   await goTo("Library");
   await button("Delete theme").click();
   await submit("Delete");
-  await expectPage(page.getByRole("article")).toHaveCount(2);
+  await see(page.getByRole("article")).toHaveCount(2);
 
   await goTo("Prompts");
   // The overview has the same card, and stays until the code of this page has loaded.
   await page.getByRole("heading", { name: "Library: Prompts" }).waitFor();
   await button("Delete prompt", card("Review")).click();
   await submit("Delete");
-  await expectPage(page.getByRole("article")).toHaveText([/House style/]);
+  await see(page.getByRole("article")).toHaveText([/House style/]);
 
   await goTo("Skills");
   await button("Delete", skillRow("learned")).click();
   await submit("Delete");
-  await expectPage(skillRow("learned")).toHaveCount(0);
+  await see(skillRow("learned")).toHaveCount(0);
 });

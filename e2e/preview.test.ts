@@ -1,13 +1,13 @@
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect as expectPage, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { getAppPort } from "#host/runner/servers/ports.ts";
 import { writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 import type { Studio } from "./studio.ts";
 
 // One app from the scaffold, served by its own development server. Each test goes on from the last.
@@ -15,7 +15,6 @@ import type { Studio } from "./studio.ts";
 const models = new ModelService();
 const server = serveForTests(models);
 const journey = startJourney(() => ({ env: server.env }));
-const see = expectPage.configure({ timeout: 45_000 });
 
 let page: Page;
 let app: Awaited<ReturnType<Studio["seedApp"]>>;
@@ -84,7 +83,7 @@ test("an approved proposal gets a picture of its own", async () => {
   await page.getByRole("textbox", { name: "Message" }).fill("Add prices");
   await page.keyboard.press("Enter");
   await page.getByTestId("approve-proposal-button").click();
-  await expect.poll(screenshots, { timeout: 30_000 }).toHaveLength(2);
+  await expect.poll(screenshots).toHaveLength(2);
 });
 
 test("the toolbar follows and steers the page", async () => {
@@ -164,9 +163,7 @@ test("a syntax error and a thrown error show their place, and go to the model", 
     "Hot room",
     `void import("date-fns").then(({ getYear }) => (document.title = String(getYear(0))));`,
   );
-  await expect
-    .poll(() => inApp("document.title").catch(String), { timeout: 45_000 })
-    .toMatch(/^19/);
+  await expect.poll(() => inApp("document.title").catch(String)).toMatch(/^19/);
   await see(banner).toBeHidden();
 });
 

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect as expectPage, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { beforeAll, expect, test } from "vitest";
 import { renderPlaywrightConfig } from "#host/tests/toolchain/config-file.ts";
 import { configFileName } from "#host/tests/toolchain/project-files.ts";
@@ -9,7 +9,7 @@ import { givePlaywright, givePlaywrightBrowser } from "#testing/playwright.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 import { openPreviewMode } from "./preview-modes.ts";
 import type { Studio } from "./studio.ts";
 
@@ -21,7 +21,6 @@ const journey = startJourney(() => ({
   env: model.server.env,
   prepare: ({ home }) => givePlaywrightBrowser(home),
 }));
-const see = expectPage.configure({ timeout: 60_000 });
 
 let page: Page;
 let app: Awaited<ReturnType<Studio["seedApp"]>>;

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
-import { expect as expectPage, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
@@ -11,7 +11,7 @@ import { smallServer } from "#host/runner/test-support/small-server.ts";
 import { isAlive } from "#testing/processes.ts";
 import { CloudSandboxService } from "#testing/services/cloud-sandbox.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 import { waitUntil } from "./studio.ts";
 
 const cloud = new CloudSandboxService();
@@ -24,7 +24,6 @@ const journey = startJourney(() => ({
     env.PATH = docker.folder + delimiter + env.PATH;
   },
 }));
-const patiently = expectPage.configure({ timeout: 30_000 });
 
 /** An app whose server is up at once, and which notes its process id. */
 async function seedSmallApp(name: string) {
@@ -46,8 +45,8 @@ async function seedSmallApp(name: string) {
 async function openTerminal(page: Page) {
   const toggle = page.getByTestId("toggle-terminal-button");
   if ((await toggle.getAttribute("aria-pressed")) !== "true") await toggle.click();
-  await patiently(page.getByText(/^Terminal of .* opened in/)).toBeAttached();
-  await patiently(page.locator(".xterm-helper-textarea")).toBeFocused();
+  await see(page.getByText(/^Terminal of .* opened in/)).toBeAttached();
+  await see(page.locator(".xterm-helper-textarea")).toBeFocused();
   return page.locator(".xterm-rows");
 }
 
@@ -68,7 +67,7 @@ test("the terminal is a real shell in the app's folder, and outlives a reload", 
   await page.keyboard.type("touch wrong");
   await page.keyboard.press("Control+w");
   await run("made-here; printf '\\e[31m%s\\e[0m\\n' crimson-$((6*7))");
-  await patiently(screen.getByText("crimson-42")).toHaveCSS("color", "rgb(220, 38, 38)");
+  await see(screen.getByText("crimson-42")).toHaveCSS("color", "rgb(220, 38, 38)");
   expect(["made-here", "wrong"].map((name) => existsSync(join(app.folder, name)))).toEqual([
     true,
     false,
@@ -90,22 +89,22 @@ test("the terminal is a real shell in the app's folder, and outlives a reload", 
   await expect.poll(columns).toBeGreaterThan(before);
 
   await run("seq 1000 1200");
-  await patiently(screen).toContainText("1200");
-  await patiently(screen).not.toContainText("crimson-42");
+  await see(screen).toContainText("1200");
+  await see(screen).not.toContainText("crimson-42");
   await page.reload();
   await journey.studio.open(`/chat?id=${app.chatId}`);
-  await patiently(await openTerminal(page)).toContainText("1200");
+  await see(await openTerminal(page)).toContainText("1200");
   await page.keyboard.press("Control+f");
   await page.keyboard.type("crimson-42");
-  await patiently(screen).toContainText("crimson-42");
+  await see(screen).toContainText("crimson-42");
   await page.keyboard.press("Escape");
 
   await run("exit 3");
-  await patiently(page.getByText("The shell has ended with code 3")).toBeVisible();
+  await see(page.getByText("The shell has ended with code 3")).toBeVisible();
   await page.getByRole("button", { name: "Restart shell" }).click();
   await openTerminal(page);
   await run("echo $$ > shell.pid; echo again-$((1+1))");
-  await patiently(screen).toContainText("again-2");
+  await see(screen).toContainText("again-2");
 
   const shellPid = Number(readFileSync(join(app.folder, "shell.pid"), "utf8"));
   await journey.studio.request(appContracts.deleteApp, { appId: app.appId });
@@ -118,13 +117,13 @@ test("the preview shows an app in Docker, and then in a cloud sandbox", async ()
   const { appId, chatId, folder } = await seedSmallApp("Boxed");
   const page = await studio.open(`/chat?id=${chatId}`);
   const preview = page.frameLocator("iframe[src^='http://localhost']");
-  await patiently(preview.getByText("Boxed")).toBeVisible();
+  await see(preview.getByText("Boxed")).toBeVisible();
   expect(docker.calls().at(-1)).toMatch(/^run --rm /);
 
   writeFileSync(join(folder, "index.html"), "<head></head>Cloudy");
   await studio.request(settingsContracts.setUserSettings, { runtimeMode2: "cloud" });
   await studio.request(appContracts.restartApp, { appId });
-  await patiently(preview.getByText("Cloudy")).toBeVisible();
+  await see(preview.getByText("Cloudy")).toBeVisible();
   await studio.request(settingsContracts.setUserSettings, { runtimeMode2: "host" });
 });
 

@@ -92,10 +92,7 @@ test("a switch of the runtime asks before it stops the running app, and nothing 
   await studio.seedSettings({ language: "en", zoomLevel: "100", maxToolCallSteps: 100 });
   const app = await studio.seedApp("doomed");
   const page = await studio.open(`/chat?id=${app.chatId}`);
-  const address = await page
-    .locator("iframe[src^='http']")
-    .first()
-    .getAttribute("src", { timeout: 60_000 });
+  const address = await page.locator("iframe[src^='http']").first().getAttribute("src");
   const isServed = () =>
     fetch(address ?? "").then(
       ({ ok }) => ok,
@@ -110,7 +107,7 @@ test("a switch of the runtime asks before it stops the running app, and nothing 
   expect(await isServed()).toBe(true);
   await page.getByRole("button", { name: "Switch runtime" }).click();
   await page.getByRole("link", { name: "Docker Desktop" }).waitFor();
-  await expect.poll(isServed, { timeout: 30_000 }).toBe(false);
+  await expect.poll(isServed).toBe(false);
 
   await find("Reset Everything");
   await page.locator("#setting-reset").getByRole("button").click();

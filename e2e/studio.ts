@@ -21,6 +21,9 @@ import {
 
 const root = join(import.meta.dirname, "..");
 
+/** Each wait has this long: beside other work, what takes two seconds may take thirty. */
+export const patienceMs = 60_000;
+
 /** Only these reach the host: a developer's own environment may hold real keys. */
 const inheritedVariables = /^(LANG|LC_ALL|TZ|TMPDIR|USER|SHELL|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)$/;
 
@@ -269,7 +272,9 @@ export function forgetBrowser(profile: string): void {
 /** Attaches to the browser that starts with the profile. */
 export async function connectToBrowser(profile: string): Promise<Browser> {
   await waitUntil("the browser listens", () => portOf(profile) !== "");
-  return await chromium.connectOverCDP(`http://127.0.0.1:${portOf(profile)}`);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${portOf(profile)}`);
+  for (const context of browser.contexts()) context.setDefaultTimeout(patienceMs);
+  return browser;
 }
 
 /** Empty until the browser listens: the file is there a moment before it is filled. */
@@ -278,7 +283,7 @@ function portOf(profile: string): string {
   return existsSync(file) ? (readFileSync(file, "utf8").split("\n", 1)[0] ?? "") : "";
 }
 
-export async function waitUntil(what: string, isTrue: () => boolean, timeoutMs = 30_000) {
+export async function waitUntil(what: string, isTrue: () => boolean, timeoutMs = patienceMs) {
   const deadline = performance.now() + timeoutMs;
   while (!isTrue()) {
     if (performance.now() > deadline) throw new Error(`Waited in vain: ${what}.`);

@@ -71,51 +71,47 @@ async function previewVersion(number: number): Promise<void> {
   await button("Restore to this version").click({ trial: true });
 }
 
-test(
-  "a turn is undone, a version previewed and restored, a chat forked",
-  { timeout: 180_000 },
-  async () => {
-    await openNewChat("build");
-    for (const title of ["Monday", "Tuesday", "Wednesday"]) await retitle(title);
-    await button("Undo").click();
-    await page.getByText("Done: Wednesday").waitFor({ state: "detached" });
-    await previewShows("Tuesday");
+test("a turn is undone, a version previewed and restored, a chat forked", async () => {
+  await openNewChat("build");
+  for (const title of ["Monday", "Tuesday", "Wednesday"]) await retitle(title);
+  await button("Undo").click();
+  await page.getByText("Done: Wednesday").waitFor({ state: "detached" });
+  await previewShows("Tuesday");
 
-    await previewVersion(2);
-    expect(index()).toContain("Monday");
-    await page.getByText("Reverted all changes back to version 3").waitFor();
-    await button("Favorite version 2").click();
-    await button("Add note for version 2").click();
-    await page.keyboard.type("The calm one");
-    await button("Close version pane").click();
-    await previewEnds();
+  await previewVersion(2);
+  expect(index()).toContain("Monday");
+  await page.getByText("Reverted all changes back to version 3").waitFor();
+  await button("Favorite version 2").click();
+  await button("Add note for version 2").click();
+  await page.keyboard.type("The calm one");
+  await button("Close version pane").click();
+  await previewEnds();
 
-    await previewVersion(2);
-    await page.reload();
-    // The reloaded window finds the preview that nobody shows.
-    await button("Show favorite versions only").click();
-    expect(await page.getByLabel("Note for version 2").inputValue()).toBe("The calm one");
-    await page.getByTestId("version-row-2").click();
-    await button("Restore to this version").click();
-    await page.getByText("Done: Monday").waitFor();
-    await page.getByText("Done: Tuesday").waitFor({ state: "detached" });
-    expect([branch(), index()]).toEqual(["main", expect.stringContaining("Monday")]);
+  await previewVersion(2);
+  await page.reload();
+  // The reloaded window finds the preview that nobody shows.
+  await button("Show favorite versions only").click();
+  expect(await page.getByLabel("Note for version 2").inputValue()).toBe("The calm one");
+  await page.getByTestId("version-row-2").click();
+  await button("Restore to this version").click();
+  await page.getByText("Done: Monday").waitFor();
+  await page.getByText("Done: Tuesday").waitFor({ state: "detached" });
+  expect([branch(), index()]).toEqual(["main", expect.stringContaining("Monday")]);
 
-    await retitle("Thursday");
-    model.reply("Done: nothing this time");
-    await button("Retry").click();
-    await page.getByText("Done: nothing this time").waitFor();
-    expect(index()).toContain("Monday");
-    await retitle("Thursday again");
-    const oldChat = page.url();
-    await page.getByText("Thursday again", { exact: true }).hover();
-    await button("Restore to this point").last().click();
-    await button("Restore code & fork chat").click();
-    await page.waitForURL((url) => url.href !== oldChat);
-    await page.getByText("Done: Monday").waitFor();
-    await previewShows("Monday");
-  },
-);
+  await retitle("Thursday");
+  model.reply("Done: nothing this time");
+  await button("Retry").click();
+  await page.getByText("Done: nothing this time").waitFor();
+  expect(index()).toContain("Monday");
+  await retitle("Thursday again");
+  const oldChat = page.url();
+  await page.getByText("Thursday again", { exact: true }).hover();
+  await button("Restore to this point").last().click();
+  await button("Restore code & fork chat").click();
+  await page.waitForURL((url) => url.href !== oldChat);
+  await page.getByText("Done: Monday").waitFor();
+  await previewShows("Monday");
+});
 
 test("each undo takes back one answer, and what was edited by hand stays", async () => {
   await openNewChat("local-agent");
@@ -146,7 +142,7 @@ test("each undo takes back one answer, and what was edited by hand stays", async
   expect(index()).toBe(pageWith("Friday"));
 });
 
-test("an agent's changes wait for Commit or Discard", { timeout: 120_000 }, async () => {
+test("an agent's changes wait for Commit or Discard", async () => {
   const write = (title: string) =>
     model.reply(
       { tools: { write_file: { file_path: indexFile, content: pageWith(title) } } },
@@ -170,43 +166,39 @@ test("an agent's changes wait for Commit or Discard", { timeout: 120_000 }, asyn
   ]);
 });
 
-test(
-  "a kill in a preview or a restore is found at the next start",
-  { timeout: 180_000 },
-  async () => {
-    const { studio } = journey;
-    const latest = app.git("rev-parse", "main");
-    const older = Number(app.git("rev-list", "--count", "main")) - 1;
-    const restart = async () => {
-      await studio.quit("SIGKILL");
-      await studio.launch();
-      // The notice about the crash.
-      await (await studio.window()).getByRole("button", { name: "OK", exact: true }).click();
-      await openNewChat("build");
-    };
+test("a kill in a preview or a restore is found at the next start", async () => {
+  const { studio } = journey;
+  const latest = app.git("rev-parse", "main");
+  const older = Number(app.git("rev-list", "--count", "main")) - 1;
+  const restart = async () => {
+    await studio.quit("SIGKILL");
+    await studio.launch();
+    // The notice about the crash.
+    await (await studio.window()).getByRole("button", { name: "OK", exact: true }).click();
+    await openNewChat("build");
+  };
 
-    await previewVersion(older);
-    await restart();
-    await page.getByText("Unable to return to the branch").waitFor();
-    await page.locator("[data-sonner-toaster]").getByRole("button", { name: "Retry" }).click();
-    await page.getByText("Unable to return to the branch").waitFor({ state: "detached" });
-    await previewEnds();
+  await previewVersion(older);
+  await restart();
+  await page.getByText("Unable to return to the branch").waitFor();
+  await page.locator("[data-sonner-toaster]").getByRole("button", { name: "Retry" }).click();
+  await page.getByText("Unable to return to the branch").waitFor({ state: "detached" });
+  await previewEnds();
 
-    // The worst moment: the branch has been moved to the old version, and not yet back.
-    const hook = join(app.folder, ".git/hooks/reference-transaction");
-    const script = `#!/bin/sh
+  // The worst moment: the branch has been moved to the old version, and not yet back.
+  const hook = join(app.folder, ".git/hooks/reference-transaction");
+  const script = `#!/bin/sh
 [ "$1" = committed ] && [ "$(git rev-parse main)" != ${latest} ] && rm "$0" && kill -9 ${studio.host.pid}
 exit 0`;
-    await previewVersion(older);
-    writeFileSync(hook, script, { mode: 0o755 });
-    await button("Restore to this version")
-      .click({ noWaitAfter: true })
-      .catch(() => {});
-    await waitUntil("the hook has killed the host", () => studio.host.signalCode !== null);
-    expect(app.git("rev-parse", "main")).not.toBe(latest);
-    await restart();
+  await previewVersion(older);
+  writeFileSync(hook, script, { mode: 0o755 });
+  await button("Restore to this version")
+    .click({ noWaitAfter: true })
+    .catch(() => {});
+  await waitUntil("the hook has killed the host", () => studio.host.signalCode !== null);
+  expect(app.git("rev-parse", "main")).not.toBe(latest);
+  await restart();
 
-    await previewEnds();
-    expect([app.git("rev-parse", "main"), app.git("status", "--short")]).toEqual([latest, ""]);
-  },
-);
+  await previewEnds();
+  expect([app.git("rev-parse", "main"), app.git("status", "--short")]).toEqual([latest, ""]);
+});

@@ -1,14 +1,14 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect as expectPage, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { recognizedWords, SpeechModelService } from "#testing/services/speech-models.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "morvint-voice-"));
 const recording = join(folder, "speech.wav");
@@ -28,7 +28,6 @@ const journey = startJourney(() => ({
   ],
 }));
 
-const slow = { timeout: 60_000 };
 let page: Page;
 beforeAll(async () => {
   await journey.studio.seedSettings({ selectedModel: scriptedModelSelection });
@@ -52,10 +51,10 @@ async function dictate(): Promise<void> {
   await button("Stop recording").click();
 }
 
-test("dictation says what becomes of its model's download, and works after it", slow, async () => {
+test("dictation says what becomes of its model's download, and works after it", async () => {
   await editor().fill("Please:");
   await dictate();
-  await page.getByText(/Could not load the speech recognition model from https:/).waitFor(slow);
+  await page.getByText(/Could not load the speech recognition model from https:/).waitFor();
 
   // The build names the hub, so its requests are led to the local one.
   let isBlocked = true;
@@ -70,22 +69,22 @@ test("dictation says what becomes of its model's download, and works after it", 
     await route.fulfill({ response: await route.fetch({ url }), body });
   });
   await dictate();
-  await page.getByText(/protobuf parsing failed/).waitFor(slow);
+  await page.getByText(/protobuf parsing failed/).waitFor();
 
   // Neither the cache nor the runtime may keep what the proxy sent.
   isBlocked = false;
   const arrival = Promise.withResolvers<void>();
   encoder = arrival.promise;
   await dictate();
-  await page.getByText(/^Loading the speech model/).waitFor(slow);
+  await page.getByText(/^Loading the speech model/).waitFor();
   await button("Cancel").click();
-  await expectPage(button("Voice to text")).toBeEnabled();
+  await see(button("Voice to text")).toBeEnabled();
   arrival.resolve();
   await dictate();
-  await expectPage(editor()).toHaveText(`Please: ${recognizedWords}`, slow);
+  await see(editor()).toHaveText(`Please: ${recognizedWords}`);
 });
 
-test("a call sends what was said, speaks the answer and listens again", slow, async () => {
+test("a call sends what was said, speaks the answer and listens again", async () => {
   const { chatId, appId } = await journey.studio.request(
     chatContracts.createChatInDefaultProject,
     undefined,
@@ -98,7 +97,7 @@ test("a call sends what was said, speaks the answer and listens again", slow, as
   const answer = model.stream("The footer is **there**.");
 
   await button("Start a voice conversation").click();
-  await page.getByText(`You said: ${recognizedWords}`).waitFor(slow);
+  await page.getByText(`You said: ${recognizedWords}`).waitFor();
   await answer.requested;
   expect(model.requests.at(-1)?.messages.at(-1)?.content).toContain(recognizedWords);
   const second = model.stream();
@@ -109,8 +108,8 @@ test("a call sends what was said, speaks the answer and listens again", slow, as
   expect(server.requests.some(({ path }) => path.endsWith("voices/F1.bin"))).toBe(true);
   await button("End conversation").click();
   second.end();
-  await expectPage(editor()).toHaveText("Not for the call");
-  await expectPage(button("Start a voice conversation")).toBeEnabled(slow);
+  await see(editor()).toHaveText("Not for the call");
+  await see(button("Start a voice conversation")).toBeEnabled();
 });
 
 /** A WAV file: two seconds of rising syllables, which the noise suppression takes for a voice. */
