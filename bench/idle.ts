@@ -9,7 +9,8 @@ import { Studio } from "../e2e/studio.ts";
 import type { Figure } from "./measure.ts";
 import { descendantsOf, processorTime } from "./soak-gauges.ts";
 
-const settleMs = 15_000;
+/** Until the placeholder at home has typed its examples. */
+const settleMs = 30_000;
 const idleMs = 30_000;
 
 /** What the application costs somebody who leaves it open and does other things. */
