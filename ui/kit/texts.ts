@@ -13,6 +13,7 @@ const englishTexts = {
   deleting: "Deleting...",
   done: "Done",
   menu: "Menu",
+  notifications: "Notifications",
   options: "Options",
   recommended: "Recommended",
   resizePanels: "Resize panels",

@@ -98,9 +98,11 @@ function placeToasts(): void {
 
 /** Where toasts appear: once in a window, at the lower right. A `toast.custom` holds a `Toast`. */
 export function Toaster(props: ComponentProps<typeof Sonner>) {
+  const texts = useKitTexts();
   // At the end of the body, so that an open dialog does not cover what went wrong in it.
   return createPortal(
     <Sonner
+      containerAriaLabel={texts.notifications}
       expand
       gap={8}
       offset={offset}

@@ -27,6 +27,7 @@ export function TranslatedKit({ children }: { children: ReactNode }) {
       deleting: t("deleting"),
       done: t("kit.done"),
       menu: t("kit.menu"),
+      notifications: t("kit.notifications"),
       options: t("kit.options"),
       recommended: t("recommended"),
       resizePanels: t("kit.resizePanels"),

@@ -1,6 +1,5 @@
 import { Wrench } from "lucide-react";
 import { memo, useMemo, useState } from "react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Card } from "#ui/kit/card.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
@@ -35,7 +34,9 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
       >
         <Wrench className="text-3 icon-14" />
         <span className="font-medium">{t("transcript.message.toolActivity")}</span>
-        <span className="text-small text-3">{countOf(calls.length, "call")}</span>
+        <span className="text-small text-3">
+          {t("transcript.message.callCount", { count: calls.length })}
+        </span>
         <span className="mr-auto truncate font-mono text-micro text-3">
           {runningCall && <RunningCall {...runningCall} />}
         </span>

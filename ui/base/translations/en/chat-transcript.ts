@@ -32,6 +32,8 @@ export const transcript = {
     add: "Add {{name}}",
     edit: "Edit {{name}}",
     untitledApp: "Untitled App",
+    attachmentCount_one: "{{count}} attachment",
+    attachmentCount_other: "{{count}} attachments",
     editAppName: "Edit app name: {{name}}",
     editAppName2: "Edit app name",
     customThemes: "Custom Themes",
@@ -293,6 +295,8 @@ export const transcript = {
     generationInProgressRestore:
       'A generation is in progress. "Restore code & fork chat" will stop it first; "Fork chat only" leaves it running.',
     toolActivity: "Tool activity",
+    callCount_one: "{{count}} call",
+    callCount_other: "{{count}} calls",
     running: "{{running}} running",
     failed: "{{failed}} failed",
     completed: "Completed",

@@ -68,6 +68,7 @@ export const common = {
     copy: "Copy",
     done: "Done",
     menu: "Menu",
+    notifications: "Notifications",
     options: "Options",
     resizePanels: "Resize panels",
     tooltip: "Tooltip",

@@ -63,6 +63,8 @@ export const transcript: Translation<typeof english> = {
     add: "Añadir: {{name}}",
     edit: "Editar: {{name}}",
     untitledApp: "App sin título",
+    attachmentCount_one: "{{count}} adjunto",
+    attachmentCount_other: "{{count}} adjuntos",
     editAppName: "Editar nombre de la app: {{name}}",
     editAppName2: "Editar nombre de la app",
     customThemes: "Temas personalizados",
@@ -295,6 +297,8 @@ export const transcript: Translation<typeof english> = {
     generationInProgressRestore:
       'Hay una generación en curso. "Restaurar código y bifurcar chat" la detendrá antes; "Solo bifurcar chat" la deja seguir.',
     toolActivity: "Actividad de herramientas",
+    callCount_one: "{{count}} llamada",
+    callCount_other: "{{count}} llamadas",
     running: "{{running}} en ejecución",
     failed: "{{failed}} con errores",
     completed: "Completado",

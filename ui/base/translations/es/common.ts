@@ -71,6 +71,7 @@ export const common: Translation<typeof english> = {
     copy: "Copiar",
     done: "Hecho",
     menu: "Menú",
+    notifications: "Notificaciones",
     options: "Opciones",
     resizePanels: "Cambiar el tamaño de los paneles",
     tooltip: "Ayuda",

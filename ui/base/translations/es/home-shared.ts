@@ -106,7 +106,7 @@ export const shared: Translation<typeof english> = {
     selectAppSave: "Selecciona la app donde se guardará",
     enterPromptSelectApp: "Escribe un prompt y selecciona una app",
     imageProvider: "Proveedor de imágenes",
-    selectProvider: "Selecciona el proveedor",
+    selectProvider: "Elige proveedor",
     imageModelId: "ID del modelo de imágenes",
     modelIdEG: "ID del modelo (p. ej., gpt-image-1, gemini-2.5-flash-image)",
     using: "Usando {{provider}} / {{typedName}}",

@@ -60,6 +60,8 @@ export const transcript: Translation<typeof english> = {
     add: "추가: {{name}}",
     edit: "편집: {{name}}",
     untitledApp: "제목 없는 앱",
+    attachmentCount_one: "첨부 파일 {{count}}개",
+    attachmentCount_other: "첨부 파일 {{count}}개",
     editAppName: "앱 이름 편집: {{name}}",
     editAppName2: "앱 이름 편집",
     customThemes: "사용자 지정 테마",
@@ -288,6 +290,8 @@ export const transcript: Translation<typeof english> = {
     generationInProgressRestore:
       '응답을 생성하고 있습니다. "코드 복원 및 채팅 분기"는 먼저 중지하고, "채팅만 분기"는 계속 실행되게 둡니다.',
     toolActivity: "도구 활동",
+    callCount_one: "호출 {{count}}회",
+    callCount_other: "호출 {{count}}회",
     running: "{{running}}개 실행 중",
     failed: "{{failed}}개 실패",
     completed: "완료됨",

@@ -71,6 +71,7 @@ export const common: Translation<typeof english> = {
     copy: "복사",
     done: "완료",
     menu: "메뉴",
+    notifications: "알림",
     options: "옵션",
     resizePanels: "패널 크기 조절",
     tooltip: "도움말",

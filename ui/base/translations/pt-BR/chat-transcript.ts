@@ -63,6 +63,8 @@ export const transcript: Translation<typeof english> = {
     add: "Adicionar: {{name}}",
     edit: "Editar: {{name}}",
     untitledApp: "App sem título",
+    attachmentCount_one: "{{count}} anexo",
+    attachmentCount_other: "{{count}} anexos",
     editAppName: "Editar nome do app: {{name}}",
     editAppName2: "Editar nome do app",
     customThemes: "Temas personalizados",
@@ -297,6 +299,8 @@ export const transcript: Translation<typeof english> = {
     generationInProgressRestore:
       'Uma geração está em andamento. "Restaurar código e bifurcar chat" a interrompe antes; "Só bifurcar chat" a deixa continuar.',
     toolActivity: "Atividade das ferramentas",
+    callCount_one: "{{count}} chamada",
+    callCount_other: "{{count}} chamadas",
     running: "{{running}} em execução",
     failed: "{{failed}} com falha",
     completed: "Concluído",

@@ -71,6 +71,7 @@ export const common: Translation<typeof english> = {
     copy: "Copiar",
     done: "Concluído",
     menu: "Menu",
+    notifications: "Notificações",
     options: "Opções",
     resizePanels: "Redimensionar painéis",
     tooltip: "Dica",

@@ -103,7 +103,7 @@ export const shared: Translation<typeof english> = {
     selectAppSave: "Selecione um app para salvar",
     enterPromptSelectApp: "Digite um prompt e selecione um app",
     imageProvider: "Provedor de imagens",
-    selectProvider: "Selecione o provedor",
+    selectProvider: "Provedor",
     imageModelId: "ID do modelo de imagem",
     modelIdEG: "ID do modelo (ex.: gpt-image-1, gemini-2.5-flash-image)",
     using: "Usando {{provider}} / {{typedName}}",

@@ -60,6 +60,8 @@ export const transcript: Translation<typeof english> = {
     add: "添加 {{name}}",
     edit: "编辑 {{name}}",
     untitledApp: "未命名的应用",
+    attachmentCount_one: "{{count}} 个附件",
+    attachmentCount_other: "{{count}} 个附件",
     editAppName: "编辑应用名称：{{name}}",
     editAppName2: "编辑应用名称",
     customThemes: "自定义主题",
@@ -279,6 +281,8 @@ export const transcript: Translation<typeof english> = {
     generationInProgressRestore:
       "正在生成回复。“恢复代码并分叉聊天”会先停止它；“仅分叉聊天”会让它继续运行。",
     toolActivity: "工具活动",
+    callCount_one: "{{count}} 次调用",
+    callCount_other: "{{count}} 次调用",
     running: "{{running}} 个运行中",
     failed: "{{failed}} 个失败",
     completed: "已完成",

@@ -71,6 +71,7 @@ export const common: Translation<typeof english> = {
     copy: "复制",
     done: "已完成",
     menu: "菜单",
+    notifications: "通知",
     options: "选项",
     resizePanels: "调整面板大小",
     tooltip: "提示",

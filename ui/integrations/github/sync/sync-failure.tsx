@@ -40,10 +40,11 @@ export function SyncFailure({ ops }: { ops: GitHubOps }) {
 function RebaseRecovery({ ops }: { ops: GitHubOps }) {
   const { t } = useTranslator("home");
   const disabled = !ops.capabilities.canRecoverRebase;
-  const note = t("integrations.github.rebaseInProgress");
   return (
     <>
-      {ops.banner?.message !== note && <p className="text-2">{note}</p>}
+      {ops.errorCode !== "REBASE_IN_PROGRESS" && (
+        <p className="text-2">{t("integrations.github.rebaseInProgress")}</p>
+      )}
       <div className="flex flex-wrap gap-2">
         <Button disabled={disabled} onClick={() => ops.request({ type: "rebase-abort" })}>
           {t("integrations.github.abortRebase")}

@@ -1,6 +1,5 @@
 import { Paperclip, Pencil } from "lucide-react";
 import { useState } from "react";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { ColorField } from "#ui/kit/color-field.tsx";
@@ -83,7 +82,7 @@ export function BlueprintPromptPreview({
       {attachments.length > 0 && (
         <div className="flex flex-wrap items-center gap-1 text-small text-3 icon-12">
           <Paperclip />
-          {countOf(attachments.length, "attachment")}
+          {t("transcript.cards.attachmentCount", { count: attachments.length })}
           {attachments.map((path) => (
             <Badge key={path} title={path}>
               {folderNameOf(path) || path}
