@@ -55,7 +55,7 @@ export const common: Translation<typeof english> = {
   free: "免费",
   recommended: "推荐",
 
-  new: "新",
+  new: "新建",
   builtIn: "内置",
   advanced: "高级",
 
