@@ -46,7 +46,10 @@ export function CommandList({
       </div>
       {empty && <Command.Empty className="px-2 py-6 text-center text-2">{empty}</Command.Empty>}
       {/* Without items, neither the list nor the headings of its groups are shown. */}
-      <Command.List className="max-h-md min-h-0 scroll-py-1 overflow-y-auto p-1 not-has-[[cmdk-item]]:hidden">
+      <Command.List
+        label={label}
+        className="max-h-md min-h-0 scroll-py-1 overflow-y-auto p-1 not-has-[[cmdk-item]]:hidden"
+      >
         {children}
       </Command.List>
     </Command>

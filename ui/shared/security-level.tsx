@@ -2,6 +2,7 @@ import { CircleAlert, Info, type LucideIcon, TriangleAlert } from "lucide-react"
 import type { ComponentProps } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import type { Hue } from "#ui/kit/hue.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** The most severe first. */
 export const securityLevels = ["critical", "high", "medium", "low"] as const;
@@ -23,11 +24,14 @@ const looks: Record<
 export const securityLevelAccent = (level: SecurityLevel): Hue => looks[level].hue;
 
 export function SecurityLevelBadge({ level, count }: { level: SecurityLevel; count?: number }) {
+  const { t } = useTranslator("home");
   const { Icon, badge } = looks[level];
   return (
     <Badge {...badge} className="capitalize">
       <Icon />
-      {count === undefined ? level : `${count} ${level}`}
+      {count === undefined
+        ? t(`shared.securityLevels.${level}`)
+        : t(`shared.securityLevelCounts.${level}`, { count })}
     </Badge>
   );
 }

@@ -124,7 +124,7 @@ test("a chat whose claim has expired is deleted again, and a rebase is cancelled
 
   await button("Resolve with AI").click();
   await expect
-    .element(screen.getByText("Conflict-resolution claim was not accepted").first())
+    .element(screen.getByText("Failed to start conflict resolution").first())
     .toBeInTheDocument();
   expect(host.take(chatContracts.deleteChat)).toEqual([7]);
   await button("Cancel sync").click();

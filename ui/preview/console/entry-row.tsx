@@ -54,7 +54,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
         {time}
       </time>
       {sourceName && <Badge className="max-w-xs truncate">{sourceName}</Badge>}
-      {showsType && <Badge hue="purple">{type}</Badge>}
+      {showsType && <Badge hue="purple">{t(`preview.console.types.${type}`)}</Badge>}
       <span className="min-w-0 grow basis-1/2 whitespace-pre-wrap wrap-anywhere">
         {isLong && !isExpanded ? `${message.slice(0, collapsedLength)}...` : message}
         {isLong && (

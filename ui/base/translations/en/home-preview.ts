@@ -245,7 +245,17 @@ export const preview = {
 
     pageSentNoScreenshot: "The page sent no screenshot.",
   },
-  console: { failedClearLogs: "Failed to clear logs", type: "Type", source: "Source" },
+  console: {
+    types: {
+      server: "server",
+      client: "client",
+      "edge-function": "edge-function",
+      "network-requests": "network-requests",
+    },
+    failedClearLogs: "Failed to clear logs",
+    type: "Type",
+    source: "Source",
+  },
   errors: {
     checkIfRestartingApp: "Check if restarting the app fixes the error.",
     mayInEndlessLoop: "It may be in an endless loop. Refresh the preview to end it.",

@@ -222,6 +222,22 @@ export const shared = {
       "Version controls are temporarily unavailable. Please try again.",
   },
   messages: { codeOmitted: "Code omitted." },
+  securityLevels: {
+    critical: "critical",
+    high: "high",
+    medium: "medium",
+    low: "low",
+  },
+  securityLevelCounts: {
+    critical_one: "{{count}} critical",
+    critical_other: "{{count}} critical",
+    high_one: "{{count}} high",
+    high_other: "{{count}} high",
+    medium_one: "{{count}} medium",
+    medium_other: "{{count}} medium",
+    low_one: "{{count}} low",
+    low_other: "{{count}} low",
+  },
   effortLevels: { minimal: "Minimal", low: "Low", medium: "Medium", high: "High" },
   chatInAskMode: "This chat is in Ask mode, which changes no files.",
 } as const;

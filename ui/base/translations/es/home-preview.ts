@@ -247,6 +247,13 @@ export const preview: Translation<typeof english> = {
     startedInThisChat: "Plan aceptado: la implementación ha empezado en este chat",
   },
   console: {
+    types: {
+      server: "servidor",
+      client: "cliente",
+      "edge-function": "función edge",
+      "network-requests": "red",
+    },
+
     failedClearLogs: "No se pudieron borrar los registros",
     type: "Tipo",
     source: "Origen",

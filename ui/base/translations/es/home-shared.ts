@@ -223,6 +223,22 @@ export const shared: Translation<typeof english> = {
       "Los controles de versiones no están disponibles por el momento. Inténtalo de nuevo.",
   },
   messages: { codeOmitted: "Código omitido." },
+  securityLevels: {
+    critical: "crítico",
+    high: "alto",
+    medium: "medio",
+    low: "bajo",
+  },
+  securityLevelCounts: {
+    critical_one: "{{count}} crítico",
+    critical_other: "{{count}} críticos",
+    high_one: "{{count}} alto",
+    high_other: "{{count}} altos",
+    medium_one: "{{count}} medio",
+    medium_other: "{{count}} medios",
+    low_one: "{{count}} bajo",
+    low_other: "{{count}} bajos",
+  },
   effortLevels: { minimal: "Mínimo", low: "Bajo", medium: "Medio", high: "Alto" },
   chatInAskMode: "Este chat está en el modo Preguntar, que no cambia ningún archivo.",
 };

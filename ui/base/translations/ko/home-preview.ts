@@ -241,7 +241,17 @@ export const preview: Translation<typeof english> = {
     startedInNewChat: "계획 수락됨 — 새 채팅에서 구현을 시작했습니다",
     startedInThisChat: "계획 수락됨 — 이 채팅에서 구현을 시작했습니다",
   },
-  console: { failedClearLogs: "로그를 지우지 못했습니다", type: "유형", source: "출처" },
+  console: {
+    types: {
+      server: "서버",
+      client: "클라이언트",
+      "edge-function": "엣지 함수",
+      "network-requests": "네트워크",
+    },
+    failedClearLogs: "로그를 지우지 못했습니다",
+    type: "유형",
+    source: "출처",
+  },
   errors: {
     checkIfRestartingApp: "앱을 다시 시작하면 오류가 해결되는지 확인하세요.",
     mayInEndlessLoop: "무한 루프에 빠졌을 수 있습니다. 미리보기를 새로 고치면 끝납니다.",

@@ -209,6 +209,22 @@ export const shared: Translation<typeof english> = {
     versionControlsTemporarilyUnavailable: "버전 기능을 잠시 사용할 수 없습니다. 다시 시도하세요.",
   },
   messages: { codeOmitted: "코드 생략." },
+  securityLevels: {
+    critical: "심각",
+    high: "높음",
+    medium: "보통",
+    low: "낮음",
+  },
+  securityLevelCounts: {
+    critical_one: "{{count}} 심각",
+    critical_other: "{{count}} 심각",
+    high_one: "{{count}} 높음",
+    high_other: "{{count}} 높음",
+    medium_one: "{{count}} 보통",
+    medium_other: "{{count}} 보통",
+    low_one: "{{count}} 낮음",
+    low_other: "{{count}} 낮음",
+  },
   effortLevels: { minimal: "최소", low: "낮음", medium: "보통", high: "높음" },
   chatInAskMode: "이 채팅은 파일을 변경하지 않는 질문 모드입니다.",
 };

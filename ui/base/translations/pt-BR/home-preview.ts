@@ -246,7 +246,17 @@ export const preview: Translation<typeof english> = {
     startedInNewChat: "Plano aceito — implementação iniciada em um novo chat",
     startedInThisChat: "Plano aceito — implementação iniciada neste chat",
   },
-  console: { failedClearLogs: "Falha ao limpar os logs", type: "Tipo", source: "Origem" },
+  console: {
+    types: {
+      server: "servidor",
+      client: "cliente",
+      "edge-function": "edge function",
+      "network-requests": "rede",
+    },
+    failedClearLogs: "Falha ao limpar os logs",
+    type: "Tipo",
+    source: "Origem",
+  },
   errors: {
     checkIfRestartingApp: "Verifique se reiniciar o app corrige o erro.",
     mayInEndlessLoop: "Pode ser um loop infinito. Atualize a prévia para encerrá-lo.",

@@ -216,6 +216,22 @@ export const shared: Translation<typeof english> = {
       "Os controles de versão estão temporariamente indisponíveis. Tente novamente.",
   },
   messages: { codeOmitted: "Código omitido." },
+  securityLevels: {
+    critical: "crítico",
+    high: "alto",
+    medium: "médio",
+    low: "baixo",
+  },
+  securityLevelCounts: {
+    critical_one: "{{count}} crítico",
+    critical_other: "{{count}} críticos",
+    high_one: "{{count}} alto",
+    high_other: "{{count}} altos",
+    medium_one: "{{count}} médio",
+    medium_other: "{{count}} médios",
+    low_one: "{{count}} baixo",
+    low_other: "{{count}} baixos",
+  },
   effortLevels: { minimal: "Mínimo", low: "Baixo", medium: "Médio", high: "Alto" },
   chatInAskMode: "Este chat está no modo Perguntar, que não altera arquivos.",
 };

@@ -237,7 +237,17 @@ export const preview: Translation<typeof english> = {
     startedInNewChat: "计划已接受，已在新聊天中开始实施",
     startedInThisChat: "计划已接受，已在此聊天中开始实施",
   },
-  console: { failedClearLogs: "无法清除日志", type: "类型", source: "来源" },
+  console: {
+    types: {
+      server: "服务器",
+      client: "客户端",
+      "edge-function": "边缘函数",
+      "network-requests": "网络请求",
+    },
+    failedClearLogs: "无法清除日志",
+    type: "类型",
+    source: "来源",
+  },
   errors: {
     checkIfRestartingApp: "请检查重启应用能否解决此错误。",
     mayInEndlessLoop: "页面可能陷入了死循环。刷新预览即可结束。",

@@ -197,6 +197,22 @@ export const shared: Translation<typeof english> = {
     versionControlsTemporarilyUnavailable: "版本控件暂时不可用。请重试。",
   },
   messages: { codeOmitted: "代码已省略。" },
+  securityLevels: {
+    critical: "严重",
+    high: "高",
+    medium: "中",
+    low: "低",
+  },
+  securityLevelCounts: {
+    critical_one: "{{count}} 严重",
+    critical_other: "{{count}} 严重",
+    high_one: "{{count}} 高",
+    high_other: "{{count}} 高",
+    medium_one: "{{count}} 中",
+    medium_other: "{{count}} 中",
+    low_one: "{{count}} 低",
+    low_other: "{{count}} 低",
+  },
   effortLevels: { minimal: "极低", low: "低", medium: "中", high: "高" },
   chatInAskMode: "此聊天处于询问模式，不会更改任何文件。",
 };
