@@ -1,11 +1,12 @@
 import { mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { setImmediate, setTimeout } from "node:timers/promises";
+import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { folderOfApp, loadApp } from "../app-records.ts";
+import { appOperationCoordinator, readResourceClaim } from "../operation-coordinator.ts";
 import { workInFolder } from "../work-in-folder.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
@@ -55,7 +56,8 @@ test("an app moves only when nobody works in its folder any more", async () => {
   });
   await begun.promise;
   const moved = move(appId, parent);
-  await Promise.race([moved, setTimeout(100)]);
+  const isMoveInLine = () => appOperationCoordinator.isBusy(appId, [readResourceClaim("app-path")]);
+  await expect.poll(isMoveInLine, { timeout: 10_000 }).toBe(true);
   mayEnd.resolve();
   await work;
   expect(readFileSync(join(await moved, "late.txt"), "utf8")).toBe("late");
