@@ -20,9 +20,12 @@ export interface Download {
   total: number;
 }
 
+/** What is fetched before its first use. */
+export type SpeechFile = "recognizer" | "synthesizer" | "voice";
+
 export type SpeechAnswer =
   | { download: Download | null }
-  | ({ id: number } & ({ result: unknown } | { error: string }));
+  | ({ id: number } & ({ result: unknown } | { error: string; missing?: SpeechFile }));
 
 /** The on-device speech models. Their worker starts on first use and stays until a job fails. */
 class SpeechRuntime {
@@ -75,7 +78,7 @@ class SpeechRuntime {
       }
       const outcome = this.#waiting.get(data.id);
       this.#waiting.delete(data.id);
-      if ("error" in data) outcome?.reject(new Error(data.error));
+      if ("error" in data) outcome?.reject(this.#errorOf(data));
       else outcome?.resolve(data.result);
       // Once a model has failed to load or run, the runtime repeats that error for every later job.
       hasFailed ||= "error" in data;
@@ -83,6 +86,12 @@ class SpeechRuntime {
     });
     worker.addEventListener("error", ({ message }) => this.#stop(new Error(message)));
     return worker;
+  }
+
+  #errorOf({ error, missing }: { error: string; missing?: SpeechFile }): Error {
+    if (!missing) return new Error(error);
+    const values = { host: this.#modelHub, error };
+    return new Error(String(phrase(`chat:composer.voice.couldNotLoad.${missing}`, values)));
   }
 
   #stop(reason?: Error): void {

@@ -3,7 +3,13 @@ import { env, ModelRegistry, pipeline, type ProgressInfo } from "@huggingface/tr
 import mjs from "onnxruntime-web/ort-wasm-simd-threaded.asyncify.mjs?url";
 import wasm from "onnxruntime-web/ort-wasm-simd-threaded.asyncify.wasm?url";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { Download, SpeechAnswer, SpeechJob, SpeechRequest } from "./speech-runtime.ts";
+import type {
+  Download,
+  SpeechAnswer,
+  SpeechFile,
+  SpeechJob,
+  SpeechRequest,
+} from "./speech-runtime.ts";
 
 const recognitionModel = "onnx-community/whisper-base";
 const synthesisModel = "onnx-community/Supertonic-TTS-ONNX";
@@ -15,8 +21,17 @@ env.useWasmCache = true;
 // The runtime's own code is bundled; only model data comes from the network.
 if (env.backends.onnx.wasm) env.backends.onnx.wasm.wasmPaths = { wasm, mjs };
 
+class LoadFailure extends Error {
+  readonly missing: SpeechFile;
+
+  constructor(missing: SpeechFile, cause: unknown) {
+    super(errorMessage(cause), { cause });
+    this.missing = missing;
+  }
+}
+
 /** Loads on first use and keeps the result; after a failure the next use tries again. */
-function loadOnce<Model>(what: string, path: string, load: () => Promise<Model>) {
+function loadOnce<Model>(what: SpeechFile, path: string, load: () => Promise<Model>) {
   let loading: Promise<Model> | null = null;
   return (): Promise<Model> =>
     (loading ??= load().catch(async (cause: unknown) => {
@@ -24,10 +39,7 @@ function loadOnce<Model>(what: string, path: string, load: () => Promise<Model>)
       // After a network failure, which is a TypeError, the complete files are worth keeping.
       if (!(cause instanceof TypeError)) await deleteCachedFiles(path);
       loading = null;
-      // Not translated: a worker does not know the language.
-      throw new Error(`Could not load the ${what} from ${env.remoteHost}: ${errorMessage(cause)}`, {
-        cause,
-      });
+      throw new LoadFailure(what, cause);
     }));
 }
 
@@ -37,11 +49,11 @@ async function deleteCachedFiles(path: string): Promise<void> {
     if (request.url.includes(path)) await cache.delete(request);
 }
 
-const loadSpeechRecognizer = loadOnce("speech recognition model", recognitionModel, () =>
+const loadSpeechRecognizer = loadOnce("recognizer", recognitionModel, () =>
   loadModel("automatic-speech-recognition", recognitionModel),
 );
 
-const loadSpeechSynthesizer = loadOnce("speech synthesis model", synthesisModel, () =>
+const loadSpeechSynthesizer = loadOnce("synthesizer", synthesisModel, () =>
   loadModel("text-to-speech", synthesisModel),
 );
 
@@ -112,6 +124,11 @@ addEventListener("message", ({ data: { id, job, modelHub } }: MessageEvent<Speec
   env.remoteHost = modelHub;
   run(job).then(
     (result) => answer({ id, result }),
-    (error: unknown) => answer({ id, error: errorMessage(error) }),
+    (error: unknown) =>
+      answer({
+        id,
+        error: errorMessage(error),
+        missing: error instanceof LoadFailure ? error.missing : undefined,
+      }),
   );
 });

@@ -272,6 +272,11 @@ export const composer = {
     stopRecording: "Stop recording",
     transcribing: "Transcribing...",
     downloadSpeechModelCancelled: "The download of the speech model was cancelled.",
+    couldNotLoad: {
+      recognizer: "Could not load the speech recognition model from {{host}}: {{error}}",
+      synthesizer: "Could not load the speech synthesis model from {{host}}: {{error}}",
+      voice: "Could not load the voice from {{host}}: {{error}}",
+    },
 
     unableReadRecordedAudio: "Unable to read the recorded audio.",
     unableDecodeRecordedAudio: "Unable to decode the recorded audio.",

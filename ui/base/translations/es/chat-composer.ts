@@ -269,6 +269,11 @@ export const composer: Translation<typeof english> = {
     stopRecording: "Detener grabación",
     transcribing: "Transcribiendo...",
     downloadSpeechModelCancelled: "Se canceló la descarga del modelo de voz.",
+    couldNotLoad: {
+      recognizer: "No se pudo cargar el modelo de reconocimiento de voz de {{host}}: {{error}}",
+      synthesizer: "No se pudo cargar el modelo de síntesis de voz de {{host}}: {{error}}",
+      voice: "No se pudo cargar la voz de {{host}}: {{error}}",
+    },
     unableReadRecordedAudio: "No se pudo leer el audio grabado.",
     unableDecodeRecordedAudio: "No se pudo decodificar el audio grabado.",
     unableSendVoiceMessage: "No se pudo enviar el mensaje de voz.",

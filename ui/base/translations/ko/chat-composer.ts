@@ -267,6 +267,11 @@ export const composer: Translation<typeof english> = {
     stopRecording: "녹음 중지",
     transcribing: "받아쓰는 중...",
     downloadSpeechModelCancelled: "음성 모델 다운로드가 취소되었습니다.",
+    couldNotLoad: {
+      recognizer: "{{host}}에서 음성 인식 모델을 불러오지 못했습니다: {{error}}",
+      synthesizer: "{{host}}에서 음성 합성 모델을 불러오지 못했습니다: {{error}}",
+      voice: "{{host}}에서 음성을 불러오지 못했습니다: {{error}}",
+    },
     unableReadRecordedAudio: "녹음된 오디오를 읽을 수 없습니다.",
     unableDecodeRecordedAudio: "녹음된 오디오를 디코딩할 수 없습니다.",
     unableSendVoiceMessage: "음성 메시지를 보낼 수 없습니다.",

@@ -270,6 +270,12 @@ export const composer: Translation<typeof english> = {
     stopRecording: "Parar gravação",
     transcribing: "Transcrevendo...",
     downloadSpeechModelCancelled: "O download do modelo de voz foi cancelado.",
+    couldNotLoad: {
+      recognizer:
+        "Não foi possível carregar o modelo de reconhecimento de fala de {{host}}: {{error}}",
+      synthesizer: "Não foi possível carregar o modelo de síntese de fala de {{host}}: {{error}}",
+      voice: "Não foi possível carregar a voz de {{host}}: {{error}}",
+    },
     unableReadRecordedAudio: "Não foi possível ler o áudio gravado.",
     unableDecodeRecordedAudio: "Não foi possível decodificar o áudio gravado.",
     unableSendVoiceMessage: "Não foi possível enviar a mensagem de voz.",

@@ -252,6 +252,11 @@ export const composer: Translation<typeof english> = {
     stopRecording: "停止录音",
     transcribing: "正在转写...",
     downloadSpeechModelCancelled: "语音模型的下载已取消。",
+    couldNotLoad: {
+      recognizer: "无法从 {{host}} 加载语音识别模型：{{error}}",
+      synthesizer: "无法从 {{host}} 加载语音合成模型：{{error}}",
+      voice: "无法从 {{host}} 加载语音：{{error}}",
+    },
     unableReadRecordedAudio: "无法读取录制的音频。",
     unableDecodeRecordedAudio: "无法解码录制的音频。",
     unableSendVoiceMessage: "无法发送语音消息。",
