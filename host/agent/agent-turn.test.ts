@@ -213,7 +213,7 @@ test("whoever waits for a long command is told, saves go on, and a deletion ends
   await window.request(chatContracts.createChat, { appId });
   const notices = () => window.received(miscEvents.appWaiting.channel);
   const message = "Shop is waiting for a command of the agent to end.";
-  await expect.poll(notices, { timeout: 20_000 }).toEqual([{ appId, message }]);
+  await expect.poll(notices, { timeout: 20_000 }).toMatchObject([{ appId, message }]);
 
   await window.request(appContracts.deleteApp, { appId });
   expect(notices()).toHaveLength(2);

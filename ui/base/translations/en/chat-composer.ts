@@ -236,7 +236,7 @@ export const composer = {
     chooseFiles: "Choose files",
     useAgentMode: "Use Agent mode",
     longChatContextCosts: "Long chat context costs extra",
-    contextWindowK: "{{size}}K context window",
+    contextWindowK: "Context window: {{size}}K",
     tokens: "Tokens: <total>{{total, number}}</total>",
     summarize: "Summarize",
   },
