@@ -132,10 +132,11 @@ function useReturnFocus(isOpen = false) {
 
 /**
  * A second press must not answer again while the first is taken up, or the dialog fades out: it would
- * make a second card, or launch a second mission.
+ * make a second card, or launch a second mission. A form that holds something else by then is a new
+ * answer, of somebody who types fast.
  */
 function useSinglePress(isOpen = true) {
-  const isTakenUp = useRef(false);
+  const takenUp = useRef<string>(null);
   const ignore = (event: SyntheticEvent) => {
     event.preventDefault();
     event.stopPropagation();
@@ -145,15 +146,20 @@ function useSinglePress(isOpen = true) {
       if (!isOpen) ignore(event);
     },
     onSubmitCapture: (event: SyntheticEvent) => {
-      if (!isOpen || isTakenUp.current) ignore(event);
+      if (!isOpen || takenUp.current === answerIn(event.target)) ignore(event);
     },
     // After the form's own handler: what that has started shows by the time that the timer ends.
-    onSubmit: () => {
-      isTakenUp.current = true;
-      setTimeout(() => (isTakenUp.current = false));
+    onSubmit: (event: SyntheticEvent) => {
+      takenUp.current = answerIn(event.target);
+      setTimeout(() => (takenUp.current = null));
     },
   };
 }
+
+const answerIn = (form: EventTarget) =>
+  JSON.stringify(
+    [...(form as HTMLFormElement).elements].map((field) => "value" in field && field.value),
+  );
 
 function CloseButton() {
   const texts = useKitTexts();
