@@ -1,6 +1,8 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { executeCopyTag } from "#host/chat/applier/copy-file.ts";
+import { locateFile } from "#host/chat/applier/locate.ts";
+import { assertHoldsNoMission } from "../../missions/guard-ledger.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { announceChange } from "./change-files.ts";
 
@@ -17,6 +19,9 @@ export const copyFileTool = defineTool({
   failure: ({ from = "file" }) => `Error copying ${from}`,
   run: ({ from, to }, call) =>
     announceChange(call, async () => {
+      await call.inFolder(async (folder) =>
+        assertHoldsNoMission(folder, await locateFile(folder, to)),
+      );
       const { deployError, path } = await executeCopyTag({ from, to, appId: call.appId });
       const warning = deployError
         ? ` Deploying the function failed: ${errorMessage(deployError)}`

@@ -2,7 +2,7 @@ import { rm } from "node:fs/promises";
 import { z } from "zod";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
-import { assertKeepsMission } from "../../missions/guard-ledger.ts";
+import { assertHoldsNoMission } from "../../missions/guard-ledger.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
@@ -18,7 +18,7 @@ export const deleteFileTool = defineTool({
     changeFiles(call, async (folder) => {
       const { relativePath, fullPath } = await locateRemovable(folder, file_path);
       if (!(await findEntry(fullPath))) throw new Error(`${relativePath} does not exist.`);
-      await assertKeepsMission({ relativePath, fullPath }, "");
+      await assertHoldsNoMission(folder, { relativePath });
       await rm(fullPath, { recursive: true, force: true });
       return { paths: [relativePath], needsFullSync: true, result: `Deleted ${relativePath}.` };
     }),

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -81,20 +81,25 @@ test("what a turn writes goes wherever the app is by then", async () => {
 });
 
 test("an agent adds to a mission's ledger, and changes neither its milestones nor its gates", async () => {
-  const { app, call, read } = open({});
+  const file_path = ".morvint/missions/launch/consensus.md";
+  const { app, call, read } = open({ "a.txt": "HITL_ENABLED: false", [file_path]: "" });
+  rmSync(join(app.folder, file_path));
   createMissionLedger(app.folder, {
     title: "Launch",
     objective: "Ship",
     milestones: [{ id: "milestone-1", title: "Plan", status: "todo" }],
     teamRoster: [],
   });
-  const file_path = ".morvint/missions/launch/consensus.md";
   const replace = (search: string, text: string) =>
     call("search_replace", { file_path, search, replace: text });
   const before = read(file_path);
   for (const refused of [
     await call("write_file", { file_path, content: "# Strategy\n" }),
     await call("delete_file", { file_path }),
+    await call("delete_file", { file_path: ".morvint" }),
+    await call("rename_file", { from: ".morvint/missions/launch", to: "old" }),
+    await call("copy_file", { from: "a.txt", to: file_path }),
+    await call("git_restore_file", { revision: "HEAD", file_path }),
     await replace("HITL_ENABLED: true", "HITL_ENABLED: false"),
     await replace("- [ ] Plan", "- [x] Plan"),
   ])

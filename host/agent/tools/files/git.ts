@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { locateRemovable } from "#host/chat/applier/locate.ts";
 import {
   readGitDiff,
   readGitLog,
@@ -7,6 +8,7 @@ import {
   showGitCommit,
   showGitFile,
 } from "#host/git/index.ts";
+import { assertHoldsNoMission } from "../../missions/guard-ledger.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
@@ -156,6 +158,7 @@ export const gitRestoreFileTool = defineTool({
   failure: () => "Error restoring file",
   run: ({ revision, file_path }, call) =>
     changeFiles(call, async (folder) => {
+      await assertHoldsNoMission(folder, await locateRemovable(folder, file_path));
       const { path } = await restoreGitFile({ path: folder, revision, filePath: file_path });
       return { paths: [path], result: `Restored ${path} to ${revision}.` };
     }),

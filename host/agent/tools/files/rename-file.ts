@@ -3,6 +3,7 @@ import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
+import { assertHoldsNoMission } from "../../missions/guard-ledger.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
@@ -28,6 +29,7 @@ export const renameFileTool = defineTool({
         throw new Error(
           `${to.relativePath} exists already. Delete it first, or choose another name.`,
         );
+      await assertHoldsNoMission(folder, from);
       await moveEntry(folder, from, to, { displayPath: to.relativePath });
       const paths = [from.relativePath, to.relativePath];
       return { paths, needsFullSync: true, result: `Renamed ${paths.join(" to ")}.` };
