@@ -28,7 +28,9 @@ const hasWords = (text: string) => /\p{L}{2}/u.test(text.replaceAll(properNames,
 
 /** A sentence, or a capitalised word: whatever else is written in code starts small or has no space. */
 const looksWritten = (text: string) =>
-  /^[A-Z][a-z]+(-[a-z]+)*([ .…!?,:]|$)|[a-z]+ [a-z]+.*[.…!?]$|^\{\} [a-z]+( [a-z]+)*$/.test(text);
+  /^[A-Z][a-z]+(['’-][a-z]+)*([ .…!?,:]|$)|[a-z]+ [a-z]+.*[.…!?]$|^\{\} [a-z]+( [a-z]+)*$/.test(
+    text,
+  );
 
 /** Nodes through which a text passes unchanged on its way to the screen. */
 const passes = new Set([

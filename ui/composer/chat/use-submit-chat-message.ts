@@ -20,6 +20,7 @@ import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import { encodingOf } from "../editor/mention-encoding.ts";
 import { useComposerImages } from "../images/use-composer-images.ts";
 import { usePlanSwitch } from "./use-plan-switch.ts";
@@ -77,7 +78,7 @@ export function useSubmitChatMessage({
         fromChatId: chatId,
       });
       selectChat({ chatId: planChatId, appId: inApp });
-      showInfo("We've switched you to a new chat for a clean context");
+      showInfo(phrase("chat:composer.chat.switchedToNewChat"));
       const request = requestOf(planChatId, { ...draft, selectedComponents: undefined });
       startTurn({ ...request, requestedChatMode: "plan" });
     } catch (error) {

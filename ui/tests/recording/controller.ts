@@ -177,7 +177,7 @@ export class RecordingController {
       await ipcClient.recording.saveRecordedTestDraft({ appId: this.#appId, draft });
     } catch (error) {
       session.hasFailed = true;
-      showError(`Couldn't keep the recording: ${errorMessage(error)}`);
+      showError(phrase("home:tests.recording.couldNotKeep", { error: errorMessage(error) }));
     }
     await endSession?.();
     if (session.hasFailed) this.#discard(draftId);

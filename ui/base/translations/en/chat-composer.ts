@@ -8,6 +8,7 @@ export const composer = {
     connectModel: "Connect a model",
     useModel: "Use {{model}}",
     readDocs: "Read docs",
+    switchedToNewChat: "We've switched you to a new chat for a clean context",
   },
   attachments: {
     attachmentsLabel: "Attachments",

@@ -123,7 +123,7 @@ export const navigation = {
     selectAppsAddApps: "Select apps to add. Apps already in another collection will be moved.",
     adding: "Adding...",
     searchApps: "Search apps...",
-    in: "in {{collection}}",
+    in: 'in "{{collection}}"',
     allAppsAlreadyIn: "All apps are already in this collection.",
     noAppsMatchSearch: "No apps match your search.",
     appsInCollection: "Apps in this collection",

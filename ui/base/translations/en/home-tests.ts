@@ -231,6 +231,7 @@ export const tests = {
       "This recording reached the {{limit, number}}-action limit — anything after that wasn't captured.",
     stepCount_one: "{{count}} step",
     stepCount_other: "{{count}} steps",
+    couldNotKeep: "Couldn't keep the recording: {{error}}",
   },
   generatingEndEndTest:
     "Generating an end-to-end test runs in Agent mode, which can explore your app, write the test, run it, and fix failures.",

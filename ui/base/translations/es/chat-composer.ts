@@ -11,6 +11,7 @@ export const composer: Translation<typeof english> = {
     readDocs: "Leer la documentación",
     failedCreateNewChat: "No se pudo crear un chat nuevo: {{error}}",
     startingNewChatCan: "Empezar un chat nuevo puede resolver algunos problemas",
+    switchedToNewChat: "Te hemos pasado a un chat nuevo para tener un contexto limpio",
   },
   context: {
     codebaseSize: ": unos {{tokens, number}} tokens ahora",

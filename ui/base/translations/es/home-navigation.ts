@@ -125,7 +125,7 @@ export const navigation: Translation<typeof english> = {
       "Selecciona las apps que quieres añadir. Las que ya están en otra colección se moverán.",
     adding: "Añadiendo...",
     searchApps: "Buscar apps...",
-    in: "en {{collection}}",
+    in: 'en "{{collection}}"',
     allAppsAlreadyIn: "Todas las apps están ya en esta colección.",
     noAppsMatchSearch: "Ninguna app coincide con tu búsqueda.",
     appsInCollection: "Apps de esta colección",

@@ -230,6 +230,7 @@ export const tests: Translation<typeof english> = {
     cleaningUpTestEnvironment: "Limpiando el entorno de prueba…",
     signingInTestUser: "Iniciando la sesión del usuario de prueba…",
     settingUpTestEnvironment: "Preparando el entorno de prueba…",
+    couldNotKeep: "No se pudo conservar la grabación: {{error}}",
   },
   generatingEndEndTest:
     "Generar una prueba de extremo a extremo usa el modo agente, que puede explorar tu app, escribir la prueba, ejecutarla y corregir fallos.",

@@ -11,6 +11,7 @@ export const composer: Translation<typeof english> = {
     readDocs: "문서 읽기",
     failedCreateNewChat: "새 채팅을 만들지 못했습니다: {{error}}",
     startingNewChatCan: "새 채팅을 시작하면 일부 문제가 해결될 수 있습니다",
+    switchedToNewChat: "깨끗한 컨텍스트를 위해 새 채팅으로 전환했습니다",
   },
   context: {
     codebaseSize: ": 현재 약 {{tokens, number}}토큰",

@@ -122,7 +122,7 @@ export const navigation: Translation<typeof english> = {
     selectAppsAddApps: "추가할 앱을 선택하세요. 이미 다른 컬렉션에 있는 앱은 이동됩니다.",
     adding: "추가하는 중...",
     searchApps: "앱 검색...",
-    in: "{{collection}}에 있음",
+    in: '"{{collection}}"에 있음',
     allAppsAlreadyIn: "모든 앱이 이미 이 컬렉션에 있습니다.",
     noAppsMatchSearch: "검색과 일치하는 앱이 없습니다.",
     appsInCollection: "이 컬렉션의 앱",

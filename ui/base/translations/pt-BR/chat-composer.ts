@@ -11,6 +11,7 @@ export const composer: Translation<typeof english> = {
     readDocs: "Ler a documentação",
     failedCreateNewChat: "Falha ao criar novo chat: {{error}}",
     startingNewChatCan: "Começar um novo chat pode resolver alguns problemas",
+    switchedToNewChat: "Mudamos você para um novo chat, com um contexto limpo",
   },
   context: {
     codebaseSize: ": cerca de {{tokens, number}} tokens agora",

@@ -124,7 +124,7 @@ export const navigation: Translation<typeof english> = {
       "Selecione os apps a adicionar. Os que já estão em outra coleção serão movidos.",
     adding: "Adicionando...",
     searchApps: "Pesquisar apps...",
-    in: "em {{collection}}",
+    in: 'em "{{collection}}"',
     allAppsAlreadyIn: "Todos os apps já estão nesta coleção.",
     noAppsMatchSearch: "Nenhum app corresponde à sua pesquisa.",
     appsInCollection: "Apps nesta coleção",

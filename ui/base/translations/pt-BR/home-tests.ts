@@ -231,6 +231,7 @@ export const tests: Translation<typeof english> = {
     cleaningUpTestEnvironment: "Limpando o ambiente de teste…",
     signingInTestUser: "Entrando com o usuário de teste…",
     settingUpTestEnvironment: "Preparando o ambiente de teste…",
+    couldNotKeep: "Não foi possível guardar a gravação: {{error}}",
   },
   generatingEndEndTest:
     "Gerar um teste de ponta a ponta usa o modo agente, que pode explorar seu app, escrever o teste, executá-lo e corrigir falhas.",

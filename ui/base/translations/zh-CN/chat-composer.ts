@@ -11,6 +11,7 @@ export const composer: Translation<typeof english> = {
     readDocs: "阅读文档",
     failedCreateNewChat: "无法创建新聊天：{{error}}",
     startingNewChatCan: "开始新聊天可以解决一些问题",
+    switchedToNewChat: "已为您切换到新聊天，以获得干净的上下文",
   },
   context: {
     codebaseSize: "：目前约 {{tokens, number}} 个 token",

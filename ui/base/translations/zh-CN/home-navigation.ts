@@ -121,7 +121,7 @@ export const navigation: Translation<typeof english> = {
     selectAppsAddApps: "选择要添加的应用。已在其他收藏集中的应用会被移动。",
     adding: "正在添加...",
     searchApps: "搜索应用...",
-    in: "位于 {{collection}}",
+    in: "位于“{{collection}}”",
     allAppsAlreadyIn: "所有应用都已在此收藏集中。",
     noAppsMatchSearch: "没有与搜索匹配的应用。",
     appsInCollection: "此收藏集中的应用",
