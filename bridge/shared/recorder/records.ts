@@ -87,8 +87,9 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
   }),
   /** A drop on the dragged element itself is one beside it, on no other element. */
   z.object({ kind: z.literal("drag"), locator, from: position, to: locator, at: position }),
-  /** What the page has asked in a box of the browser during the step before. */
+  /** How the user answered what the page asked in a box of the browser during the step before. */
   z.object({ kind: z.literal("accept"), answer: value.optional() }),
+  z.object({ kind: z.literal("dismiss") }),
   /** Something that no test can do again, such as choosing a file. */
   z.object({ kind: z.literal("skipped"), what: z.string().max(200) }),
   z.object({

@@ -41,12 +41,22 @@ export function recordedActionStatement(action: RecordedAction): string {
   // On one line, whatever the page put into it.
   if (action.kind === "skipped") return `// Not recorded: ${action.what.replaceAll(/\s+/g, " ")}`;
   if (action.kind === "scroll") return scrollStatement(action);
-  if (action.kind === "accept") {
-    const answer = action.answer === undefined ? "" : quote(action.answer);
-    return `page.once("dialog", (dialog) => dialog.accept(${answer}));`;
-  }
+  if (isAnswer(action)) return answersStatement([action]);
   const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
   return `await page.${target ? `${target}.` : ""}${callOf(action)};`;
+}
+
+type Answer = Extract<RecordedAction, { kind: "accept" | "dismiss" }>;
+
+const isAnswer = (action: RecordedAction): action is Answer =>
+  action.kind === "accept" || action.kind === "dismiss";
+
+/** Each question waits for the listener that the one before it has added. */
+function answersStatement([first, ...others]: Answer[]): string {
+  const text = first?.kind === "accept" && first.answer !== undefined ? quote(first.answer) : "";
+  const answer = `dialog.${first?.kind}(${text})`;
+  const run = others.length > 0 ? `{ ${answersStatement(others)} return ${answer}; }` : answer;
+  return `page.once("dialog", (dialog) => ${run});`;
 }
 
 /** A list that loads its rows in parts has to be scrolled again after each. */
@@ -63,9 +73,7 @@ function scrollStatement({
   return `await expect(async () => { await ${scroll}; await ${row}; }).toPass();`;
 }
 
-function callOf(
-  action: Exclude<RecordedAction, { kind: "skipped" | "scroll" | "accept" }>,
-): string {
+function callOf(action: Exclude<RecordedAction, Answer | { kind: "skipped" | "scroll" }>): string {
   switch (action.kind) {
     case "navigate":
       return `goto(${quote(action.path)})`;
@@ -119,18 +127,27 @@ export function recordedBodyStatements(draft: RecordedTestDraft): string[] {
   const opensItsOwnPage = first?.kind === "navigate" && first.initial;
   return [
     ...(recordingNeedsAuth(draft) ? ["await signIn(page);"] : []),
-    ...(opensItsOwnPage ? [] : ['await page.goto("/");']),
-    ...inReplayOrder(draft.actions).map(recordedActionStatement),
+    ...stepStatements([
+      ...(opensItsOwnPage ? [] : [{ kind: "navigate", path: "/" } as const]),
+      ...draft.actions,
+    ]),
   ];
 }
 
-/** The test has to know what it will accept before the step that asks. */
-function inReplayOrder(actions: readonly RecordedAction[]): RecordedAction[] {
-  const ordered: RecordedAction[] = [];
-  for (const action of actions)
-    if (action.kind === "accept") ordered.splice(-1, 0, action);
-    else ordered.push(action);
-  return ordered;
+/** The test has to know its answers before the step that asks. */
+function stepStatements(actions: readonly RecordedAction[]): string[] {
+  const statements: string[] = [];
+  let answers: Answer[] = [];
+  for (const action of actions.toReversed()) {
+    // Playwright itself dismisses what no listener answers.
+    if (action.kind === "accept" || (action.kind === "dismiss" && answers.length > 0))
+      answers.unshift(action);
+    if (isAnswer(action)) continue;
+    statements.push(recordedActionStatement(action));
+    if (answers.length > 0) statements.push(answersStatement(answers));
+    answers = [];
+  }
+  return statements.toReversed();
 }
 
 export function renderRecordedSpec(spec: {

@@ -1,14 +1,20 @@
-/** A replay turns down what the page asks in a box of the browser, unless it is told to accept. */
-export function watchQuestions(onAccept: (answer?: string) => void): void {
-  const { confirm, prompt } = window;
+import type { RecordedAction } from "#bridge/shared/recorder/records.ts";
+
+/** Reports how the user answers what the page asks in a box of the browser. */
+export function watchQuestions(onAnswer: (action: RecordedAction) => void): void {
+  const { alert, confirm, prompt } = window;
+  window.alert = (...message) => {
+    alert.apply(window, message);
+    onAnswer({ kind: "dismiss" });
+  };
   window.confirm = (question) => {
     const isAccepted = confirm.call(window, question);
-    if (isAccepted) onAccept();
+    onAnswer({ kind: isAccepted ? "accept" : "dismiss" });
     return isAccepted;
   };
   window.prompt = (question, suggestion) => {
     const answer = prompt.call(window, question, suggestion);
-    if (answer !== null) onAccept(answer);
+    onAnswer(answer === null ? { kind: "dismiss" } : { kind: "accept", answer });
     return answer;
   };
 }

@@ -207,7 +207,8 @@ const trickyControls = `
   <nav onmouseenter="this.lastChild.hidden = false"><b>Products</b><menu hidden><a href="#" onclick="note('menu')">Chairs</a></menu></nav>
   <button class="hint" onclick="note('hint')">Oslo</button>
   <b oncontextmenu="note('right'); return false" onclick="note('shift', event.shiftKey)">File</b>
-  <button onclick="note(prompt('Whom?'))">Invite</button>
+  <button onclick="alert('Soon full'); note(confirm('Now?'), confirm('Later?'), prompt('Whom?'), confirm('All?'))">Invite</button>
+  <input type="checkbox" aria-label="Public" onclick="note(confirm('Sure?'))">
   <canvas width="100" height="50" onclick="note('canvas', event.offsetX)"></canvas>
   <div id="board" ondragover="event.preventDefault()" ondrop="note('drop', event.target.id)">
     <p draggable="true">Card</p><div id="doing"></div><div id="done"></div>
@@ -285,8 +286,12 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByText("Oslo").click();
   await page.getByText("File").click({ button: "right" });
   await page.getByText("File").click({ modifiers: ["Shift"] });
-  panel.once("dialog", (box) => void box.accept("Ada"));
+  panel.on("dialog", (box) => {
+    const isAccepted = /Later|Whom|Sure/.test(box.message());
+    void (isAccepted ? box.accept("Ada") : box.dismiss());
+  });
   await page.getByText("Invite").click();
+  await page.getByLabel("Public").click();
   await page.locator("canvas").click({ position: { x: 80, y: 10 } });
   await page.getByText("Card").dragTo(page.locator("#done"));
   const draft = {
@@ -297,7 +302,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   } as const;
   const [, ...statements] = recordedBodyStatements(draft);
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(19);
+  expect(done).toHaveLength(20);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);

@@ -20,8 +20,7 @@ export class Recorder {
   constructor({ allowUntrusted }: { allowUntrusted: boolean }) {
     this.#allowUntrusted = allowUntrusted;
     watchQuestions((answer) => {
-      const now = { timeStamp: performance.now() };
-      if (this.#listening) this.#steps.post({ kind: "accept", answer }, now);
+      if (this.#listening) this.#steps.post(answer);
     });
   }
 

@@ -14,13 +14,14 @@ export class Steps {
   #last = { text: "", time: -Infinity };
   #decide: (() => void) | undefined;
 
-  post(action: RecordedAction, { timeStamp: time }: Pick<Event, "timeStamp">): void {
+  post(action: RecordedAction, event?: Pick<Event, "timeStamp">): void {
     if (action.kind !== "fill") this.typedField = undefined;
     this.recordKey = undefined;
     // A click on a label arrives twice: at the label and at its button.
     const text = JSON.stringify(action);
-    if (text === this.#last.text && time - this.#last.time < duplicateWindowMs) return;
-    this.#last = { text, time };
+    const { text: lastText, time } = this.#last;
+    if (event && text === lastText && event.timeStamp - time < duplicateWindowMs) return;
+    this.#last = { text, time: event?.timeStamp ?? -Infinity };
     postToPanel({ type: "velkrin-studio-recorder-action", action });
   }
 
