@@ -37,11 +37,11 @@ export function registerUserSettingsHandlers(services: UserSettingsServices): vo
 
   registerContractHandler(settingsContracts.setUserSettings, async (_event, update) => {
     writeSettings(unmaskSecrets(update));
-    const settings = await readSettingsWithRemoteDefaults();
     if ("enableBrowserTessorinBridge" in update) {
-      await tessorinBridge.sync(settings.enableBrowserTessorinBridge !== false);
+      await tessorinBridge.sync(readSettings().enableBrowserTessorinBridge !== false);
     }
-    return maskSecrets(settings);
+    // Last: the window shows them in place of what it has.
+    return maskSecrets(await readSettingsWithRemoteDefaults());
   });
 
   registerContractHandler(settingsContracts.getInstalledBrowsers, () => detectInstalledBrowsers());

@@ -38,10 +38,10 @@ test("the remote default counts only where the user never chose", async () => {
     config({ version: "3", defaults: { blockUnsafeNpmPackages: false, more: 1 } }),
   );
   const chosen = { ...settings, blockUnsafeNpmPackages: true };
-  expect(await remote.applyTo(chosen)).toBe(chosen);
+  expect(await remote.applyTo(() => chosen)).toEqual(chosen);
   expect(service.requests).toBe(0);
 
-  const both = await Promise.all([remote.applyTo(settings), remote.applyTo(settings)]);
+  const both = await Promise.all([remote.applyTo(() => settings), remote.applyTo(() => settings)]);
   for (const one of both) expect(one.blockUnsafeNpmPackages).toBe(false);
   expect(service.requests).toBe(1);
   expect(settings).not.toHaveProperty("blockUnsafeNpmPackages");
@@ -52,6 +52,14 @@ test("the remote default counts only where the user never chose", async () => {
   service.now += 1;
   await remote.fetch();
   expect(service.requests).toBe(2);
+});
+
+test("changes that are made during the request stay", async () => {
+  const { remote } = await startService(config({}));
+  let stored = settings;
+  const applied = remote.applyTo(() => stored);
+  stored = { ...settings, zoomLevel: "125" };
+  expect((await applied).zoomLevel).toBe("125");
 });
 
 test("a record is used again until it expires", async () => {
@@ -74,7 +82,7 @@ test.each<[string, RequestListener]>([
   ["a closed connection", (request) => request.socket.destroy()],
 ])("%s means the safe default, and half a minute of rest", async (_, answer) => {
   const { service, remote } = await startService(answer);
-  expect((await remote.applyTo(settings)).blockUnsafeNpmPackages).toBe(true);
+  expect((await remote.applyTo(() => settings)).blockUnsafeNpmPackages).toBe(true);
   service.now += 29_000;
   await remote.fetch();
   expect(service.requests).toBe(1);

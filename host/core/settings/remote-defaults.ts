@@ -62,13 +62,18 @@ export class RemoteDefaults {
     }
   }
 
-  /** Fills in what the user never set; without a remote default, unsafe packages are refused. */
-  async applyTo(settings: UserSettings): Promise<UserSettings> {
-    if (settings.blockUnsafeNpmPackages !== undefined) return settings;
-    const config = await this.fetch();
+  /**
+   * Fills in what the user never set; without a remote default, unsafe packages are refused. Reads
+   * the settings after the request, which may take seconds in which they change.
+   */
+  async applyTo(read: () => UserSettings): Promise<UserSettings> {
+    const isChosen = read().blockUnsafeNpmPackages !== undefined;
+    const config = isChosen ? null : await this.fetch();
+    const settings = read();
+    const fallback = config?.defaults?.blockUnsafeNpmPackages ?? true;
     return {
       ...settings,
-      blockUnsafeNpmPackages: config?.defaults?.blockUnsafeNpmPackages ?? true,
+      blockUnsafeNpmPackages: settings.blockUnsafeNpmPackages ?? fallback,
     };
   }
 }
@@ -90,4 +95,4 @@ const remoteDefaults = new RemoteDefaults();
 
 /** The settings as they take effect; what the maker's service adds is never written to the file. */
 export const readSettingsWithRemoteDefaults = (): Promise<UserSettings> =>
-  remoteDefaults.applyTo(readSettings());
+  remoteDefaults.applyTo(readSettings);

@@ -1,21 +1,26 @@
-import { expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
-import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
+import { defaultUserSettings, type UserSettings } from "#bridge/shared/settings-record.ts";
 import { queryClient } from "../query-client.ts";
 import { TestHost } from "../test-support/test-host.ts";
 import { renderHookInWindow } from "../test-support/with-toasts.tsx";
 import { followOtherWindows, useSettings } from "./use-settings.ts";
 
-test("windows tell each other that the settings have changed", async () => {
+let settings: UserSettings;
+
+beforeEach(() => {
   const host = new TestHost();
-  let settings = defaultUserSettings("");
+  settings = defaultUserSettings("");
   host.answer(settingsContracts.getUserSettings, () => settings);
   host.answer(
     settingsContracts.setUserSettings,
     (changes) => (settings = { ...settings, ...changes }),
   );
   host.answer(miscContracts.getEnvVars, () => ({}));
+});
+
+test("windows tell each other that the settings have changed", async () => {
   const { last } = await renderHookInWindow(useSettings);
   onTestFinished(followOtherWindows(queryClient));
   const other = new BroadcastChannel("settings");
@@ -29,4 +34,14 @@ test("windows tell each other that the settings have changed", async () => {
   // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel takes none
   other.postMessage("changed");
   await expect.poll(() => last.current.settings?.zoomLevel).toBe("125");
+});
+
+test("changes that follow each other quickly all count", async () => {
+  const { last } = await renderHookInWindow(useSettings);
+  const add = (name: string) =>
+    last.current.changeSettings(({ autoModelCandidates = [] }) => ({
+      autoModelCandidates: [...autoModelCandidates, { provider: "openai", name }],
+    }));
+  await Promise.all([add("a"), add("b")]);
+  expect(settings.autoModelCandidates?.map(({ name }) => name)).toEqual(["a", "b"]);
 });

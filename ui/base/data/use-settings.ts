@@ -35,15 +35,25 @@ export function useSettings() {
     queryKey: queryKeys.settings.envVars,
     queryFn: () => ipcClient.misc.getEnvVars(),
   });
-  const update = useMutation({
-    mutationFn: (changes: Partial<UserSettings>) => ipcClient.settings.setUserSettings(changes),
-    onSuccess: (stored) => {
+  const written = {
+    onSuccess: (stored: UserSettings) => {
       queryClient.setQueryData(userSettingsQuery.queryKey, stored);
       mirrorTelemetryConsent(stored);
       // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel takes none
       otherWindows.postMessage("changed");
     },
     meta: { showErrorToast: true },
+  };
+  const update = useMutation({
+    ...written,
+    mutationFn: (changes: Partial<UserSettings>) => ipcClient.settings.setUserSettings(changes),
+  });
+  const change = useMutation({
+    ...written,
+    // One after the other, so that each is made to what the one before has written.
+    scope: { id: "settings" },
+    mutationFn: async (changesOf: (current: UserSettings) => Partial<UserSettings>) =>
+      ipcClient.settings.setUserSettings(changesOf(await ipcClient.settings.getUserSettings())),
   });
   return {
     /** Null until they have loaded. */
@@ -61,8 +71,7 @@ export function useSettings() {
      * For a key that holds a map, such as `providerSettings`. The cached record may lack what
      * another window has written since, so the change is made to the host's current one.
      */
-    changeSettings: async (change: (current: UserSettings) => Partial<UserSettings>) =>
-      update.mutateAsync(change(await ipcClient.settings.getUserSettings())),
+    changeSettings: change.mutateAsync,
     refreshSettings: () => queryClient.invalidateQueries({ queryKey: queryKeys.settings.all }),
   };
 }
