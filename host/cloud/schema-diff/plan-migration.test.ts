@@ -102,7 +102,7 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     "ALTER TABLE t RENAME a TO x; ALTER TABLE t RENAME b TO a; ALTER TABLE t RENAME x TO b";
   const anew = "ALTER TABLE t DROP b; ALTER TABLE t ADD b text;";
   test.each([
-    [swap, "The columns a, b of public.t seem to have exchanged their names"],
+    [swap, "public.t seem to have taken each other's names in development: a is b now, b is a now"],
     [anew, undefined],
     [
       `${anew} ALTER TABLE t RENAME b TO d`,
@@ -113,6 +113,17 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
       "ALTER TABLE t RENAME b TO d",
       "Column b of public.t is dropped with its values. If d is that column",
       "id int, b text, a text",
+    ],
+    ["ALTER TABLE t DROP a; ALTER TABLE t RENAME b TO a", "If a is that column"],
+    [
+      "ALTER TABLE t DROP a; ALTER TABLE t RENAME b TO a; ALTER TABLE t ADD c text",
+      "Column b of public.t is dropped with its values. If c or a is that column",
+    ],
+    // A column that was replaced and then renamed, before one that was not.
+    [
+      "ALTER TABLE t DROP a; ALTER TABLE t ADD d text; ALTER TABLE t ADD c text",
+      "Column a of public.t is dropped with its values. If d is that column",
+      "id int, a text, b text, c text",
     ],
   ])("notes what may be renamed after %s", async (change, note, inProduction = "") => {
     const columns = "id int, a text, b text";

@@ -20,35 +20,77 @@ export function findRenamedColumns(
   before: TableColumns,
   after: TableColumns,
 ): { pairs: [ColumnRow, ColumnRow][]; notes: string[] } {
-  const oldNames = namesOf(before);
+  const [oldNames, namesNow] = [namesOf(before), namesOf(after)];
   const isNew = ({ name }: Place) => name !== undefined && !oldNames.has(name);
-  if (!after.columns.some(isNew)) return { pairs: [], notes: [] };
   // Another column may have got the old name since.
-  const canBe: CanBe = (a, b) =>
-    keepsName(a, b) ||
-    (isNew(b) && b.mayBeRenamed === true && areRelated(a.type ?? "", b.type ?? ""));
-  const matches = matchTables(before, after, canBe);
+  const canBe: CanBe = (a, b) => keepsName(a, b) || (isNew(b) && mayBe(a, b));
+  const matches = after.columns.some(isNew) ? matchTables(before, after, canBe) : null;
+  const found = before.columns.flatMap((column): [ColumnRow, ColumnRow][] => {
+    const [renamed, ...others] = (matches?.get(column) ?? []) as ColumnRow[];
+    return renamed && isNew(renamed) && others.length === 0 ? [[column, renamed]] : [];
+  });
+  const isCertain = matches !== null && !found.some((pair) => hasRival(pair, before, after));
+  const pairs = isCertain ? found : [];
 
-  const namesNow = namesOf(after);
+  const taken = findTakenNames(before, after);
   const table = after.table.printedName;
-  const pairs: [ColumnRow, ColumnRow][] = [];
   const notes: string[] = [];
   for (const column of before.columns) {
-    const found = matches ? matches.get(column)! : mayHaveBecome(column, before, after);
-    const [renamed] = found.filter(isNew) as ColumnRow[];
-    if (!renamed) continue;
-    const [from, to] = [column.printedName, renamed.printedName];
-    if (matches && found.length === 1) pairs.push([column, renamed]);
-    else if (namesNow.has(column.name))
+    if (pairs.some(([renamed]) => renamed === column)) continue;
+    const possible = isCertain ? matches.get(column)! : mayHaveBecome(column, before, after);
+    const [renamed] = possible.filter(isNew) as ColumnRow[];
+    const from = column.printedName;
+    if (!namesNow.has(column.name)) {
+      const names = [renamed, taken.get(column)].flatMap((one) => one?.printedName ?? []);
+      if (names.length > 0 && !column.isInherited)
+        notes.push(
+          `Column ${from} of ${table} is dropped with its values. If ${names.join(" or ")} is that column under a new name, rename it in production first, and migrate again.`,
+        );
+    } else if (renamed) {
+      const to = renamed.printedName;
       throw new NotImplementedMigrationError(
         `Column ${to} of ${table} is new in development, and may be the former ${from}, whose name another column has now. If it is, rename ${from} to ${to} in production yourself; else add the new column there. Then migrate again.`,
       );
-    else if (!column.isInherited)
-      notes.push(
-        `Column ${from} of ${table} is dropped with its values. If ${to} is that column under a new name, rename it in production first, and migrate again.`,
-      );
+    }
   }
   return { pairs, notes };
+}
+
+/**
+ * Whether another column may have got the new name. Where all places of the old table fit those of
+ * the new one, these decide. Where they don't, or another column has the old name now, no other one
+ * may be gone that fits as well.
+ */
+function hasRival(
+  [column, renamed]: [ColumnRow, ColumnRow],
+  before: TableColumns,
+  after: TableColumns,
+): boolean {
+  const [old, now] = [placesOf(before), placesOf(after)];
+  const isSameOrder = old.every((place, index) => now[index] && mayBe(place, now[index]));
+  if (isSameOrder && now[old.indexOf(column)] !== renamed) return true;
+  const namesNow = namesOf(after);
+  return (
+    (!isSameOrder || namesNow.has(column.name)) &&
+    before.columns.some(
+      (other) =>
+        other !== column && !namesNow.has(other.name) && areRelated(other.type, renamed.type),
+    )
+  );
+}
+
+/** The columns that may be here under the name that another one had before. */
+function findTakenNames(before: TableColumns, after: TableColumns): Map<ColumnRow, ColumnRow> {
+  const oldNames = namesOf(before);
+  const matches = matchTables(before, after, keepsName) ? null : matchTables(before, after, mayBe);
+  return new Map(
+    before.columns.flatMap((column): [ColumnRow, ColumnRow][] => {
+      const found = matches?.get(column) ?? [];
+      if (found.some((now) => keepsName(column, now))) return [];
+      const taken = found.find(({ name }) => name !== undefined && oldNames.has(name));
+      return taken ? [[column, taken as ColumnRow]] : [];
+    }),
+  );
 }
 
 /**
@@ -67,36 +109,42 @@ function mayHaveBecome(column: ColumnRow, before: TableColumns, after: TableColu
   });
 }
 
-/** Says which columns stand in each other's places, and were renamed there. */
+/** Says which columns that production keeps were renamed to each other's names. */
 export function describeSwappedColumns(before: TableColumns, after: TableColumns): string[] {
-  if (matchTables(before, after, keepsName)) return [];
-  const [oldNames, nextNames] = [namesOf(before), namesOf(after)];
-  const isKept = ({ name = "" }: Place) => oldNames.has(name) && nextNames.has(name);
-  const canBe: CanBe = (a, b) =>
-    keepsName(a, b) || (isKept(a) && isKept(b) && b.mayBeRenamed === true && a.type === b.type);
-  const matches = matchTables(before, after, canBe);
-  const swapped = before.columns.filter((column) => {
-    const found = matches?.get(column) ?? [];
-    return found.length > 0 && !column.isInherited && found.every((now) => !keepsName(column, now));
-  });
+  const namesNow = namesOf(after);
+  const swapped = [...findTakenNames(before, after)].filter(
+    ([{ name, isInherited }]) => namesNow.has(name) && !isInherited,
+  );
   if (swapped.length === 0) return [];
-  const names = swapped.map(({ printedName }) => printedName).join(", ");
+  const changes = swapped.map(([old, now]) => `${old.printedName} is ${now.printedName} now`);
   return [
-    `The columns ${names} of ${after.table.printedName} seem to have exchanged their names in development. A migration does not repeat that. Rename them in production too, or the published app takes one for the other.`,
+    `Columns of ${after.table.printedName} seem to have taken each other's names in development: ${changes.join(", ")}. A migration does not repeat that. Rename them in production too, or the published app takes one for the other.`,
   ];
 }
 
 const namesOf = ({ columns }: TableColumns) => new Set(columns.map(({ name }) => name));
 
+/** In the order in which they were added. */
+const placesOf = ({ columns, table }: TableColumns): Place[] =>
+  [...columns, ...table.droppedColumns].toSorted((a, b) => a.position - b.position);
+
 const keepsName: CanBe = (a, b) => (b.name === undefined ? a.shape === b.shape : a.name === b.name);
 
+/** Whether a column was renamed, or has got its name otherwise since its table was created. */
+const mayBe: CanBe = (a, b) =>
+  keepsName(a, b) ||
+  (b.mayBeRenamed === true && a.type !== undefined && areRelated(a.type, b.type ?? ""));
+
 function matchTables(before: TableColumns, after: TableColumns, canBe: CanBe) {
-  const inOrder = (...places: Place[]) => places.toSorted((a, b) => a.position - b.position);
-  const now = inOrder(...after.columns, ...after.table.droppedColumns);
+  const [old, now] = [placesOf(before), placesOf(after)];
   return (
-    matchPlaces(inOrder(...before.columns, ...before.table.droppedColumns), now, canBe) ??
+    matchPlaces(old, now, canBe) ??
     // Somebody has dropped a column that development never had.
-    matchPlaces(inOrder(...before.columns), now, canBe)
+    matchPlaces(
+      old.filter(({ name }) => name !== undefined),
+      now,
+      canBe,
+    )
   );
 }
 
