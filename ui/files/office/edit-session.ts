@@ -7,6 +7,7 @@ import { phrase } from "#ui/base/translations/translator.ts";
 export abstract class EditSession<State extends { isSaving: boolean } = { isSaving: boolean }> {
   state: State;
   readonly #listeners = new Set<() => void>();
+  #mustSave = false;
 
   constructor(state: State) {
     this.state = state;
@@ -27,11 +28,16 @@ export abstract class EditSession<State extends { isSaving: boolean } = { isSavi
     for (const listener of this.#listeners) listener();
   }
 
+  /** A save that is asked for during another one follows it. */
   async save(): Promise<void> {
+    this.#mustSave = true;
     if (this.state.isSaving) return;
     this.set({ isSaving: true });
     try {
-      showSuccess(await this.write());
+      do {
+        this.#mustSave = false;
+        showSuccess(await this.write());
+      } while (this.#mustSave && this.isDirty);
     } catch (error) {
       showError(phrase("home:files.office.failedSave", { error: errorMessage(error) }));
     } finally {

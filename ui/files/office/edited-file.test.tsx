@@ -20,14 +20,15 @@ async function openFile(Editor: typeof CsvEditor) {
   await page.viewport(900, 600);
   const appId = ++lastAppId;
   const host = new TestHost();
-  const disk = { text: "first" };
+  const disk = { text: "first", isBusy: Promise.resolve() };
   host.answer(officeContracts.getFileVersion, () => disk.text);
   host.answer(appContracts.readAppFile, () => disk.text);
   host.answer(officeContracts.parseFile, () => ({
     kind: "docx" as const,
     data: { sections: [{ children: [{ paragraph: { text: disk.text } }] }] },
   }));
-  const write = (text: string) => {
+  const write = async (text: string) => {
+    await disk.isBusy;
     disk.text = text;
     return {};
   };
@@ -55,7 +56,7 @@ async function openFile(Editor: typeof CsvEditor) {
       store.set(isShownAtom, true);
     },
     changeOnDisk(text: string) {
-      write(text);
+      disk.text = text;
       host.invalidate([{ family: "versions", appId }]);
     },
   };
@@ -95,4 +96,17 @@ test.each(editors)("the %s editor asks before it overwrites a change", async (_,
   await button("Overwrite").click();
   await expect.poll(() => file.disk.text).toBe("mine");
   await expect.element(button("Overwrite")).not.toBeInTheDocument();
+});
+
+test.each(editors)("the %s editor saves again what was typed during a save", async (_, Editor) => {
+  const file = await openFile(Editor);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  file.disk.isBusy = promise;
+  await file.replace("first", "second");
+  await userEvent.keyboard("{Enter}{Control>}s{/Control}");
+  await file.replace("second", "third");
+  await userEvent.keyboard("{Enter}{Control>}s{/Control}");
+  resolve();
+  await expect.poll(() => file.disk.text).toBe("third");
+  expect(file.isMarkedUnsaved()).toBe(false);
 });
