@@ -9,7 +9,7 @@ const settledAfterMs = 1_000;
 const stateFiles = ["HEAD", "config", "index", "info/exclude", "logs/HEAD", "packed-refs"];
 
 /**
- * Stays the same as long as git would find the same changes in a folder. It costs a hundredth of
+ * Stays the same as long as git would find the same changes in a folder. It costs far less than
  * starting git. Null where it cannot tell: in a large folder, one with a repository inside, or one
  * whose own repository is elsewhere.
  */

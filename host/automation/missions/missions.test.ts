@@ -8,12 +8,14 @@ import {
   type MissionView,
 } from "#bridge/contracts/mission.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
+import { taskContracts } from "#bridge/contracts/task.ts";
 import {
   userInputContracts,
   userInputEvents,
   type UserInputRequest,
 } from "#bridge/contracts/user-input.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { writeMission } from "./execute-mission.ts";
@@ -213,8 +215,25 @@ describe("the push of a mission's sub-agent", () => {
         decision,
         feedback: "Not yet",
       });
-    return { mission, decide, isPushed };
+    return { mission, decide, isPushed, remote };
   }
+
+  test("is held as well when the user has started its worker by himself", async () => {
+    writeSettings({ agentToolConsents: { execute_command: "always" } });
+    const { mission, decide, isPushed, remote } = await holdPush();
+    model.reply("Not shipped", passed);
+    await decide("rejected");
+    await mission.until(({ lastError }) => lastError !== null);
+    model.reply(
+      { tools: { spawn_subagent: { description: "Ship", role: "executor" } } },
+      { tools: { execute_command: { command: "git", args: ["push", remote, "main"] } } },
+    );
+    const { items } = await host.window.request(taskContracts.listTasks, { page: 1, pageSize: 9 });
+    const worker = items.find(({ missionMilestoneId }) => missionMilestoneId === "milestone-1");
+    await host.window.request(taskContracts.runTaskNow, worker!.id);
+    await mission.until(({ approvalsPending }) => approvalsPending.length === 2);
+    expect(isPushed()).toBe(false);
+  });
 
   test("runs once it is approved, without a second question", async () => {
     const { mission, decide, isPushed } = await holdPush();

@@ -51,6 +51,8 @@ export async function runTask(taskId: number, options: RunOptions = {}): Promise
   updateTask(taskId, { lastStatus: "running" });
   try {
     const chatId = await startTurn(task, appId, signal);
+    const { missionSlug, botName } = task;
+    if (missionSlug) missionWorkers.set(chatId, { missionSlug, botName });
     const end = waitForCompletion
       ? await waitForRun(task, { chatId, appId }, options)
       : { summary: "Bot mission accepted by the agent runtime.", refusedTools: [] };
@@ -82,8 +84,6 @@ async function waitForRun(
     if (consent.chatId === chatId) refusedTools.push(consent.toolName);
   });
   runningChats.set(task.id, chatId);
-  const { missionSlug, botName } = task;
-  if (missionSlug) missionWorkers.set(chatId, { missionSlug, botName });
   // A mission shows the consents that wait in this chat.
   publishInvalidations([{ family: "missions" }]);
   try {
@@ -108,6 +108,8 @@ async function recordLateFailure(taskId: number, chatId: number): Promise<void> 
     await waitForAnswer(chatId);
   } catch (error) {
     if (findTask(taskId)?.lastChatId === chatId) recordFailure(taskId, error);
+  } finally {
+    missionWorkers.delete(chatId);
   }
 }
 
