@@ -1,4 +1,5 @@
 import type { RecordedAction } from "#bridge/shared/recorder/records.ts";
+import { withoutSecret } from "./secrets.ts";
 
 /** Reports how the user answers what the page asks in a box of the browser. */
 export function watchQuestions(onAnswer: (action: RecordedAction) => void): void {
@@ -14,7 +15,11 @@ export function watchQuestions(onAnswer: (action: RecordedAction) => void): void
   };
   window.prompt = (question, suggestion) => {
     const answer = prompt.call(window, question, suggestion);
-    onAnswer(answer === null ? { kind: "dismiss" } : { kind: "accept", answer });
+    onAnswer(
+      answer === null
+        ? { kind: "dismiss" }
+        : { kind: "accept", answer: withoutSecret(String(question), answer) },
+    );
     return answer;
   };
 }

@@ -346,6 +346,7 @@ test("no secret leaves the page, also from a field that is shown in the clear", 
   await record(`
     <input id="a" type="password" onkeydown="this.type = 'text'">
     <input id="b" name="api_key"><input id="c" autocomplete="one-time-code">
+    <input id="f" role="combobox" autocomplete="cc-number">
     <input id="e" type="search" autocomplete="new-password">`);
   await page.evaluate(`{
     const late = Object.assign(document.createElement("input"), { id: "d", type: "password" });
@@ -353,12 +354,15 @@ test("no secret leaves the page, also from a field that is shown in the clear", 
     late.type = "text";
   }`);
   await page.locator("#e").fill("open");
-  for (const id of "abcd") await page.locator(`#${id}`).pressSequentially("s3cret");
+  for (const id of "abcdf") await page.locator(`#${id}`).pressSequentially("s3cret");
+  panel.removeAllListeners("dialog").once("dialog", (box) => void box.accept("s3cret"));
+  await page.evaluate("prompt('Your API key?')");
   await panel.keyboard.press("Alt+q");
   const [search, ...others] = await takeStatements();
   expect(search).toContain("open");
+  expect(others.pop()).toContain('accept("REPLACE_WITH_PASSWORD")');
   expect(others).toEqual(
-    Array.from("abcd", (id) => `await page.locator("#${id}").fill("REPLACE_WITH_PASSWORD");`),
+    Array.from("abcdf", (id) => `await page.locator("#${id}").fill("REPLACE_WITH_PASSWORD");`),
   );
 });
 

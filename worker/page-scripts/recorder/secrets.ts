@@ -9,7 +9,12 @@ const namingAttributes = ["name", "id", "data-testid", "aria-label"];
 
 /** Some lists call their search a new password only to keep the browser from filling it in. */
 const isOpenSearch = (field: Element) =>
-  isInputOfType(field, "search") || field.getAttribute("role") === "combobox";
+  field.getAttribute("autocomplete") === "new-password" &&
+  (isInputOfType(field, "search") || field.getAttribute("role") === "combobox");
+
+/** For what the user has answered to a question of the page. */
+export const withoutSecret = (question: string, answer: string) =>
+  secretName.test(question) ? secretPlaceholder : answer;
 
 /** Knows the fields whose text must not leave the page, also after "show password". */
 export class SecretFields {
