@@ -60,8 +60,9 @@ export function buildPptxFromToolInput(input: PresentationInput): PresentationTr
 
 const isSlideTree = (spec: unknown): spec is Slide => hasChildWith(spec, "shape", "table");
 
-/** Models write Markdown, whose marks a slide would show. */
-const withoutMarks = (text: string) => text.replaceAll(/(\*\*|`)(?=\S)(.*?\S)\1/gs, "$2");
+/** Models write Markdown, whose marks a slide would show. Inside of 2**10 they are none. */
+const withoutMarks = (text: string) =>
+  text.replaceAll(/(?<![\w/])(\*\*|`)(?=\S)(.*?\S)\1(?![\w/])/gs, "$2");
 
 function buildSlideFromSpec(given: unknown, scheme: OfficeColorScheme): Slide {
   if (isSlideTree(given)) return given;

@@ -26,7 +26,12 @@ export const sampleSlides = [
   { cover: true, title: "Annual Plan", subtitle: "Where we go next", eyebrow: "2027" },
   {
     title: "Goals",
-    items: ["**Growth**: double the revenue", "Meet at 10:30", "See https://example.com"],
+    items: [
+      "**Growth**: double the revenue",
+      "Meet at 10:30",
+      "See https://example.com",
+      "From 2**10 to 2**20 users",
+    ],
   },
   {
     stats: [
