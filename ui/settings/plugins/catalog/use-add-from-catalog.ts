@@ -16,7 +16,6 @@ export function useAddFromCatalog() {
   const openPlugin = useOpenPlugin();
 
   function add(entry: McpCatalogEntry): void {
-    if (addition.isPending) return;
     const expectedStdioConfig =
       entry.transport === "stdio"
         ? { command: entry.command, args: entry.args, env: entry.env }
