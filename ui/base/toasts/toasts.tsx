@@ -28,8 +28,9 @@ export function showWarning(message: string | Phrase, options?: { duration: numb
 
 /** Shows any thrown value. The toast stays if it has an action, or once its text was copied. */
 export function showError(error: unknown, { action }: { action?: ToastAction } = {}): void {
-  console.error(error);
   const message = String(error);
+  // A phrase would be logged as its key.
+  console.error(error instanceof Error ? error : message);
   const show = (duration: number, id?: string | number) =>
     toast.custom(
       (shownId) => (
