@@ -1,3 +1,4 @@
+import { gitListLocalBranches } from "./branches.ts";
 import { readGitPlain } from "./run.ts";
 
 /**
@@ -35,6 +36,28 @@ export async function gitReadBlobs({
     texts.set(blob, output.toString("utf8", start, end));
   }
   return texts;
+}
+
+/** Which of these files any local branch but this one has in its last commit. */
+export async function gitFindOnOtherBranches({
+  path,
+  branch,
+  files,
+}: {
+  path: string;
+  branch: string;
+  files: readonly string[];
+}): Promise<Set<string>> {
+  const others = (await gitListLocalBranches({ path })).filter((other) => other !== branch);
+  const places = others.flatMap((other) =>
+    files.map((file) => ({ file, name: `refs/heads/${other}:${file}` })),
+  );
+  const names = places.map(({ name }) => name);
+  // A line for each name, in their order.
+  const lines = (await catFile(path, "--batch-check", names)).toString().split("\n");
+  return new Set(
+    places.flatMap(({ file }, index) => (/ blob \d+$/.test(lines[index] ?? "") ? file : [])),
+  );
 }
 
 async function catFile(path: string, mode: string, blobs: readonly string[]): Promise<Buffer> {

@@ -1,6 +1,6 @@
 /** The git layer: every run of git in the host goes through it. */
 export { safeRef } from "./arguments.ts";
-export { gitReadBlobs } from "./blobs.ts";
+export { gitFindOnOtherBranches, gitReadBlobs } from "./blobs.ts";
 export {
   gitCreateBranch,
   gitDeleteBranch,

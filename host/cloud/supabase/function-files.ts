@@ -31,9 +31,11 @@ export async function listFunctionFolders(appPath: string): Promise<string[]> {
   );
 }
 
-export function hasEntryPoint(appPath: string, functionName: string): boolean {
-  return existsSync(join(functionsFolderOf(appPath), functionName, "index.ts"));
-}
+/** Relative to the app. */
+export const entryPointOf = (functionName: string) => `supabase/functions/${functionName}/index.ts`;
+
+export const hasEntryPoint = (appPath: string, functionName: string): boolean =>
+  existsSync(join(appPath, entryPointOf(functionName)));
 
 /** What a deploy uploads. Each file is named by its path below the functions folder. */
 export async function collectUploadFiles(appPath: string, functionName: string): Promise<File[]> {

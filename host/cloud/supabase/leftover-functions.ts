@@ -4,10 +4,10 @@ import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { gitCurrentBranch } from "#host/git/index.ts";
+import { gitCurrentBranch, gitFindOnOtherBranches } from "#host/git/index.ts";
 import { supabaseProjectOf } from "../app-links.ts";
 import { statusOf } from "../rate-limit.ts";
-import { hasEntryPoint } from "./function-files.ts";
+import { entryPointOf, hasEntryPoint } from "./function-files.ts";
 import { deleteSupabaseFunction } from "./functions.ts";
 
 /** Nothing if the settings say to keep them all. */
@@ -15,9 +15,14 @@ export async function listLeftoverFunctions(appId: number): Promise<string[]> {
   const app = findApp(appId);
   if (!app?.supabaseDeployedFunctions || readSettings().skipPruneEdgeFunctions) return [];
   const path = resolveAppDirectory(app);
-  // A look at an earlier version, or a disk that is not there, hides code that the app still has.
-  if (!existsSync(path) || (await gitCurrentBranch({ path })) === null) return [];
-  return app.supabaseDeployedFunctions.filter((name) => !hasEntryPoint(path, name));
+  // An earlier version, another branch or a disk that is not there hides code that the app still has.
+  const branch = existsSync(path) ? await gitCurrentBranch({ path }) : null;
+  if (branch === null) return [];
+  const missing = app.supabaseDeployedFunctions.filter((name) => !hasEntryPoint(path, name));
+  if (missing.length === 0) return [];
+  const files = missing.map(entryPointOf);
+  const elsewhere = await gitFindOnOtherBranches({ path, branch, files });
+  return missing.filter((name) => !elsewhere.has(entryPointOf(name)));
 }
 
 /** Tells the windows to ask about what is left over now. */

@@ -203,6 +203,11 @@ describe("edge functions", () => {
     app.git("checkout", "--detach");
     expect(await leftover()).toEqual([]);
     app.git("checkout", "-");
+    app.git("checkout", "-b", "other");
+    app.git("rm", "-r", `${folder}/c`);
+    app.git("commit", "-m", "Without c");
+    expect(await leftover()).toEqual(["a", "b"]);
+    app.git("checkout", "-");
     expect([await leftover(), project.functions.size]).toEqual([["a", "b"], 5]);
     await settle(["a", "c", "billing"]);
     await settle(["b"], true);
