@@ -29,6 +29,9 @@ beforeAll(async () => {
   await page.emulateMedia({ reducedMotion: "reduce" });
 });
 
+/** The window is never loaded anew, so it keeps the rules. To send them takes longer than to run them. */
+let axeSource: string | undefined;
+
 /** Runs every rule in the light theme, and the rule for colours again in the dark one. */
 async function findViolations(): Promise<string[]> {
   const found: string[] = [];
@@ -36,11 +39,13 @@ async function findViolations(): Promise<string[]> {
     await page.emulateMedia({ colorScheme: theme });
     await see(page.locator("html")).toContainClass(theme);
     // The legacy mode needs no second window, which the host would refuse.
-    const axe = new AxeBuilder({ page }).setLegacyMode().options({
+    const axe = new AxeBuilder({ page, axeSource }).setLegacyMode().options({
       resultTypes: ["violations"],
       ...(theme === "dark" && { runOnly: ["color-contrast"] }),
     });
-    for (const { id, nodes } of (await axe.analyze()).violations)
+    const { violations } = await axe.analyze();
+    axeSource = "0";
+    for (const { id, nodes } of violations)
       found.push(...nodes.map(({ html }) => `${theme}, ${id}: ${html}`));
   }
   return found;
