@@ -39,7 +39,7 @@ const endpoints: [RegExp, string[]][] = [
  */
 export class VercelService implements LocalService {
   readonly path = "/vercel/api";
-  /** Not the first team that Vercel lists. */
+  /** Not the first team that Vercel lists. Without an id it is the user's own account. */
   defaultTeam = { id: "", slug: "" };
   otherTeam = { id: "", slug: "" };
   /** Vercel may send shorter pages than were asked for. */
@@ -74,8 +74,9 @@ export class VercelService implements LocalService {
       return refuse(400, "bad_request", `should NOT have additional property ${unknown}`);
 
     const { from, limit } = Object.fromEntries(url.searchParams);
-    if (endpoint[1].includes("teamId") && !url.searchParams.has("teamId"))
-      url.searchParams.set("teamId", this.defaultTeam.id);
+    const { id: defaultId } = this.defaultTeam;
+    if (defaultId && endpoint[1].includes("teamId") && !url.searchParams.has("teamId"))
+      url.searchParams.set("teamId", defaultId);
     if (path === "/v10/projects") url.searchParams.set("limit", "100");
     const response = await forward(new Request(url, request), this.#emulator.url + path);
     if (!response.ok) return response;

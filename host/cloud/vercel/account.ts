@@ -1,7 +1,7 @@
-import { authError, errorMessage, externalError, notFoundError } from "#bridge/shared/errors.ts";
+import { authError, errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
-import { createVercelClient, type VercelClient, type VercelProject } from "./client.ts";
+import { createVercelClient, type VercelClient } from "./client.ts";
 
 const logger = createLogger("vercel_handlers");
 
@@ -35,22 +35,6 @@ async function validateVercelToken(token: string): Promise<boolean> {
   } catch (error) {
     logger.error("Error validating Vercel token:", error);
     return false;
-  }
-}
-
-/** The team that owns the project, or else the user's first. Under another, Vercel won't find it. */
-export async function getProjectTeamId(
-  client: VercelClient,
-  project: VercelProject,
-): Promise<string> {
-  if (project.accountId?.startsWith("team_")) return project.accountId;
-  try {
-    const [team] = await client.listTeams();
-    if (!team) throw notFoundError("No teams found for this user");
-    return team.id;
-  } catch (error) {
-    logger.error("Error getting default team ID:", error);
-    throw externalError("Failed to get team information", error);
   }
 }
 

@@ -159,7 +159,7 @@ export function createVercelClient(token: string) {
 
     deployToProduction: (
       { id, name }: VercelProject,
-      teamId: string,
+      teamId: string | undefined,
       source: GitHubSource & { ref: string },
     ) =>
       send<{ url?: string }>("create the deployment", "POST", "/v13/deployments", {

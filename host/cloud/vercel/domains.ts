@@ -1,5 +1,10 @@
 import type { AppRecord } from "#host/core/database/index.ts";
-import type { VercelClient, VercelProjectRef } from "./client.ts";
+import type { VercelClient, VercelProject, VercelProjectRef } from "./client.ts";
+
+/** Undefined for a project of the user's own account, which Vercel finds without a team. */
+export function teamIdOf({ accountId }: VercelProject): string | undefined {
+  return accountId?.startsWith("team_") ? accountId : undefined;
+}
 
 export function vercelProjectOf(
   app: Pick<AppRecord, "vercelProjectId" | "vercelTeamId">,

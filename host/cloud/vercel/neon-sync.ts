@@ -8,7 +8,7 @@ import { getNeonClient } from "../neon/client.ts";
 import { deploymentBranchType, getNeonBranchEnvVars } from "../neon/env-vars.ts";
 import { getVercelClient } from "./account.ts";
 import type { VercelEnvVar } from "./client.ts";
-import { listDomainNames } from "./domains.ts";
+import { listDomainNames, vercelProjectOf } from "./domains.ts";
 import { newTrustedDomainOrigins } from "./trusted-domains.ts";
 
 const logger = createLogger("vercel_neon_sync");
@@ -61,12 +61,8 @@ export async function syncNeonConfigToVercel({
   includeDomainHosts?: string[];
 }): Promise<VercelSyncResult> {
   const app = requireApp(appId);
-  const { vercelProjectId: projectId, vercelTeamId: teamId } = app;
-  if (!projectId) throw preconditionError("This app is not connected to a Vercel project.");
-  if (!teamId)
-    throw preconditionError(
-      "Vercel team ID is missing — reconnect your Vercel project to fix this.",
-    );
+  const project = vercelProjectOf(app);
+  if (!project) throw preconditionError("This app is not connected to a Vercel project.");
   const { branch, variables, authActive } = await readBranchValues(
     app,
     branchType ?? deploymentBranchType(app),
@@ -77,7 +73,7 @@ export async function syncNeonConfigToVercel({
 
   await warnings.attempt("Failed to push environment variables to Vercel", async () => {
     // Vercel reports the variables that it refused within a successful response.
-    const { failed = [] } = await client.upsertEnvVars({ projectId, teamId }, variables);
+    const { failed = [] } = await client.upsertEnvVars(project, variables);
     if (failed.length > 0) throw new Error(failed.map(({ error }) => error?.message).join(" "));
     result.envPushed = true;
   });
@@ -112,19 +108,19 @@ export async function syncNeonConfigToVercel({
 export async function removeNeonEnvVarsFromVercel(
   appId: number,
 ): Promise<{ removedKeys: string[]; warning?: string }> {
-  const { vercelProjectId: projectId, vercelTeamId: teamId } = requireApp(appId);
-  if (!projectId || !teamId) return { removedKeys: [] };
+  const project = vercelProjectOf(requireApp(appId));
+  if (!project) return { removedKeys: [] };
   const client = getVercelClient();
   const warnings = new Warnings();
   const removedKeys: string[] = [];
 
   const variables = await warnings.attempt("Failed to list Vercel environment variables", () =>
-    client.listEnvVars({ projectId, teamId }),
+    client.listEnvVars(project),
   );
   for (const { id, key } of variables ?? []) {
     if (!id || !neonVercelEnvKeys.some((neonKey) => neonKey === key)) continue;
     await warnings.attempt(`Failed to remove ${key} from Vercel`, async () => {
-      await client.removeEnvVar({ projectId, teamId }, id);
+      await client.removeEnvVar(project, id);
       removedKeys.push(key);
     });
   }

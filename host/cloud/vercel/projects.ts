@@ -9,9 +9,9 @@ import {
 import { findApp, loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { getProjectTeamId, getVercelClient } from "./account.ts";
+import { getVercelClient } from "./account.ts";
 import type { VercelClient, VercelProject, VercelTeam } from "./client.ts";
-import { findProductionUrl, vercelProjectOf } from "./domains.ts";
+import { findProductionUrl, teamIdOf, vercelProjectOf } from "./domains.ts";
 import { detectVercelFramework } from "./framework.ts";
 import { syncNeonConfigToVercel } from "./neon-sync.ts";
 
@@ -78,7 +78,7 @@ export async function createVercelProject(
 
   const project = await client.createProject(slug, { org, repo }, framework);
   if (!project.id) throw externalError("Failed to create project: No project ID returned.");
-  const teamId = await getProjectTeamId(client, project);
+  const teamId = teamIdOf(project);
   const url = await findProductionUrl(client, { projectId: project.id, teamId });
   if (!url) {
     throw externalError(
@@ -111,7 +111,7 @@ export async function connectExistingVercelProject(appId: number, idOrName: stri
   const project =
     projects.find(({ id }) => id === idOrName) ?? projects.find(({ name }) => name === idOrName);
   if (!project) throw notFoundError("Project not found. Please check the project ID.");
-  const teamId = await getProjectTeamId(client, project);
+  const teamId = teamIdOf(project);
   const url = project.targets?.production
     ? await findProductionUrl(client, { projectId: project.id, teamId })
     : undefined;
@@ -164,12 +164,12 @@ export function disconnectVercelProject(appId: number): void {
 function saveVercelProjectLink(
   appId: number,
   project: VercelProject,
-  { teamId, url }: { teamId: string; url: string | undefined },
+  { teamId, url }: { teamId: string | undefined; url: string | undefined },
 ): void {
   updateApp(appId, {
     vercelProjectId: project.id,
     vercelProjectName: project.name,
-    vercelTeamId: teamId,
+    vercelTeamId: teamId ?? null,
     vercelDeploymentUrl: url ?? null,
   });
 }

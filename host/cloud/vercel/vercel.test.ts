@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { vercelContracts as contracts } from "#bridge/contracts/vercel.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
@@ -118,6 +118,17 @@ test("offers the projects of all teams and pages, and links one of another team"
     vercelTeamId: vercel.otherTeam.id,
     vercelDeploymentUrl: null,
   });
+});
+
+test("links a project that belongs to no team", async () => {
+  const team = vercel.defaultTeam;
+  vercel.defaultTeam = { id: "", slug: "" };
+  onTestFinished(() => void (vercel.defaultTeam = team));
+  const { id: projectId } = await vercel.call<{ id: string }>("/v11/projects", { name: "own" });
+  const { id: appId } = host.addApp();
+  await window.request(contracts.connectExistingProject, { appId, projectId });
+  expect(await window.request(contracts.getDeployments, { appId })).toEqual([]);
+  expect(loadApp(appId)).toMatchObject({ vercelProjectId: projectId, vercelTeamId: null });
 });
 
 test("leaves the app unlinked when the project is refused, and linked when only the rest fails", async () => {
