@@ -83,6 +83,10 @@ test("a chat's bundle holds what happened and none of the secrets", async () => 
     "https://mcp.test/sse?apiKey=secret-10&project=shop",
     "--port",
     "3000",
+    "-p",
+    "secret-13",
+    "-p",
+    "@scope/server",
     "key".repeat(10_000),
   ];
   db.insert(mcpServers)
@@ -120,6 +124,7 @@ test("a chat's bundle holds what happened and none of the secrets", async () => 
           "postgres://[redacted]@db.test:5432/shop",
           "https://mcp.test/sse?apiKey=[redacted]&project=shop",
           "3000",
+          "@scope/server",
         ]),
       },
     ],

@@ -5,15 +5,22 @@ const secretWord = "(?:token|secret|passw|pwd|credential|cookie|auth|bearer|key)
 /** From its beginning: in a long text without one, other places to start would take minutes. */
 const secretName = `(?<![\\w.-])(?=[\\w.-]*${secretWord})[\\w.-]+`;
 const secretOption = new RegExp(`^(?=-)${secretName}$`, "i");
+/** Those in which programs take a login, password, token or key, though each also has other uses. */
+const shortOption = /^-[akpstu]$/i;
+/** A number or port, a path, or a package with its scope. */
+const isNoSecret = /^([\d.:]+|[./~].*|@[\w.-]+\/.*)$/;
 /** In an option, a variable, a header, a JSON text or a query. */
 const assignment = new RegExp(`(${secretName}["']?\\s*[=:]\\s*)(?!//)[^&#]+`, "gi");
 const userInfo = /(:\/\/)[^/?#]*@/g;
 
-/** Masks what follows a secret-looking name, and the login in an address. */
+/** Masks what follows a secret-looking name or may follow a short option, and the login in an address. */
 export function maskArguments(args: readonly string[]): string[] {
-  return args.map((text, index) =>
-    secretOption.test(args[index - 1] ?? "") && !text.startsWith("-") ? masked : maskUrl(text),
-  );
+  return args.map((text, index) => {
+    const option = args[index - 1] ?? "";
+    const isSecret =
+      secretOption.test(option) || (shortOption.test(option) && !isNoSecret.test(text));
+    return isSecret && !text.startsWith("-") ? masked : maskUrl(text);
+  });
 }
 
 /** The same for a single argument. */
