@@ -42,6 +42,10 @@ export class ChangedFiles {
     await rm(join(this.#appPath, name), { force: true });
   }
 
+  names(): string[] {
+    return [...this.#files.keys()];
+  }
+
   /** Leaves every file alone that is no longer as this change has written it. */
   async putBack(): Promise<void> {
     const manifest = this.#files.get(manifestName)!.before;

@@ -12,7 +12,7 @@ import {
   requireApp,
 } from "../app-links.ts";
 import { revertEnvLocal } from "../env-local.ts";
-import { setUpNitroServerLayer } from "../nitro/server-layer.ts";
+import { commitServerLayer, setUpNitroServerLayer } from "../nitro/server-layer.ts";
 import { type Rollback, withRollback } from "../rollback.ts";
 import { ensureNeonAuth } from "./auth.ts";
 import { branchTypeOfBranch, listNeonBranches } from "./branches.ts";
@@ -42,8 +42,7 @@ export async function createNeonProject(
 ): Promise<NeonCreateProjectResult> {
   const client = await getNeonClient();
   const app = requireUnlinkedApp(appId);
-  return withRollback(async (rollback) => {
-    const serverWarnings = await setUpNitroServerLayer(resolveAppDirectory(app), rollback);
+  return withServerLayer(app, async (rollback, serverWarnings) => {
     const organizationId = await getNeonOrganizationId(client);
     const { project, branch } = await retryOnLocked(
       () => client.createProject(name, organizationId),
@@ -92,8 +91,7 @@ export async function linkNeonProject(appId: number, projectId: string) {
       "Linked Neon project has no writable branch. Create a development branch in Neon before connecting this app.",
     );
   }
-  return withRollback(async (rollback) => {
-    const serverWarnings = await setUpNitroServerLayer(resolveAppDirectory(app), rollback);
+  return withServerLayer(app, async (rollback, serverWarnings) => {
     const envWarning = await connect(app, rollback, {
       neonProjectId: projectId,
       neonDevelopmentBranchId: development?.id ?? null,
@@ -135,6 +133,20 @@ export async function setActiveNeonBranch(appId: number, branchId: string) {
       ...(branchType === "production" && { selectedDatabaseBranchType: null }),
     }),
   );
+}
+
+/** Gives an app that has no server one, and keeps it if it gets its link. */
+async function withServerLayer<T>(
+  app: AppRecord,
+  link: (rollback: Rollback, serverWarnings: string[]) => Promise<T>,
+): Promise<T> {
+  const appPath = resolveAppDirectory(app);
+  const { layer, result } = await withRollback(async (rollback) => {
+    const added = await setUpNitroServerLayer(appPath, rollback);
+    return { layer: added, result: await link(rollback, added.warnings) };
+  });
+  await commitServerLayer(appPath, layer);
+  return result;
 }
 
 function requireUnlinkedApp(appId: number): AppRecord {

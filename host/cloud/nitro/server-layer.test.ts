@@ -8,7 +8,7 @@ import { serveForTests } from "#testing/services/for-tests.ts";
 import { NpmRegistry } from "#testing/services/npm-registry.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { Rollback } from "../rollback.ts";
-import { setUpNitroServerLayer } from "./server-layer.ts";
+import { commitServerLayer, setUpNitroServerLayer } from "./server-layer.ts";
 import { addNitroPlugin } from "./vite-config.ts";
 
 const server = serveForTests(new NpmRegistry({ nitro: ["3.0.260903-beta"], jiti: ["2.0.0"] }));
@@ -53,10 +53,12 @@ const viteApp = {
   "tsconfig.node.json": '{ "include": ["vite.config.ts"] }',
 };
 
-test("type checks cover the new server, and no rewrite hides its routes", async () => {
+test("type checks cover the new server, no rewrite hides its routes, and a commit holds it", async () => {
   server.reset();
   const app = host.addApp(viteApp);
-  await setUpNitroServerLayer(app.folder, new Rollback());
+  app.write({ "mine.ts": "" });
+  await commitServerLayer(app.folder, await setUpNitroServerLayer(app.folder, new Rollback()));
+  expect(app.git("status", "--porcelain")).toBe("?? mine.ts");
   expect(existsSync(join(app.folder, "vercel.json"))).toBe(false);
   expect(readFileSync(join(app.folder, "tsconfig.node.json"), "utf8")).toBe(
     '{ "include": ["server", "vite.config.ts"] }',

@@ -8,10 +8,15 @@ import { parseJson } from "#bridge/shared/json.ts";
 import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
 import { ChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { listUncommittedFiles } from "#host/git/index.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
+import { commitFiles, workspaceFile } from "#host/runner/pnpm/build-policy.ts";
 import type { Rollback } from "../rollback.ts";
 import { addNitroPlugin, ViteConfigPatchError } from "./vite-config.ts";
+
+const logger = createLogger("nitro_setup");
 
 /** Nitro 3.0.0 lacks the exports that the config and the rules use; later ones than this need Node 22. */
 const nitroPackages = ["nitro@3.0.260903-beta", "jiti"];
@@ -31,15 +36,22 @@ const vercelConfig = "vercel.json";
 /** What makes a static host answer every address with the page, and with it those of the routes. */
 const pageRewrites = { rewrites: [{ source: "/(.*)", destination: "/index.html" }] };
 
+export interface ServerLayer {
+  /** Of the installation. */
+  warnings: string[];
+  /** What it has changed in the app. */
+  files: string[];
+}
+
 /**
- * Adds the layer to a plain Vite app and returns the installation's warnings; leaves any other app
- * alone. `rollback` learns how to put every file back.
+ * Adds the layer to a plain Vite app; leaves any other app alone. `rollback` learns how to put every
+ * file back.
  */
 export async function setUpNitroServerLayer(
   appPath: string,
   rollback: Rollback,
-): Promise<string[]> {
-  if ((await detectAppFramework(appPath)) !== "vite") return [];
+): Promise<ServerLayer> {
+  if ((await detectAppFramework(appPath)) !== "vite") return { warnings: [], files: [] };
   try {
     return await addServerLayer(appPath, rollback);
   } catch (error) {
@@ -49,7 +61,18 @@ export async function setUpNitroServerLayer(
   }
 }
 
-async function addServerLayer(appPath: string, rollback: Rollback): Promise<string[]> {
+/** Otherwise the next answer's version would hold these files as the user's own changes. */
+export async function commitServerLayer(appPath: string, { files }: ServerLayer): Promise<void> {
+  try {
+    const uncommitted = await listUncommittedFiles({ path: appPath });
+    const changed = uncommitted.map(({ path }) => path).filter((path) => files.includes(path));
+    if (changed.length > 0) await commitFiles(appPath, changed, "add Nitro server layer");
+  } catch (error) {
+    logger.warn("Failed to commit the Nitro server layer:", error);
+  }
+}
+
+async function addServerLayer(appPath: string, rollback: Rollback): Promise<ServerLayer> {
   const has = (name: string) => existsSync(join(appPath, name));
   const configName = viteConfigNames.find(has);
   if (!configName)
@@ -78,5 +101,5 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<stri
     await files.write(typesConfig, types.replace('"include": [', '"include": ["server", '));
   // Read again: the install took a while, in which somebody may have changed the file.
   await files.write(configName, await patchConfig());
-  return warningMessages;
+  return { warnings: warningMessages, files: [...files.names(), workspaceFile] };
 }
