@@ -3,7 +3,7 @@ import { promisify } from "node:util";
 import { Client } from "pg";
 import { applyInTransaction } from "#host/cloud/schema-diff/apply-migration.ts";
 import { NotImplementedMigrationError } from "#host/cloud/schema-diff/errors.ts";
-import { planSchemaMigration } from "#host/cloud/schema-diff/plan-migration.ts";
+import { planSchemaMigration, rememberMigration } from "#host/cloud/schema-diff/plan-migration.ts";
 import { postgresProgram, TestPostgres } from "#testing/postgres.ts";
 import type { Figure } from "./measure.ts";
 import { changes } from "./schemas/changes.ts";
@@ -77,11 +77,38 @@ async function developApp(
   await development.client.end();
   names[1] = await postgres.createDatabase(isCopy ? names[0] : undefined);
   development = await open(names[0]);
-  const production = await open(names[1]);
+  let production = await open(names[1]);
+  /** Makes the development branch a copy of another database. */
+  const replaceDevelopment = async (copy: () => Promise<string>) => {
+    await Promise.all([development.client.end(), production.client.end()]);
+    const name = await copy();
+    if (name !== names[0]) await dropDatabase(postgres, names[0]);
+    names[0] = name;
+    [development, production] = await Promise.all([open(name), open(names[1])]);
+  };
+  let earlier: string | undefined;
   try {
     for (let round = isCopy ? 1 : 0; round < migrationsPerApp; round++) {
-      const was = await readDevelopment(development);
       const done: string[] = [];
+      if (round > 0 && dice.chance(0.05)) {
+        done.push("reset to production");
+        await replaceDevelopment(() => postgres.createDatabase(names[1]));
+      }
+      let was = await readDevelopment(development);
+      if (earlier) {
+        const copy = earlier;
+        earlier = undefined;
+        done.push("back to the version before the last migration");
+        await replaceDevelopment(async () => copy);
+        // The numbers of what is gone are used again.
+        const restored = await readDevelopment(development);
+        was = new Map([...was].filter(([key]) => restored.has(key)));
+      } else if (round > 0 && dice.chance(0.15)) {
+        await replaceDevelopment(async () => {
+          earlier = await postgres.createDatabase(names[0]);
+          return names[0];
+        });
+      }
       if (round > 0) {
         await production.addRows(dice);
         await development.addRows(dice);
@@ -90,8 +117,8 @@ async function developApp(
           done.push(await changeSomething(development, dice));
       }
       const before = await readValues(production);
-      const outcome = await migrate(postgres, names);
-      const { refusal, notes = [] } = outcome;
+      const outcome = await migrate(postgres, names, dice);
+      const { refusal, notes = [], isDestructive } = outcome;
       let { faults } = outcome;
       let isNoted = false;
       if (refusal === undefined && faults.length === 0) {
@@ -114,12 +141,21 @@ async function developApp(
         return;
       }
       counts.same++;
+      if (earlier && isDestructive) {
+        // Production no longer has what the earlier version needs.
+        await dropDatabase(postgres, earlier);
+        earlier = undefined;
+      }
     }
   } finally {
     await Promise.all([development.client.end(), production.client.end()]);
-    for (const name of names)
-      await postgres.query("postgres", `DROP DATABASE ${name} WITH (FORCE)`);
+    for (const name of [...names, ...(earlier ? [earlier] : [])])
+      await dropDatabase(postgres, name);
   }
+}
+
+async function dropDatabase(postgres: TestPostgres, name: string): Promise<void> {
+  await postgres.query("postgres", `DROP DATABASE ${name} WITH (FORCE)`);
 }
 
 async function changeSomething(database: HandmadeDatabase, dice: Dice): Promise<string> {
@@ -136,16 +172,17 @@ async function changeSomething(database: HandmadeDatabase, dice: Dice): Promise<
 async function migrate(
   postgres: TestPostgres,
   [development, production]: [string, string],
-): Promise<{ refusal?: string; notes?: string[]; faults: string[] }> {
-  const plan = () =>
-    planSchemaMigration({
-      currentDatabaseUrl: postgres.url(production),
-      desiredDatabaseUrl: postgres.url(development),
-      includeSchemas: ["public"],
-    });
+  dice: Dice,
+): Promise<{ refusal?: string; notes?: string[]; isDestructive?: boolean; faults: string[] }> {
+  const request = {
+    currentDatabaseUrl: postgres.url(production),
+    desiredDatabaseUrl: postgres.url(development),
+    includeSchemas: ["public"],
+  };
   let sql: string[] = [];
   try {
-    const { statements, committedFirst, notes } = await plan();
+    const plan = await planSchemaMigration(request);
+    const { statements, committedFirst, notes } = plan;
     sql = statements.map((statement) => statement.sql);
     await postgres.withClient(production, async (client) => {
       await applyInTransaction(client, sql.slice(0, committedFirst));
@@ -154,9 +191,12 @@ async function migrate(
     const [is, wanted] = await Promise.all(
       [production, development].map((name) => dump(postgres.url(name))),
     );
-    const again = await plan();
+    // The connection may be lost after a migration.
+    if (dice.chance(0.95)) await rememberMigration(request, plan);
+    const again = await planSchemaMigration(request);
     return {
       notes,
+      isDestructive: statements.some(({ type }) => type === "destructive"),
       faults: [
         ...wanted!.filter((entry) => !is!.includes(entry)).map((entry) => `missing: ${entry}`),
         ...is!.filter((entry) => !wanted!.includes(entry)).map((entry) => `too much: ${entry}`),
@@ -179,7 +219,7 @@ async function dump(url: string): Promise<string[]> {
   const options = { maxBuffer: Infinity };
   const { stdout } = await promisify(execFile)(
     postgresProgram("pg_dump"),
-    ["--schema-only", url],
+    ["--schema-only", "--exclude-schema=morvint_studio", url],
     options,
   );
   return (

@@ -139,6 +139,9 @@ const column =
     return database.tryWithoutDependents(change(found.table, found.column, dice));
   };
 
+const exchange = (rename: (from: string, to: string) => string, one: string, other: string) =>
+  [rename(one, "between"), rename(other, one), rename("between", other)].join("; ");
+
 const table =
   (change: (table: TableInfo, dice: Dice) => string): Change =>
   async (database, dice) =>
@@ -416,6 +419,41 @@ export const changes: Record<string, [number, Change]> = {
       ({ name }, { name: field, type }, dice) =>
         `ALTER TABLE ${name} RENAME ${field} TO ${fresh(dice, "old")}; ALTER TABLE ${name} ADD ${field} ${dice.chance(0.5) ? type : "text"}`,
     ),
+  ],
+  "exchange column names": [
+    1,
+    column((found, { name }, dice) => {
+      const other = dice.pick(found.columns).name;
+      return exchange(
+        (from, to) => `ALTER TABLE ${found.name} RENAME ${from} TO ${to}`,
+        name,
+        other,
+      );
+    }),
+  ],
+  "exchange table names": [
+    0.5,
+    async (database, dice) => {
+      const [one, other] = [await aTable(database, dice), await aTable(database, dice)];
+      const rename = (from: string, to: string) => `ALTER TABLE ${from} RENAME TO ${to}`;
+      return database.try(exchange(rename, one.name, other.name));
+    },
+  ],
+  "drop column and give its name to another": [
+    1,
+    column((found, { name }, dice) => {
+      const other = dice.pick(found.columns).name;
+      return `ALTER TABLE ${found.name} DROP ${name} CASCADE; ALTER TABLE ${found.name} RENAME ${other} TO ${name}`;
+    }),
+  ],
+  "drop table and give its name to another": [
+    0.5,
+    async (database, dice) => {
+      const [one, other] = [await aTable(database, dice), await aTable(database, dice)];
+      return database.try(
+        `DROP TABLE ${one.name} CASCADE; ALTER TABLE ${other.name} RENAME TO ${one.name}`,
+      );
+    },
   ],
   "replace column": [
     1,

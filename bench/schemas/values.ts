@@ -53,7 +53,10 @@ export async function findLostValues(
     [...state.values()].find((column) => column.table === table && column.name === name);
   for (const column of before) {
     const old = byName(was, column);
-    const next = (old && is.get(old.key)) ?? byName(is, column);
+    const successor = byName(is, column);
+    // What is made anew under the same name has its values.
+    const next =
+      (old && is.get(old.key)) ?? (successor && was.has(successor.key) ? undefined : successor);
     if (!old || !next) continue;
     const labels = new Map(
       Object.entries(old.labels).map(([oid, label]) => [label, next.labels[oid] ?? label]),

@@ -6,6 +6,8 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { restoreNeonBranch } from "../neon/branches.ts";
+import { storeDbTimestampAtCurrentVersion } from "../neon/timestamps.ts";
 
 const neon = new NeonService();
 serveForTests(neon);
@@ -51,6 +53,25 @@ test("applies what was previewed, once, and marks what can lose data", async () 
   expect(outcomes).toEqual([{ success: true }, expect.stringContaining(expired)]);
   expect(await app.rows()).toEqual([{ id: "1", title: "a;b" }]);
   expect(await app.migrate(await app.preview())).toEqual({ success: true, noChanges: true });
+});
+
+test("renamed columns keep their values, also after development went back in time", async () => {
+  const app = await addApp("");
+  await neon.query(app.production.id, "UPDATE notes SET body = 'text'");
+  const develop = async (sql: string) => {
+    await neon.query(app.development.id, sql);
+    await app.migrate(await app.preview());
+    return app.rows();
+  };
+  const reuse = (from: string, to: string) =>
+    `ALTER TABLE notes RENAME ${from} TO ${to}; ALTER TABLE notes ADD ${from} text`;
+  expect(await develop(reuse("body", "title"))).toEqual([{ id: 1, title: "text", body: null }]);
+
+  const { timestamp } = await storeDbTimestampAtCurrentVersion({ appId: app.appId });
+  expect(await develop(reuse("title", "name"))).toMatchObject([{ name: "text", title: null }]);
+  const branch = { projectId: app.development.project_id, branchId: app.development.id };
+  await restoreNeonBranch({ ...branch, sourceBranchId: branch.branchId, timestamp });
+  expect(await develop("SELECT 1")).toEqual([{ id: 1, title: "text", body: null }]);
 });
 
 test("says which statement failed and why, and goes on after what is committed", async () => {

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { createLogger } from "#host/base/logging.ts";
+import type { NeonBranch } from "../app-links.ts";
+import type { SchemaMigrationPlan } from "../schema-diff/plan-migration.ts";
 import type { MigrationTarget } from "./target.ts";
 
 const logger = createLogger("migration_plan_store");
@@ -11,6 +13,8 @@ export interface MigrationPlan {
   /** Those of each transaction that has not run yet. */
   transactions: string[][];
   target: MigrationTarget;
+  development: NeonBranch;
+  schema: SchemaMigrationPlan;
 }
 
 const plans = new Map<string, MigrationPlan & { createdAt: number }>();

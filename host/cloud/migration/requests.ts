@@ -8,8 +8,8 @@ import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";
 import { deleteMigrationPlan, findMigrationPlan, storeMigrationPlan } from "./plan-store.ts";
 import { runOnProduction } from "./run-on-production.ts";
-import { computeMigrationStatements } from "./statements.ts";
-import { readMigrationTarget, resolveMigrationTarget } from "./target.ts";
+import { computeMigrationStatements, rememberMigratedTables } from "./statements.ts";
+import { findDatabases, readMigrationTarget, resolveMigrationTarget } from "./target.ts";
 
 const logger = createLogger("migration_handlers");
 
@@ -26,15 +26,10 @@ export function registerMigrationHandlers(): void {
 /** Plans what gives production the schema of the app's active branch. Data is never copied. */
 async function previewMigration(appId: number): Promise<MigrationPreview> {
   logger.info(`Computing migration preview for app ${appId}`);
-  const { target, devUri, prodUri } = await resolveMigrationTarget(appId);
-  const {
-    statements: classified,
-    committedFirst,
-    notes,
-  } = await computeMigrationStatements({
-    currentDatabaseUrl: prodUri,
-    desiredDatabaseUrl: devUri,
-  });
+  const { target, development, databases } = await resolveMigrationTarget(appId);
+  const schema = await computeMigrationStatements(databases);
+  const { statements: classified, committedFirst, notes } = schema;
+  if (classified.length === 0) await rememberMigratedTables(() => databases, schema);
   const statements = classified.map(({ sql }) => sql);
   const destructiveStatements = findDestructiveStatements(classified);
   const transactions = [statements.slice(0, committedFirst), statements.slice(committedFirst)];
@@ -42,6 +37,8 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
     appId,
     transactions: transactions.filter(({ length }) => length > 0),
     target,
+    development,
+    schema,
   });
   logger.info(
     `Migration preview ${migrationId} for app ${appId}: ${statements.length} statements, ${destructiveStatements.length} destructive`,
@@ -91,6 +88,7 @@ async function applyMigration(appId: number, migrationId: string) {
     if (transactions.length > 0) plan.target = await readMigrationTarget(target.projectId);
   }
   deleteMigrationPlan(migrationId);
+  await rememberMigratedTables(() => findDatabases(plan.development, target), plan.schema);
   logger.info(`Migration ${migrationId} applied successfully for app ${appId}`);
   return { success: true };
 }

@@ -12,7 +12,12 @@ import {
   RowsInTheWayError,
   UnsupportedPostgresVersionError,
 } from "../schema-diff/errors.ts";
-import { planSchemaMigration, type SchemaMigrationPlan } from "../schema-diff/plan-migration.ts";
+import {
+  planSchemaMigration,
+  rememberMigration,
+  type SchemaMigrationPlan,
+  type SchemaMigrationRequest,
+} from "../schema-diff/plan-migration.ts";
 import type { ClassifiedMigrationStatement } from "../schema-diff/statement.ts";
 
 const logger = createLogger("migration_handlers");
@@ -33,19 +38,35 @@ const testBuildStatements: ClassifiedMigrationStatement[] = [
   { sql: 'GRANT SELECT ON "mock" TO "app_user"', type: "destructive" },
 ];
 
-export async function computeMigrationStatements(databases: {
-  currentDatabaseUrl: string;
-  desiredDatabaseUrl: string;
-}): Promise<SchemaMigrationPlan> {
-  if (isEndToEndBuild()) return { statements: testBuildStatements, committedFirst: 0, notes: [] };
+export type MigratedDatabases = Pick<
+  SchemaMigrationRequest,
+  "currentDatabaseUrl" | "desiredDatabaseUrl"
+>;
+
+const settings = { includeSchemas: ["public"], connection: migrationConnectionOptions };
+
+export async function computeMigrationStatements(
+  databases: MigratedDatabases,
+): Promise<SchemaMigrationPlan> {
+  if (isEndToEndBuild())
+    return { statements: testBuildStatements, committedFirst: 0, notes: [], tables: [] };
   try {
-    return await planSchemaMigration({
-      ...databases,
-      includeSchemas: ["public"],
-      connection: migrationConnectionOptions,
-    });
+    return await planSchemaMigration({ ...databases, ...settings });
   } catch (error) {
     throw toMigrationPlanError(error);
+  }
+}
+
+/** Without it, the next plan has to tell renamed columns by their places. */
+export async function rememberMigratedTables(
+  findDatabases: () => MigratedDatabases | Promise<MigratedDatabases>,
+  plan: SchemaMigrationPlan,
+): Promise<void> {
+  if (isEndToEndBuild()) return;
+  try {
+    await rememberMigration({ ...(await findDatabases()), ...settings }, plan);
+  } catch (error) {
+    logger.warn("Failed to keep the names of the migrated tables:", errorMessage(error));
   }
 }
 

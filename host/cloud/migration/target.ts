@@ -10,6 +10,7 @@ import {
   getNeonProductionBranch,
 } from "../neon/branches.ts";
 import { executeNeonSql } from "../neon/sql.ts";
+import type { MigratedDatabases } from "./statements.ts";
 
 const logger = createLogger("migration_handlers");
 
@@ -28,7 +29,7 @@ export async function readMigrationTarget(projectId: string): Promise<MigrationT
 /** Finds the two databases, and refuses a migration that would empty production. */
 export async function resolveMigrationTarget(
   appId: number,
-): Promise<{ target: MigrationTarget; devUri: string; prodUri: string }> {
+): Promise<{ target: MigrationTarget; development: NeonBranch; databases: MigratedDatabases }> {
   const { branch: development } = getAppWithActiveNeonBranch(appId);
   const { projectId } = development;
   const target = await readMigrationTarget(projectId);
@@ -41,19 +42,28 @@ export async function resolveMigrationTarget(
     );
   }
 
-  const [devUri, prodUri] = await Promise.all([
-    getNeonConnectionUri({ ...development, pooled: false }),
-    getNeonConnectionUri({ projectId, branchId: target.prodBranchId, pooled: false }),
-  ]);
-  logger.info(
-    `Connection URIs - dev host: ${URL.parse(devUri)?.hostname}, prod host: ${URL.parse(prodUri)?.hostname}`,
+  const databases = await findDatabases(development, target);
+  const [devHost, prodHost] = [databases.desiredDatabaseUrl, databases.currentDatabaseUrl].map(
+    (uri) => URL.parse(uri)?.hostname,
   );
+  logger.info(`Connection URIs - dev host: ${devHost}, prod host: ${prodHost}`);
   if (!(await hasTables(development))) {
     throw preconditionError(
       "Development database has no tables. Create at least one table before migrating.",
     );
   }
-  return { target, devUri, prodUri };
+  return { target, development, databases };
+}
+
+export async function findDatabases(
+  development: NeonBranch,
+  { projectId, prodBranchId: branchId }: MigrationTarget,
+): Promise<MigratedDatabases> {
+  const [desiredDatabaseUrl, currentDatabaseUrl] = await Promise.all([
+    getNeonConnectionUri({ ...development, pooled: false }),
+    getNeonConnectionUri({ projectId, branchId, pooled: false }),
+  ]);
+  return { desiredDatabaseUrl, currentDatabaseUrl };
 }
 
 const countSchema = z.array(z.object({ cnt: z.coerce.number().catch(0) }));

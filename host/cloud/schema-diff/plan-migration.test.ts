@@ -5,8 +5,12 @@ import { postgresProgram, TestPostgres } from "#testing/postgres.ts";
 import { applyInTransaction } from "./apply-migration.ts";
 import { assertSupportedVersion } from "./catalog/rows.ts";
 import { NotImplementedMigrationError } from "./errors.ts";
-import { planSchemaMigration, type SchemaMigrationRequest } from "./plan-migration.ts";
-import { keptRows, refusedChanges, schemaPairs } from "./test-support/cases.ts";
+import {
+  planSchemaMigration,
+  rememberMigration,
+  type SchemaMigrationRequest,
+} from "./plan-migration.ts";
+import { keptRows, knownRenames, refusedChanges, schemaPairs } from "./test-support/cases.ts";
 import { randomSchema } from "./test-support/random-schema.ts";
 
 const postgres = new TestPostgres();
@@ -23,24 +27,28 @@ afterAll(() => postgres.stop());
 
 /** Production and development. */
 async function setUp(currentSql: string, desiredSql: string) {
-  const empty = "DROP SCHEMA IF EXISTS public, extra CASCADE; CREATE SCHEMA public;";
+  const empty =
+    "DROP SCHEMA IF EXISTS public, extra, morvint_studio CASCADE; CREATE SCHEMA public;";
   await Promise.all([
     postgres.query(current, empty + currentSql),
     postgres.query(desired, empty + desiredSql),
   ]);
 }
 
+const databases = () => ({
+  currentDatabaseUrl: postgres.url(current),
+  desiredDatabaseUrl: postgres.url(desired),
+  excludeSchemas: ["morvint_studio"],
+});
+
 function plan(options: Partial<SchemaMigrationRequest> = {}) {
-  return planSchemaMigration({
-    currentDatabaseUrl: postgres.url(current),
-    desiredDatabaseUrl: postgres.url(desired),
-    ...options,
-  });
+  return planSchemaMigration({ ...databases(), ...options });
 }
 
 /** The oracle is PostgreSQL itself. */
 async function expectExactMigration() {
-  const { statements, committedFirst } = await plan();
+  const planned = await plan();
+  const { statements, committedFirst } = planned;
   const sql = statements.map((statement) => statement.sql);
   await postgres.withClient(current, async (client) => {
     await applyInTransaction(client, sql.slice(0, committedFirst));
@@ -49,12 +57,13 @@ async function expectExactMigration() {
   const [migrated, wanted, again] = await Promise.all([dump(current), dump(desired), plan()]);
   expect(migrated).toEqual(wanted);
   expect(again.statements).toEqual([]);
-  return statements;
+  return planned;
 }
 
 async function dump(database: string): Promise<string[]> {
   const { stdout } = await promisify(execFile)(postgresProgram("pg_dump"), [
     "--schema-only",
+    "--exclude-schema=morvint_studio",
     postgres.url(database),
   ]);
   const entries = stdout.replaceAll(/^(--|\\).*$/gm, "").split(/;\n/);
@@ -74,7 +83,7 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
   const seeds = Array.from({ length: Number(process.env.SCHEMA_DIFF_RUNS ?? 8) }, (_, n) => n);
   test.each(seeds)("random schemas %i, whose rows survive", async (seed) => {
     await setUp(randomSchema(`${seed}a`), randomSchema(`${seed}b`));
-    const statements = await expectExactMigration();
+    const { statements } = await expectExactMigration();
     expect(await postgres.query(current, "SELECT id, amount::int FROM first ORDER BY id")).toEqual([
       { id: 1, amount: 10 },
       { id: 2, amount: 20 },
@@ -88,6 +97,16 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     // Later than the tables themselves, as it is in development.
     await postgres.query(desired, change);
     await expectExactMigration();
+    expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
+  });
+
+  test.each(knownRenames)("knows %s", async (_, before, changes, query, rows) => {
+    await setUp("", "");
+    for (const change of [before, ...changes]) {
+      await postgres.query(desired, change);
+      await rememberMigration(databases(), await expectExactMigration());
+      if (change === before) await postgres.query(current, "INSERT INTO t VALUES (1, 'a', 'b')");
+    }
     expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
   });
 
@@ -149,7 +168,7 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
       "CREATE TABLE t (at bigint); INSERT INTO t VALUES (1700000000123)",
       "CREATE TABLE t (at timestamptz DEFAULT now())",
     );
-    const statements = await expectExactMigration();
+    const { statements } = await expectExactMigration();
     expect(statements.map(({ type }) => type)).toEqual(["destructive", "additive", "additive"]);
     expect(await postgres.query(current, "TABLE t")).toEqual([{ at: new Date(1700000000123) }]);
   });

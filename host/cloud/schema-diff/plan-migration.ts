@@ -7,15 +7,21 @@ import { decideChanges } from "./changes.ts";
 import { type PostgresConnectionOptions, withPostgresClient } from "./connection.ts";
 import { PgSchemaDiffError, RowsInTheWayError } from "./errors.ts";
 import type { Kind } from "./model.ts";
-import { idOf, quoteIdentifier } from "./names.ts";
+import {
+  type KnownNames,
+  readLastMigration,
+  readTableNames,
+  type TableNames,
+  unchangedTables,
+  writeLastMigration,
+} from "./last-migration.ts";
+import { idOf } from "./names.ts";
 import { ProductionRows } from "./production-rows.ts";
 import { applyRenames, type Renames } from "./renames.ts";
 import {
   type ClassifiedMigrationStatement,
   classifyMigrationStatement,
-  type MigrationStatement,
   type RowCheck,
-  safe,
 } from "./statement.ts";
 import { planSteps } from "./steps/plan-steps.ts";
 
@@ -31,6 +37,8 @@ export interface SchemaMigrationPlan {
   committedFirst: number;
   /** For the user: what the statements leave as it is. */
   notes: string[];
+  /** Those that will be the same afterwards, for `rememberMigration`. */
+  tables: TableNames[];
 }
 
 interface FoundRows {
@@ -46,15 +54,20 @@ export async function planSchemaMigration(
   request: SchemaMigrationRequest,
 ): Promise<SchemaMigrationPlan> {
   const { connection = {}, currentDatabaseUrl, desiredDatabaseUrl } = request;
+  const readAll = async (client: ClientBase) => ({
+    rows: await readCatalogRows(client),
+    last: await readLastMigration(client),
+  });
   const read = (side: string, url: string) =>
-    withPostgresClient(url, connection, readCatalogRows).catch((cause: unknown) => {
+    withPostgresClient(url, connection, readAll).catch((cause: unknown) => {
       throw new PgSchemaDiffError(`Failed to introspect ${side} database schema`, { cause });
     });
   const [current, desired] = await Promise.all([
     read("current", currentDatabaseUrl),
     read("desired", desiredDatabaseUrl),
   ]);
-  const { statements, notes } = planStatements(current, desired, request);
+  const names = { ...desired.last, latest: current.last.desired };
+  const { statements, notes, unclear } = planStatements(current.rows, desired.rows, names, request);
   const checks = statements.flatMap(({ check }) => check ?? []);
   if (checks.length > 0) {
     await withPostgresClient(currentDatabaseUrl, connection, (client) => checkRows(client, checks));
@@ -66,7 +79,29 @@ export async function planSchemaMigration(
     statements: [...first, ...others].map(classifyMigrationStatement),
     committedFirst: others.length > 0 ? first.length : 0,
     notes,
+    tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
   };
+}
+
+/**
+ * Lets the next plan know what is renamed from now on. Call it when the databases are the same, with
+ * the tables of the plan that says so or has made them so. Production is left alone unless that plan
+ * has changed it.
+ */
+export async function rememberMigration(
+  { connection = {}, currentDatabaseUrl, desiredDatabaseUrl }: SchemaMigrationRequest,
+  { tables, statements }: Pick<SchemaMigrationPlan, "tables" | "statements">,
+): Promise<void> {
+  const readNames = async (client: ClientBase) => readTableNames(await readCatalogRows(client));
+  const current = await withPostgresClient(currentDatabaseUrl, connection, async (client) => {
+    const names = await readNames(client);
+    if (statements.length > 0) await writeLastMigration(client, { current: names, desired: names });
+    return names;
+  });
+  await withPostgresClient(desiredDatabaseUrl, connection, async (client) => {
+    const desired = unchangedTables(tables, await readNames(client));
+    await writeLastMigration(client, { current, desired });
+  });
 }
 
 const definedByText = new Set<Kind>([
@@ -85,15 +120,20 @@ const definedByText = new Set<Kind>([
 function planStatements(
   current: CatalogRows,
   desired: CatalogRows,
+  names: KnownNames,
   selection: SchemaSelection,
-): { statements: MigrationStatement[]; notes: string[] } {
-  const renames = applyRenames(selectedPart(current, selection), selectedPart(desired, selection));
+): Pick<Renames, "statements" | "notes" | "unclear"> {
+  const renames = applyRenames(
+    selectedPart(current, selection),
+    selectedPart(desired, selection),
+    names,
+  );
   const [old, next] = [toCatalog(current, selection), toCatalog(desired, selection)];
   markOutdated(old, renames);
   const changes = decideChanges(old, next, new ProductionRows(old, next, renames));
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
-  return { statements: [...renameStatements(renames), ...steps], notes: renames.notes };
+  return { ...renames, statements: [...renames.statements, ...steps] };
 }
 
 /** The other schemas may belong to a service, which changes them itself. */
@@ -116,23 +156,6 @@ function markOutdated(old: Catalog, { tables, columns }: Renames): void {
     };
     object.isOutdated = [...object.uses.keys()].some((id) => renamed.has(id) && !isOwn(id));
   }
-}
-
-function renameStatements({ tables, columns, indexes }: Renames): MigrationStatement[] {
-  const bareName = (name: string) => name.slice(name.indexOf('"."') + 2);
-  return [
-    ...[...tables].map(([name, oldName]) =>
-      safe(`ALTER TABLE ${oldName} RENAME TO ${bareName(name)}`),
-    ),
-    ...[...columns].flatMap(([id, { oldName, isInherited }]) => {
-      if (isInherited) return [];
-      const [, table, name] = /^COLUMN (.*)\.("(?:[^"]|"")+")$/s.exec(id) ?? [];
-      return safe(`ALTER TABLE ${table} RENAME COLUMN ${quoteIdentifier(oldName)} TO ${name}`);
-    }),
-    ...[...indexes].map(([name, oldName]) =>
-      safe(`ALTER INDEX ${oldName} RENAME TO ${bareName(name)}`),
-    ),
-  ];
 }
 
 /** Throws the reasons why production's rows do not allow the migration. */

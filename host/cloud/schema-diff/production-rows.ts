@@ -23,7 +23,7 @@ export class ProductionRows {
   }
 
   columnNow({ table, name }: Column): string {
-    return quoteIdentifier(this.#renames.columns.get(columnId(table, name))?.oldName ?? name);
+    return quoteIdentifier(this.#renames.columns.get(columnId(table, name)) ?? name);
   }
 
   /** Production's rows as they will be, under the table's new name. */

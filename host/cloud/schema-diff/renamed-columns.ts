@@ -1,15 +1,10 @@
-import type { ColumnRow, RelationRow } from "./catalog/rows.ts";
+import type { ColumnRow, TableColumns } from "./catalog/rows.ts";
 import { areRelated } from "./conversions.ts";
 import { NotImplementedMigrationError } from "./errors.ts";
 
 // A column never changes its place among the others, and a dropped one leaves its place empty. So
 // each place of the old table is one of the new table, in the same order, and what that has more was
 // dropped again, or added at the end.
-
-export interface TableColumns {
-  table: RelationRow;
-  columns: ColumnRow[];
-}
 
 /** A column, or what a dropped one has left. */
 type Place = Pick<ColumnRow, "position" | "shape"> & Partial<ColumnRow>;
@@ -43,9 +38,7 @@ export function findRenamedColumns(
     if (!namesNow.has(column.name)) {
       const names = [renamed, taken.get(column)].flatMap((one) => one?.printedName ?? []);
       if (names.length > 0 && !column.isInherited)
-        notes.push(
-          `Column ${from} of ${table} is dropped with its values. If ${names.join(" or ")} is that column under a new name, rename it in production first, and migrate again.`,
-        );
+        notes.push(describeDroppedColumn(column, names, after));
     } else if (renamed) {
       const to = renamed.printedName;
       throw new NotImplementedMigrationError(
@@ -106,6 +99,29 @@ function mayHaveBecome(column: ColumnRow, before: TableColumns, after: TableColu
     const isGone = (one: ColumnRow) => !namesNow.has(one.name) && areRelated(one.type, type);
     if (before.columns.some(isGone)) return isGone(column);
     return last !== undefined && column.name === last.name && position < last.position;
+  });
+}
+
+const describeDroppedColumn = (column: ColumnRow, names: string[], { table }: TableColumns) =>
+  `Column ${column.printedName} of ${table.printedName} is dropped with its values. If ${names.join(" or ")} is that column under a new name, rename it in production first, and migrate again.`;
+
+/** Says where the values of a column may have been copied to a new one before it was dropped. */
+export function describeReplacedColumns(
+  before: TableColumns,
+  after: TableColumns,
+  matches: Map<ColumnRow, ColumnRow>,
+): string[] {
+  const kept = new Set(matches.values());
+  const dropped = before.columns.filter((column) => !matches.has(column) && !column.isInherited);
+  const added = after.columns.filter((column) => !kept.has(column));
+  const hasName = (columns: ColumnRow[], { name }: ColumnRow) =>
+    columns.some((column) => column.name === name);
+  return dropped.flatMap((column) => {
+    const successor = added.find(
+      (one) => !hasName(dropped, one) && areRelated(column.type, one.type),
+    );
+    if (!successor || hasName(added, column)) return [];
+    return describeDroppedColumn(column, [successor.printedName], after);
   });
 }
 

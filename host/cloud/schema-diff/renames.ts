@@ -1,65 +1,106 @@
-import { escapeRegExp } from "#bridge/shared/escaping.ts";
-import type { CatalogRows, ColumnRow, IndexRow, RelationRow } from "./catalog/rows.ts";
-import { columnId, qualifiedName } from "./names.ts";
-import { describeSwappedColumns, findRenamedColumns } from "./renamed-columns.ts";
+import {
+  type CatalogRows,
+  type ColumnRow,
+  columnsByTable,
+  type IndexRow,
+  type RelationRow,
+  type TableColumns,
+  tablesOf,
+} from "./catalog/rows.ts";
+import { NotImplementedMigrationError } from "./errors.ts";
+import { type KnownNames, matchKnownColumns, matchKnownTables } from "./last-migration.ts";
+import { qualifiedName, quoteIdentifier } from "./names.ts";
+import {
+  describeReplacedColumns,
+  describeSwappedColumns,
+  findRenamedColumns,
+} from "./renamed-columns.ts";
+import { byName, findRenamedTables } from "./renamed-tables.ts";
+import { Renaming } from "./renaming.ts";
+import { type MigrationStatement, safe } from "./statement.ts";
 
-// Production has the schema that development had when it was last migrated. So what development
-// has renamed since can be told from what it has dropped and added, and keeps its rows. A table that
-// was created anew has renamed nothing: its columns only stand where others stood.
+// What development has renamed since the last migration keeps its rows in production. Which tables
+// and columns that are is certain where the names after that migration are known. Otherwise the
+// places of the columns tell it. A table that was created anew has renamed nothing: its columns only
+// stand where others stood.
 
-/** Old names by new ones. */
 export interface Renames {
-  /** Qualified. */
+  /** Old names by new ones, qualified. */
   tables: Map<string, string>;
-  /** By the id of the column. */
-  columns: Map<string, { oldName: string; isInherited: boolean }>;
-  /** Qualified. */
-  indexes: Map<string, string>;
+  /** Old names by the ids of the columns. */
+  columns: Map<string, string>;
+  statements: MigrationStatement[];
   /** For the user: what may be renamed, and is not. */
   notes: string[];
+  /** Tables of development with columns that may not be what production calls alike. */
+  unclear: Set<string>;
 }
 
 /** Gives the old rows the new names. */
-export function applyRenames(old: CatalogRows, next: CatalogRows): Renames {
-  const renames: Renames = {
-    tables: new Map(),
-    columns: new Map(),
-    indexes: new Map(),
-    notes: [],
-  };
-  for (const [before, after] of renamedTables(old, next)) {
-    const oldName = qualifiedName(before.schema, before.name);
-    renameType(old, before.printedName, after.printedName);
-    before.name = after.name;
-    renames.tables.set(qualifiedName(before.schema, before.name), oldName);
-  }
+export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNames): Renames {
+  const renaming = new Renaming(old);
+  const known = matchKnownTables(old, next, names);
+  renaming.renameTables(known);
+  renaming.renameTables(findRenamedTables(old, next, known));
 
+  const notes: string[] = [];
+  const unclear = new Set<string>();
   const nextTables = byName(tablesOf(next));
   const [oldColumns, nextColumns] = [columnsByTable(old), columnsByTable(next)];
-  for (const table of tablesOf(old)) {
-    const name = qualifiedName(table.schema, table.name);
-    const after = nextTables.get(name);
+  for (const table of parentsFirst(tablesOf(old))) {
+    const after = nextTables.get(qualifiedName(table.schema, table.name));
     if (!after) continue;
     const before = { table, columns: oldColumns.get(table.oid) ?? [] };
     const now = { table: after, columns: nextColumns.get(after.oid) ?? [] };
-    const { pairs, notes } = findRenamedColumns(before, now);
-    for (const [column, { name: newName, printedName }] of pairs) {
-      const { name: oldName, isInherited } = column;
-      renames.columns.set(columnId(name, newName), { oldName, isInherited });
-      column.name = newName;
-      renameInTexts(old, table.oid, column.printedName, printedName);
+    const matches = known.get(table) === after ? matchKnownColumns(before, now, names) : null;
+    if (matches) {
+      refuseInherited(before, matches);
+      notes.push(...describeReplacedColumns(before, now, matches));
+      renaming.renameColumns(before, matches);
+      continue;
     }
-    renames.notes.push(...notes, ...describeSwappedColumns(before, now));
+    const { pairs, notes: doubts } = findRenamedColumns(before, now);
+    // The partitions of a table follow it.
+    renaming.renameColumns(
+      before,
+      pairs.filter(([{ isInherited }]) => !isInherited),
+    );
+    const swapped = describeSwappedColumns(before, now);
+    if (swapped.length > 0) unclear.add(after.identity);
+    notes.push(...doubts, ...swapped);
   }
-  for (const [index, { name, definition }] of renamedIndexes(old, next)) {
-    const schema = old.relations.find(({ oid }) => oid === index.relation)?.schema ?? "";
-    renames.indexes.set(qualifiedName(schema, name), qualifiedName(schema, index.name));
+  const statements = [...renaming.statements, ...renameIndexes(old, next)];
+  return { ...renaming.oldNames(), statements, notes, unclear };
+}
+
+function refuseInherited({ table }: TableColumns, matches: Map<ColumnRow, ColumnRow>): void {
+  const renamed = [...matches].find(([a, b]) => a.isInherited && a.name !== b.name);
+  if (!renamed) return;
+  const [from, to] = renamed.map(({ printedName }) => printedName);
+  throw new NotImplementedMigrationError(
+    `Column ${from} of ${table.printedName} has become ${to} in development, after the table was detached from its parent. Detach it in production yourself, and migrate again.`,
+  );
+}
+
+/** Since a column is renamed there, and in the partitions by that. */
+function parentsFirst(tables: RelationRow[]): RelationRow[] {
+  const byOid = new Map(tables.map((table) => [table.oid, table]));
+  const depthOf = (table: RelationRow | undefined): number =>
+    table ? 1 + Math.max(0, ...table.parents.map((oid) => depthOf(byOid.get(oid)))) : 0;
+  const depths = new Map(tables.map((table) => [table, depthOf(table)]));
+  return tables.toSorted((a, b) => depths.get(a)! - depths.get(b)!);
+}
+
+function renameIndexes(old: CatalogRows, next: CatalogRows): MigrationStatement[] {
+  const schemas = new Map(old.relations.map(({ oid, schema }) => [oid, schema]));
+  return renamedIndexes(old, next).map(([index, { name, definition }]) => {
+    const oldName = qualifiedName(schemas.get(index.relation) ?? "", index.name);
     for (const constraint of old.constraints)
       if (constraint.index === index.oid && constraint.kind !== "f") constraint.name = name;
     index.name = name;
     index.definition = definition;
-  }
-  return renames;
+    return safe(`ALTER INDEX ${oldName} RENAME TO ${quoteIdentifier(name)}`);
+  });
 }
 
 /** Those that differ in their names only. Only so can the index of a partition change its name. */
@@ -82,99 +123,3 @@ function renamedIndexes(old: CatalogRows, next: CatalogRows): [IndexRow, IndexRo
     return before && after && isOnly ? [[before, after]] : [];
   });
 }
-
-/** The type of a table's rows has the name of the table. */
-function renameType(rows: CatalogRows, from: string, to: string): void {
-  const rename = (type: string) =>
-    type.replace(/(\[\])+$/, "") === from ? type.replace(from, to) : type;
-  for (const routine of rows.routines) routine.argumentTypes = routine.argumentTypes.map(rename);
-  for (const column of rows.columns) column.type = rename(column.type);
-  for (const index of rows.indexes)
-    index.definition = index.definition.replace(` ${from} USING `, () => ` ${to} USING `);
-}
-
-/** What belongs to the table alone names the column only there. */
-function renameInTexts(rows: CatalogRows, table: number, from: string, to: string): void {
-  const name = new RegExp(`(?<![\\w$"'])${escapeRegExp(from)}(?![\\w$"'(])`, "gu");
-  const rename = (text: string) => text.replace(name, () => to);
-  const isOwn = ({ relation }: { relation: number }) => relation === table;
-  for (const row of rows.relations)
-    if (row.oid === table) row.partitionKey = row.partitionKey && rename(row.partitionKey);
-  for (const column of rows.columns.filter(isOwn))
-    if (column.isGenerated && column.expression) column.expression = rename(column.expression);
-  for (const index of rows.indexes.filter(isOwn)) {
-    const [head, ...rest] = index.definition.split(" USING ");
-    index.definition = [head, rename(rest.join(" USING "))].join(" USING ");
-    index.keys = index.keys?.map(rename) ?? null;
-    index.condition = index.condition && rename(index.condition);
-  }
-  for (const constraint of rows.constraints.filter(isOwn)) {
-    constraint.definition = rename(constraint.definition);
-    constraint.expression = constraint.expression && rename(constraint.expression);
-  }
-}
-
-const tablesOf = ({ relations }: CatalogRows) =>
-  relations.filter(({ kind }) => kind === "r" || kind === "p");
-
-function columnsByTable({ columns }: CatalogRows): Map<number, ColumnRow[]> {
-  return Map.groupBy(columns, ({ relation }) => relation);
-}
-
-/**
- * A renamed table keeps the names of its indexes and sequences. One without any is known by its
- * columns, unless something of it bears its new name: then it was created as it is.
- */
-function renamedTables(old: CatalogRows, next: CatalogRows): [RelationRow, RelationRow][] {
-  const [oldParts, nextParts] = [namesOfParts(old), namesOfParts(next)];
-  const [oldColumns, nextColumns] = [columnsByTable(old), columnsByTable(next)];
-  const oldTables = byName(tablesOf(old));
-  const nextTables = byName(tablesOf(next));
-  const haveParts = (before: RelationRow, after: RelationRow) => {
-    const parts = oldParts.get(before.oid);
-    return [...(nextParts.get(after.oid) ?? [])].some((name) => parts?.has(name));
-  };
-  const isRenamed = (before: RelationRow, after: RelationRow): boolean => {
-    if (!after.mayBeRenamed) return false;
-    if (before.schema !== after.schema || before.kind !== after.kind) return false;
-    const columns = oldColumns.get(before.oid) ?? [];
-    const columnsNow = new Set(nextColumns.get(after.oid)?.map(nameOf));
-    const kept = columns.filter(({ name }) => columnsNow.has(name)).length;
-    if (haveParts(before, after)) return kept > 0;
-    const isNew = [...(nextParts.get(after.oid) ?? [])].some((name) =>
-      name.startsWith(`${after.name}_`),
-    );
-    return !isNew && kept > Math.max(columns.length, columnsNow.size) / 2;
-  };
-  // Its old name may belong to a new table by now.
-  const gone = [...oldTables].flatMap(([name, before]) => {
-    const after = nextTables.get(name);
-    const isThere = after && (haveParts(before, after) || !oldParts.has(before.oid));
-    return isThere ? [] : before;
-  });
-  const added = [...nextTables].flatMap(([name, after]) => (oldTables.has(name) ? [] : after));
-  return gone.flatMap((before) => {
-    const [after, ...others] = added.filter((row) => isRenamed(before, row));
-    const isOnly =
-      after && others.length === 0 && gone.every((row) => row === before || !isRenamed(row, after));
-    return isOnly ? [[before, after]] : [];
-  });
-}
-
-const byName = (rows: RelationRow[]) =>
-  new Map(rows.map((row) => [qualifiedName(row.schema, row.name), row]));
-
-function namesOfParts(rows: CatalogRows): Map<number, Set<string>> {
-  const names = new Map<number, Set<string>>();
-  const add = (table: number, name: string) =>
-    names.set(table, (names.get(table) ?? new Set()).add(name));
-  for (const { relation, name } of rows.indexes) add(relation, name);
-  const relations = new Map(rows.relations.map(({ oid, name }) => [oid, name]));
-  for (const { relation, ownerTable } of rows.sequences) {
-    const name = relations.get(relation);
-    if (ownerTable && name) add(ownerTable, name);
-  }
-  return names;
-}
-
-const nameOf = ({ name }: ColumnRow) => name;

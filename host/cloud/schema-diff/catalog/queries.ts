@@ -21,12 +21,10 @@ const grants = (acl: string, owner: string) => `CASE WHEN ${acl} IS NOT NULL THE
 /** What is still known of the type of a dropped column. */
 const shape = "attlen || attalign::text";
 
-/**
- * Whether an entry was written after its table. The first system column has the transaction in which
- * that was created, and keeps it.
- */
-const isYoungerThanTable = (entry: string) =>
-  `${entry}.xmin <> (SELECT xmin FROM pg_attribute WHERE attrelid = c.oid AND attnum = -1) AS "mayBeRenamed"`;
+/** The transaction in which a table was created. Its first system column keeps that. */
+const creation = "(SELECT xmin FROM pg_attribute WHERE attrelid = c.oid AND attnum = -1)";
+/** Whether an entry was written after its table. */
+const isYoungerThanTable = (entry: string) => `${entry}.xmin <> ${creation} AS "mayBeRenamed"`;
 
 const owner = (role: string) => `pg_get_userbyid(${role}) AS owner`;
 
@@ -80,7 +78,7 @@ export const catalogQueries = {
 
   relations: `
     SELECT c.oid, ${schemaOf("c.relnamespace")} AS schema, c.relname AS name, c.relkind AS kind,
-      c.oid::regclass::text AS "printedName",
+      c.oid::regclass::text AS "printedName", concat_ws(' ', c.oid, ${creation}) AS identity,
       ${owner("c.relowner")}, ${grants("c.relacl", "c.relowner")},
       c.relpersistence = 'u' AS "isUnlogged", coalesce(c.reloptions, '{}') AS options,
       c.relrowsecurity AS "hasRowSecurity", c.relforcerowsecurity AS "forcesRowSecurity",

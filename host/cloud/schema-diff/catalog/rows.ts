@@ -48,6 +48,8 @@ export interface RelationRow extends Named, Granted {
   kind: "r" | "p" | "v" | "m" | "S";
   /** As it is in texts of the server. */
   printedName: string;
+  /** That of no later table, even if one gets the same oid. */
+  identity: string;
   owner: string;
   isUnlogged: boolean;
   options: string[];
@@ -159,6 +161,18 @@ export interface CatalogRows {
   comments: { address: string; text: string }[];
   dependencies: { object: string; kind: string; uses: string }[];
 }
+
+export interface TableColumns {
+  table: RelationRow;
+  columns: ColumnRow[];
+}
+
+export function columnsByTable({ columns }: CatalogRows): Map<number, ColumnRow[]> {
+  return Map.groupBy(columns, ({ relation }) => relation);
+}
+
+export const tablesOf = ({ relations }: CatalogRows) =>
+  relations.filter(({ kind }) => kind === "r" || kind === "p");
 
 const oldestSupportedVersion = 140_000;
 

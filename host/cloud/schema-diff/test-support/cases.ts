@@ -283,6 +283,65 @@ export const keptRows: [
   ],
 ];
 
+const t = "CREATE TABLE t (id int, a text, b text);";
+const swap =
+  "ALTER TABLE t RENAME a TO x; ALTER TABLE t RENAME b TO a; ALTER TABLE t RENAME x TO b";
+
+/**
+ * What development has at the first migration, and changes before each later one. Production gets
+ * the row (1, 'a', 'b') of `t` after the first.
+ */
+export const knownRenames: [
+  name: string,
+  before: string,
+  changes: string[],
+  query: string,
+  rows: string,
+][] = [
+  [
+    "a renamed column that was replaced before",
+    t,
+    [
+      "ALTER TABLE t ADD c text; ALTER TABLE t DROP b; ALTER TABLE t RENAME c TO b",
+      "ALTER TABLE t RENAME b TO x",
+    ],
+    "SELECT * FROM t",
+    '[{"id":1,"a":"a","x":"b"}]',
+  ],
+  [
+    "columns that have exchanged their names, and what uses them",
+    `${t} CREATE VIEW v AS SELECT a FROM t; CREATE INDEX i ON t (a) WHERE b > ''; ALTER TABLE t ADD CHECK (a < 'b')`,
+    [swap],
+    "SELECT t.*, v.a AS viewed FROM t, v",
+    '[{"id":1,"b":"a","a":"b","viewed":"a"}]',
+  ],
+  [
+    "a column that has got the name of a dropped one",
+    t,
+    ["ALTER TABLE t DROP b; ALTER TABLE t RENAME a TO b"],
+    "SELECT * FROM t",
+    '[{"id":1,"b":"a"}]',
+  ],
+  [
+    "tables that have exchanged their names, and one that has got that of a dropped table",
+    `${t} CREATE TABLE u (id serial PRIMARY KEY, t text); CREATE TABLE "V" (id int);`,
+    [
+      "ALTER TABLE t RENAME TO between; ALTER TABLE u RENAME TO t; ALTER TABLE between RENAME TO u",
+      'DROP TABLE "V"; ALTER TABLE u RENAME TO "V"; CREATE TABLE u (LIKE "V")',
+    ],
+    'SELECT * FROM "V"',
+    '[{"id":1,"a":"a","b":"b"}]',
+  ],
+  [
+    "columns of a partitioned table that have exchanged their names",
+    `CREATE TABLE t (id int, a text, b text) PARTITION BY LIST (id); CREATE TABLE t_1 (b text, a text, id int);
+      ALTER TABLE t ATTACH PARTITION t_1 FOR VALUES IN (1)`,
+    [swap],
+    "SELECT * FROM t_1",
+    '[{"a":"b","b":"a","id":1}]',
+  ],
+];
+
 /** What production has, what development wants, and the reason that names the object. */
 export const refusedChanges: [current: string, desired: string, reason: string][] = [
   [

@@ -1,0 +1,155 @@
+import { isDeepStrictEqual } from "node:util";
+import type { ClientBase } from "pg";
+import { z } from "zod";
+import {
+  type CatalogRows,
+  type ColumnRow,
+  columnsByTable,
+  type RelationRow,
+  type TableColumns,
+  tablesOf,
+} from "./catalog/rows.ts";
+import { qualifiedName } from "./names.ts";
+
+// A schema does not tell what was renamed. So after each migration, when both databases call
+// everything alike, each gets a list of those names, with what a rename leaves as it is: the
+// identity of the table and the position of the column. Being in the database itself, the list
+// stays true: an older version of the development branch comes back with the list of its time, and
+// a new one that is made from production has production's.
+
+const tableNamesSchema = z.object({
+  identity: z.string(),
+  name: z.string(),
+  columns: z.array(z.tuple([z.number(), z.string()])),
+});
+export type TableNames = z.infer<typeof tableNamesSchema>;
+
+const lastMigrationSchema = z.object({
+  /** Those of production. */
+  current: z.array(tableNamesSchema),
+  /** Those of the database that holds the list. */
+  desired: z.array(tableNamesSchema),
+});
+type LastMigration = z.infer<typeof lastMigrationSchema>;
+
+export interface KnownNames extends LastMigration {
+  /** Those that production got from its latest migration, which development may not know of. */
+  latest: TableNames[];
+}
+
+const list = "morvint_studio.last_migration";
+const purpose =
+  "The names that tables and columns had after the last migration to production. By them Morvint Studio knows what was renamed since.";
+
+export async function readLastMigration(client: ClientBase): Promise<LastMigration> {
+  const none = { current: [], desired: [] };
+  const { rows } = await client.query<{ exists: boolean }>(
+    `SELECT to_regclass('${list}') IS NOT NULL AS exists`,
+  );
+  if (!rows[0]?.exists) return none;
+  const { rows: stored } = await client.query<{ names: unknown }>(`SELECT names FROM ${list}`);
+  return lastMigrationSchema.safeParse(stored[0]?.names).data ?? none;
+}
+
+export async function writeLastMigration(client: ClientBase, names: LastMigration): Promise<void> {
+  await client.query(`BEGIN;
+    CREATE SCHEMA IF NOT EXISTS morvint_studio;
+    CREATE TABLE IF NOT EXISTS ${list} (names json NOT NULL);
+    COMMENT ON TABLE ${list} IS '${purpose}';
+    TRUNCATE ${list}`);
+  await client.query(`INSERT INTO ${list} VALUES ($1)`, [JSON.stringify(names)]);
+  await client.query("COMMIT");
+}
+
+export function readTableNames(rows: CatalogRows): TableNames[] {
+  const columns = columnsByTable(rows);
+  return tablesOf(rows).map(({ oid, identity, schema, name }) => ({
+    identity,
+    name: qualifiedName(schema, name),
+    columns: (columns.get(oid) ?? []).map((column) => [column.position, column.name]),
+  }));
+}
+
+/** Leaves out the tables that were changed or replaced since they were migrated. */
+export function unchangedTables(migrated: TableNames[], now: TableNames[]): TableNames[] {
+  const tables = new Map(now.map((table) => [table.identity, table]));
+  return migrated.filter((table) => isDeepStrictEqual(tables.get(table.identity), table));
+}
+
+/** A table or column. */
+interface Remembered<Row> {
+  row: Row;
+  name: string;
+  /** After the last migration that development knows of. */
+  lastName: string | undefined;
+  /** It has neither this name nor one from a migration. */
+  isRenamedByHand: boolean;
+}
+
+export function matchKnownTables(
+  before: CatalogRows,
+  after: CatalogRows,
+  { current, desired, latest }: KnownNames,
+): Map<RelationRow, RelationRow> {
+  const namesOf = (tables: TableNames[]) =>
+    new Map(tables.map(({ identity, name }) => [identity, name]));
+  const remember = (rows: CatalogRows, last: TableNames[]) => {
+    const [lastNames, latestNames] = [namesOf(last), namesOf(latest)];
+    return tablesOf(rows).map((row) => {
+      const name = qualifiedName(row.schema, row.name);
+      return toRemembered(row, name, lastNames.get(row.identity), latestNames.get(row.identity));
+    });
+  };
+  return matchKnown(remember(before, current), remember(after, desired)) ?? new Map();
+}
+
+/** For two tables that `matchKnownTables` has matched. */
+export function matchKnownColumns(
+  before: TableColumns,
+  after: TableColumns,
+  { current, desired, latest }: KnownNames,
+): Map<ColumnRow, ColumnRow> | null {
+  const namesOf = (tables: TableNames[], { table }: TableColumns) =>
+    new Map(tables.find(({ identity }) => identity === table.identity)?.columns);
+  const remember = (table: TableColumns, last: TableNames[]) => {
+    const [lastNames, latestNames] = [namesOf(last, table), namesOf(latest, table)];
+    return table.columns.map((row) =>
+      toRemembered(row, row.name, lastNames.get(row.position), latestNames.get(row.position)),
+    );
+  };
+  return matchKnown(remember(before, current), remember(after, desired));
+}
+
+function toRemembered<Row>(
+  row: Row,
+  name: string,
+  lastName: string | undefined,
+  latestName: string | undefined,
+): Remembered<Row> {
+  return { row, name, lastName, isRenamedByHand: name !== lastName && name !== latestName };
+}
+
+/**
+ * Matches what had the same name. Returns null if production has got other names by hand, in a way
+ * that lets its present names say one thing and the former ones another.
+ */
+function matchKnown<Row>(
+  before: Remembered<Row>[],
+  after: Remembered<Row>[],
+): Map<Row, Row> | null {
+  const holders = new Map(before.map((one) => [one.name, one]));
+  const namesNow = new Set(after.map(({ name }) => name));
+  const successors = new Map(after.map((one) => [one.lastName, one]));
+
+  const matches = new Map<Row, Row>();
+  for (const one of before) {
+    const next = one.lastName === undefined ? undefined : successors.get(one.lastName);
+    if (!next) continue;
+    matches.set(one.row, next.row);
+    if (next.name === one.name) continue;
+    const holder = holders.get(next.name);
+    if (holder?.isRenamedByHand) return null;
+    if (one.isRenamedByHand && (holder || namesNow.has(one.name))) return null;
+  }
+  return matches;
+}
