@@ -37,7 +37,7 @@ export function CodeViewHeader({
   };
   const context = diff
     ? diff.versionId === null && t("preview.viewingStagedChanges")
-    : `${app.files.length} ${t("preview.files")}`;
+    : t("common:fileCount", { count: app.files.length });
   return (
     <header className="flex h-bar shrink-0 items-center gap-1 border-b px-2 text-small text-2">
       {diff && (

@@ -110,7 +110,10 @@ function EnvVarRow({ appId, name, isSaving, onEdit, onDelete }: EnvVarRowProps) 
       </div>
       <IconButton
         size="sm"
-        label={`${isShown ? t("integrations.configure.hide") : t("integrations.configure.show")} ${name}`}
+        label={t(
+          isShown ? "integrations.configure.hideValue" : "integrations.configure.showValue",
+          { name },
+        )}
         onClick={() => setShown(!isShown)}
       >
         {isShown ? <EyeOff /> : <Eye />}

@@ -84,7 +84,7 @@ export function ConsoleFilterBar({
         <Trash2 />
       </IconButton>
       <span className="ml-auto text-small text-3">
-        {shownCount} {t("preview.consoleFilters.logs")}
+        {t("preview.consoleFilters.logCount", { count: shownCount })}
       </span>
     </div>
   );

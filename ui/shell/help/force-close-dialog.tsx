@@ -66,7 +66,7 @@ export function ForceCloseDialog() {
 type PerformanceData = NonNullable<ForceCloseDetectedMessage["performanceData"]>;
 
 function LastKnownState(data: PerformanceData) {
-  const { t } = useTranslator("home");
+  const { t, format } = useTranslator("home");
   const { cpuUsagePercent, systemMemoryUsageMB, systemMemoryTotalMB, systemCpuPercent } = data;
   const hasSystemFigures = systemMemoryUsageMB !== undefined || systemCpuPercent !== undefined;
   const systemMemory =
@@ -75,9 +75,7 @@ function LastKnownState(data: PerformanceData) {
     `${systemMemoryUsageMB} / ${systemMemoryTotalMB} MB`;
   return (
     <>
-      <p className="font-semibold">
-        {t("lastKnownState")} {new Date(data.timestamp).toLocaleString()}
-      </p>
+      <p className="font-semibold">{t("lastKnownState", { date: format.date(data.timestamp) })}</p>
       <div className="mt-2 grid grid-cols-2 gap-4">
         <Figures title={t("processMetrics")}>
           <Figure label={t("memory")} value={`${data.memoryUsageMB} MB`} />

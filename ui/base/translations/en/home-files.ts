@@ -209,7 +209,7 @@ export const files = {
     address: "Address",
     formula: "Formula",
     rowsAdd: "Rows to add",
-    moreRowsAtBottom: "more rows at bottom",
+
     addRows: "Add Rows",
     undoCtrlZ: "Undo (Ctrl+Z)",
     redoCtrlY: "Redo (Ctrl+Y)",
@@ -225,6 +225,7 @@ export const files = {
       divider: "Delete divider",
       other: "Delete other",
     },
+    addRowsAtBottom: "Add <field></field> <more>more rows at bottom</more>",
   },
   failedCopyPath: "Failed to copy path",
   tree: {

@@ -166,6 +166,7 @@ export const integrations = {
     invited: "Invited {{name}} to the project.",
     removed: "Removed {{name}} from the project.",
     failedLoad: "Failed to load collaborators: {{error}}",
+    remove: "Remove {{login}}",
   },
 
   vercel: {
@@ -541,14 +542,15 @@ export const integrations = {
     noEnvironmentVariablesConfigured: "No environment variables configured",
     addEnvironmentVariable: "Add Environment Variable",
     moreAppSettings: "More app settings",
-    hide: "Hide",
-    show: "Show",
+
     edit: "Edit {{name}}",
     delete: "Delete {{name}}",
     environmentVariablesSaved: "Environment variables saved",
     failedSaveEnvironmentVariables: "Failed to save environment variables: {{message}}",
     environmentVariables: "Environment Variables",
     local: "Local",
+    hideValue: "Hide {{name}}",
+    showValue: "Show {{name}}",
   },
   drive: {
     loadingDriveStatus: "Loading Drive status…",

@@ -80,7 +80,7 @@ export const preview = {
   loadingFiles: "Loading files...",
   noAppSelected: "No app selected",
   refreshFiles: "Refresh Files",
-  files: "files",
+
   exitFullScreen: "Exit full screen",
   enterFullScreen: "Enter full screen",
   selectFileToView: "Select a file to view",
@@ -155,7 +155,7 @@ export const preview = {
     allSources: "All Sources",
     clearFilters: "Clear Filters",
     clearLogs: "Clear logs",
-    logs: "logs",
+    logCount: "{{count}} logs",
   },
   problems_panel: {
     selectProblem: "Select problem",

@@ -82,7 +82,7 @@ export const home = {
   forceCloseDetected: "Morvint Studio did not close properly",
   forceCloseDescription:
     "The last session ended unexpectedly. If this keeps happening, please report it.",
-  lastKnownState: "Last known state:",
+
   noDiagnosticData: "No diagnostic data was recorded.",
   processMetrics: "Morvint Studio",
   memory: "Memory:",
@@ -172,4 +172,5 @@ export const home = {
   base,
   app,
   shell,
+  lastKnownState: "Last known state: {{date}}",
 } as const;

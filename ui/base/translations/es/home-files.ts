@@ -208,7 +208,7 @@ export const files: Translation<typeof english> = {
     address: "Dirección",
     formula: "Fórmula",
     rowsAdd: "Filas que añadir",
-    moreRowsAtBottom: "filas más al final",
+
     addRows: "Añadir filas",
     undoCtrlZ: "Deshacer (Ctrl+Z)",
     redoCtrlY: "Rehacer (Ctrl+Y)",
@@ -225,6 +225,7 @@ export const files: Translation<typeof english> = {
       divider: "Eliminar separador",
       other: "Eliminar otro contenido",
     },
+    addRowsAtBottom: "Añadir <field></field> <more>filas más al final</more>",
   },
   failedCopyPath: "No se pudo copiar la ruta",
   tree: {

@@ -166,6 +166,7 @@ export const integrations: Translation<typeof english> = {
     invited: "Se invitó a {{name}} al proyecto.",
     removed: "Se quitó a {{name}} del proyecto.",
     failedLoad: "No se pudieron cargar los colaboradores: {{error}}",
+    remove: "Quitar a {{login}}",
   },
   vercel: {
     title: "Vercel",
@@ -543,14 +544,15 @@ export const integrations: Translation<typeof english> = {
     noEnvironmentVariablesConfigured: "No hay variables de entorno configuradas",
     addEnvironmentVariable: "Añadir variable de entorno",
     moreAppSettings: "Más ajustes de la app",
-    hide: "Ocultar",
-    show: "Mostrar",
+
     edit: "Editar {{name}}",
     delete: "Eliminar {{name}}",
     environmentVariablesSaved: "Variables de entorno guardadas",
     failedSaveEnvironmentVariables: "No se pudieron guardar las variables de entorno: {{message}}",
     environmentVariables: "Variables de entorno",
     local: "Local",
+    hideValue: "Ocultar {{name}}",
+    showValue: "Mostrar {{name}}",
   },
   drive: {
     loadingDriveStatus: "Cargando el estado de Drive…",

@@ -24,7 +24,7 @@ export const preview: Translation<typeof english> = {
   loadingFiles: "Cargando archivos...",
   noAppSelected: "Ninguna aplicación seleccionada",
   refreshFiles: "Actualizar archivos",
-  files: "archivos",
+
   exitFullScreen: "Salir de pantalla completa",
   enterFullScreen: "Pantalla completa",
   selectFileToView: "Selecciona un archivo para verlo",
@@ -97,7 +97,7 @@ export const preview: Translation<typeof english> = {
     allSources: "Todos los orígenes",
     clearFilters: "Borrar filtros",
     clearLogs: "Borrar registros",
-    logs: "registros",
+    logCount: "{{count}} registros",
   },
   problems_panel: {
     selectProblem: "Seleccionar problema",

@@ -79,7 +79,7 @@ export const home: Translation<typeof english> = {
   forceCloseDetected: "Morvint Studio no se cerró correctamente",
   forceCloseDescription:
     "La última sesión terminó de forma inesperada. Si sigue ocurriendo, infórmanos del problema.",
-  lastKnownState: "Último estado conocido:",
+
   noDiagnosticData: "No se registraron datos de diagnóstico.",
   processMetrics: "Morvint Studio",
   memory: "Memoria:",
@@ -166,4 +166,5 @@ export const home: Translation<typeof english> = {
   base,
   app,
   shell,
+  lastKnownState: "Último estado conocido: {{date}}",
 };

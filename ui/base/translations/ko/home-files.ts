@@ -204,7 +204,7 @@ export const files: Translation<typeof english> = {
     address: "주소",
     formula: "수식",
     rowsAdd: "추가할 행 수",
-    moreRowsAtBottom: "행을 아래에 추가",
+
     addRows: "행 추가",
     undoCtrlZ: "실행 취소 (Ctrl+Z)",
     redoCtrlY: "다시 실행 (Ctrl+Y)",
@@ -220,6 +220,7 @@ export const files: Translation<typeof english> = {
       divider: "구분선 삭제",
       other: "기타 삭제",
     },
+    addRowsAtBottom: "아래에 <field></field> <more>행 더 추가</more>",
   },
   failedCopyPath: "경로를 복사하지 못했습니다",
   tree: {

@@ -161,6 +161,7 @@ export const integrations: Translation<typeof english> = {
     invited: "{{name}}님을 프로젝트에 초대했습니다.",
     removed: "{{name}}님을 프로젝트에서 제거했습니다.",
     failedLoad: "공동 작업자를 불러오지 못했습니다: {{error}}",
+    remove: "{{login}} 제거",
   },
   vercel: {
     title: "Vercel",
@@ -524,14 +525,15 @@ export const integrations: Translation<typeof english> = {
     noEnvironmentVariablesConfigured: "설정된 환경 변수가 없습니다",
     addEnvironmentVariable: "환경 변수 추가",
     moreAppSettings: "앱 설정 더 보기",
-    hide: "숨기기",
-    show: "표시",
+
     edit: "{{name}} 편집",
     delete: "{{name}} 삭제",
     environmentVariablesSaved: "환경 변수를 저장했습니다",
     failedSaveEnvironmentVariables: "환경 변수를 저장하지 못했습니다: {{message}}",
     environmentVariables: "환경 변수",
     local: "로컬",
+    hideValue: "{{name}} 숨기기",
+    showValue: "{{name}} 표시",
   },
   drive: {
     loadingDriveStatus: "Drive 상태를 불러오는 중…",

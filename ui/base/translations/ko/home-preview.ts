@@ -24,7 +24,7 @@ export const preview: Translation<typeof english> = {
   loadingFiles: "파일을 불러오는 중...",
   noAppSelected: "선택한 앱 없음",
   refreshFiles: "파일 새로 고침",
-  files: "개 파일",
+
   exitFullScreen: "전체 화면 나가기",
   enterFullScreen: "전체 화면",
   selectFileToView: "볼 파일을 선택하세요",
@@ -76,7 +76,7 @@ export const preview: Translation<typeof english> = {
     allSources: "모든 출처",
     clearFilters: "필터 지우기",
     clearLogs: "로그 지우기",
-    logs: "개 로그",
+    logCount: "로그 {{count}}개",
   },
   problems_panel: {
     selectProblem: "문제 선택",

@@ -73,7 +73,7 @@ export const home: Translation<typeof english> = {
   createApp: "앱 만들기",
   forceCloseDetected: "Morvint Studio가 정상적으로 종료되지 않았습니다",
   forceCloseDescription: "지난 세션이 예기치 않게 끝났습니다. 이런 일이 계속되면 신고해 주세요.",
-  lastKnownState: "마지막으로 확인된 상태:",
+
   noDiagnosticData: "기록된 진단 데이터가 없습니다.",
   processMetrics: "Morvint Studio",
   memory: "메모리:",
@@ -162,4 +162,5 @@ export const home: Translation<typeof english> = {
   base,
   app,
   shell,
+  lastKnownState: "마지막으로 확인된 상태: {{date}}",
 };

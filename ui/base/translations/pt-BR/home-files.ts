@@ -206,7 +206,7 @@ export const files: Translation<typeof english> = {
     address: "Endereço",
     formula: "Fórmula",
     rowsAdd: "Linhas a adicionar",
-    moreRowsAtBottom: "linhas a mais no final",
+
     addRows: "Adicionar linhas",
     undoCtrlZ: "Desfazer (Ctrl+Z)",
     redoCtrlY: "Refazer (Ctrl+Y)",
@@ -223,6 +223,7 @@ export const files: Translation<typeof english> = {
       divider: "Excluir divisor",
       other: "Excluir outro conteúdo",
     },
+    addRowsAtBottom: "Adicionar <field></field> <more>linhas a mais no final</more>",
   },
   failedCopyPath: "Falha ao copiar o caminho",
   tree: {

@@ -167,6 +167,7 @@ export const integrations: Translation<typeof english> = {
     invited: "{{name}} recebeu um convite para o projeto.",
     removed: "{{name}} foi removido do projeto.",
     failedLoad: "Falha ao carregar os colaboradores: {{error}}",
+    remove: "Remover {{login}}",
   },
   vercel: {
     title: "Vercel",
@@ -537,14 +538,15 @@ export const integrations: Translation<typeof english> = {
     noEnvironmentVariablesConfigured: "Nenhuma variável de ambiente configurada",
     addEnvironmentVariable: "Adicionar variável de ambiente",
     moreAppSettings: "Mais configurações do app",
-    hide: "Ocultar",
-    show: "Mostrar",
+
     edit: "Editar {{name}}",
     delete: "Excluir {{name}}",
     environmentVariablesSaved: "Variáveis de ambiente salvas",
     failedSaveEnvironmentVariables: "Falha ao salvar as variáveis de ambiente: {{message}}",
     environmentVariables: "Variáveis de ambiente",
     local: "Local",
+    hideValue: "Ocultar {{name}}",
+    showValue: "Mostrar {{name}}",
   },
   drive: {
     loadingDriveStatus: "Carregando o status do Drive…",

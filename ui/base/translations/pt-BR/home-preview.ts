@@ -24,7 +24,7 @@ export const preview: Translation<typeof english> = {
   loadingFiles: "Carregando arquivos...",
   noAppSelected: "Nenhum app selecionado",
   refreshFiles: "Atualizar arquivos",
-  files: "arquivos",
+
   exitFullScreen: "Sair da tela cheia",
   enterFullScreen: "Entrar em tela cheia",
   selectFileToView: "Selecione um arquivo para ver",
@@ -97,7 +97,7 @@ export const preview: Translation<typeof english> = {
     allSources: "Todas as origens",
     clearFilters: "Limpar filtros",
     clearLogs: "Limpar logs",
-    logs: "logs",
+    logCount: "{{count}} logs",
   },
   problems_panel: {
     selectProblem: "Selecionar problema",

@@ -75,7 +75,7 @@ export const home: Translation<typeof english> = {
   forceCloseDetected: "O Morvint Studio não foi fechado corretamente",
   forceCloseDescription:
     "A última sessão terminou de forma inesperada. Se isso continuar acontecendo, relate o problema.",
-  lastKnownState: "Último estado conhecido:",
+
   noDiagnosticData: "Nenhum dado de diagnóstico foi registrado.",
   processMetrics: "Morvint Studio",
   memory: "Memória:",
@@ -165,4 +165,5 @@ export const home: Translation<typeof english> = {
   base,
   app,
   shell,
+  lastKnownState: "Último estado conhecido: {{date}}",
 };

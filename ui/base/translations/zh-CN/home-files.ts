@@ -201,7 +201,7 @@ export const files: Translation<typeof english> = {
     address: "地址",
     formula: "公式",
     rowsAdd: "要添加的行数",
-    moreRowsAtBottom: "行添加到底部",
+
     addRows: "添加行",
     undoCtrlZ: "撤销 (Ctrl+Z)",
     redoCtrlY: "重做 (Ctrl+Y)",
@@ -217,6 +217,7 @@ export const files: Translation<typeof english> = {
       divider: "删除分隔线",
       other: "删除其他内容",
     },
+    addRowsAtBottom: "在底部添加 <field></field> <more>行</more>",
   },
   failedCopyPath: "无法复制路径",
   tree: {

@@ -159,6 +159,7 @@ export const integrations: Translation<typeof english> = {
     invited: "已邀请 {{name}} 加入项目。",
     removed: "已将 {{name}} 从项目中移除。",
     failedLoad: "加载协作者失败：{{error}}",
+    remove: "移除 {{login}}",
   },
   vercel: {
     title: "Vercel",
@@ -509,14 +510,15 @@ export const integrations: Translation<typeof english> = {
     noEnvironmentVariablesConfigured: "未配置环境变量",
     addEnvironmentVariable: "添加环境变量",
     moreAppSettings: "更多应用设置",
-    hide: "隐藏",
-    show: "显示",
+
     edit: "编辑 {{name}}",
     delete: "删除 {{name}}",
     environmentVariablesSaved: "环境变量已保存",
     failedSaveEnvironmentVariables: "无法保存环境变量：{{message}}",
     environmentVariables: "环境变量",
     local: "本地",
+    hideValue: "隐藏 {{name}}",
+    showValue: "显示 {{name}}",
   },
   drive: {
     loadingDriveStatus: "正在加载 Drive 状态…",

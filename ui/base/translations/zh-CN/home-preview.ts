@@ -24,7 +24,7 @@ export const preview: Translation<typeof english> = {
   loadingFiles: "正在加载文件...",
   noAppSelected: "未选择应用",
   refreshFiles: "刷新文件",
-  files: "个文件",
+
   exitFullScreen: "退出全屏",
   enterFullScreen: "进入全屏",
   selectFileToView: "选择要查看的文件",
@@ -71,7 +71,7 @@ export const preview: Translation<typeof english> = {
     allSources: "所有来源",
     clearFilters: "清除筛选",
     clearLogs: "清除日志",
-    logs: "条日志",
+    logCount: "{{count}} 条日志",
   },
   problems_panel: {
     selectProblem: "选择问题",

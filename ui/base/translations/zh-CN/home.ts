@@ -74,7 +74,7 @@ export const home: Translation<typeof english> = {
   createApp: "创建应用",
   forceCloseDetected: "Morvint Studio 上次未正常关闭",
   forceCloseDescription: "上次会话意外结束。如果反复发生，请向我们报告。",
-  lastKnownState: "最后已知状态：",
+
   noDiagnosticData: "没有记录诊断数据。",
   processMetrics: "Morvint Studio",
   memory: "内存：",
@@ -160,4 +160,5 @@ export const home: Translation<typeof english> = {
   base,
   app,
   shell,
+  lastKnownState: "最后已知状态：{{date}}",
 };

@@ -5,6 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { HistoryControls, SaveControls, type SavedFileProps, Toolbar } from "../toolbar.tsx";
 import { appendColumn, appendRows } from "./commands.ts";
@@ -83,18 +84,21 @@ function AddRows({ session }: SessionProps) {
   const count = Number.isNaN(typed) ? 100 : clamp(typed, 1, 1000);
   return (
     <div className="flex h-form shrink-0 items-center gap-2 border-t px-3 text-small text-2">
-      {t("common:add")}
-      <TextField
-        type="number"
-        min={1}
-        max={1000}
-        edge="quiet"
-        aria-label={t("files.office.rowsAdd")}
-        className="h-slim w-thumb-sm shrink-0 text-small"
-        value={text}
-        onValueChange={(value) => setText(value)}
-      />
-      <span className="truncate">{t("files.office.moreRowsAtBottom")}</span>
+      {richText(t("files.office.addRowsAtBottom"), {
+        field: (
+          <TextField
+            type="number"
+            min={1}
+            max={1000}
+            edge="quiet"
+            aria-label={t("files.office.rowsAdd")}
+            className="h-slim w-thumb-sm shrink-0 text-small"
+            value={text}
+            onValueChange={(value) => setText(value)}
+          />
+        ),
+        more: <span className="truncate" />,
+      })}
       <Button size="sm" onClick={() => appendRows(session, count)}>
         {t("files.office.addRows")}
       </Button>

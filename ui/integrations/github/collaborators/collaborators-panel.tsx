@@ -73,7 +73,7 @@ function Team({ appId }: { appId: number }) {
             </span>
             <IconButton
               size="sm"
-              label={`${t("common:remove")} ${login}`}
+              label={t("integrations.githubCollaborator.remove", { login })}
               onClick={() => setRemoval({ login, isOpen: true })}
             >
               <Trash2 />
