@@ -32,6 +32,9 @@ const lastMigrationSchema = z.object({
 });
 type LastMigration = z.infer<typeof lastMigrationSchema>;
 
+/** In a database that was loaded from a dump, tables have other identities, and rows transactions. */
+const storedNamesSchema = lastMigrationSchema.extend({ transaction: z.string() });
+
 export interface KnownNames extends LastMigration {
   /** Those that production got from its latest migration, which development may not know of. */
   latest: TableNames[];
@@ -47,8 +50,11 @@ export async function readLastMigration(client: ClientBase): Promise<LastMigrati
     `SELECT to_regclass('${list}') IS NOT NULL AS exists`,
   );
   if (!rows[0]?.exists) return none;
-  const { rows: stored } = await client.query<{ names: unknown }>(`SELECT names FROM ${list}`);
-  return lastMigrationSchema.safeParse(stored[0]?.names).data ?? none;
+  const { rows: stored } = await client.query<{ names: unknown; transaction: string }>(
+    `SELECT names, xmin::text AS transaction FROM ${list}`,
+  );
+  const names = storedNamesSchema.safeParse(stored[0]?.names).data;
+  return names && names.transaction === stored[0]?.transaction ? names : none;
 }
 
 export async function writeLastMigration(client: ClientBase, names: LastMigration): Promise<void> {
@@ -57,7 +63,10 @@ export async function writeLastMigration(client: ClientBase, names: LastMigratio
     CREATE TABLE IF NOT EXISTS ${list} (names json NOT NULL);
     COMMENT ON TABLE ${list} IS '${purpose}';
     TRUNCATE ${list}`);
-  await client.query(`INSERT INTO ${list} VALUES ($1)`, [JSON.stringify(names)]);
+  const transaction = "jsonb_build_object('transaction', pg_current_xact_id()::xid::text)";
+  await client.query(`INSERT INTO ${list} SELECT $1::jsonb || ${transaction}`, [
+    JSON.stringify(names),
+  ]);
   await client.query("COMMIT");
 }
 
@@ -86,11 +95,17 @@ interface Remembered<Row> {
   isRenamedByHand: boolean;
 }
 
+interface Matches<Row> {
+  matches: Map<Row, Row>;
+  /** False if production has got other names by hand, and its present ones say something else. */
+  isCertain: boolean;
+}
+
 export function matchKnownTables(
   before: CatalogRows,
   after: CatalogRows,
   { current, desired, latest }: KnownNames,
-): Map<RelationRow, RelationRow> {
+): Matches<RelationRow> {
   const namesOf = (tables: TableNames[]) =>
     new Map(tables.map(({ identity, name }) => [identity, name]));
   const remember = (rows: CatalogRows, last: TableNames[]) => {
@@ -100,7 +115,7 @@ export function matchKnownTables(
       return toRemembered(row, name, lastNames.get(row.identity), latestNames.get(row.identity));
     });
   };
-  return matchKnown(remember(before, current), remember(after, desired)) ?? new Map();
+  return matchKnown(remember(before, current), remember(after, desired));
 }
 
 /** For two tables that `matchKnownTables` has matched. */
@@ -108,7 +123,7 @@ export function matchKnownColumns(
   before: TableColumns,
   after: TableColumns,
   { current, desired, latest }: KnownNames,
-): Map<ColumnRow, ColumnRow> | null {
+): Matches<ColumnRow> {
   const namesOf = (tables: TableNames[], { table }: TableColumns) =>
     new Map(tables.find(({ identity }) => identity === table.identity)?.columns);
   const remember = (table: TableColumns, last: TableNames[]) => {
@@ -129,27 +144,22 @@ function toRemembered<Row>(
   return { row, name, lastName, isRenamedByHand: name !== lastName && name !== latestName };
 }
 
-/**
- * Matches what had the same name. Returns null if production has got other names by hand, in a way
- * that lets its present names say one thing and the former ones another.
- */
-function matchKnown<Row>(
-  before: Remembered<Row>[],
-  after: Remembered<Row>[],
-): Map<Row, Row> | null {
+/** Matches what had the same name. */
+function matchKnown<Row>(before: Remembered<Row>[], after: Remembered<Row>[]): Matches<Row> {
   const holders = new Map(before.map((one) => [one.name, one]));
   const namesNow = new Set(after.map(({ name }) => name));
   const successors = new Map(after.map((one) => [one.lastName, one]));
 
   const matches = new Map<Row, Row>();
+  let isCertain = true;
   for (const one of before) {
     const next = one.lastName === undefined ? undefined : successors.get(one.lastName);
     if (!next) continue;
     matches.set(one.row, next.row);
     if (next.name === one.name) continue;
     const holder = holders.get(next.name);
-    if (holder?.isRenamedByHand) return null;
-    if (one.isRenamedByHand && (holder || namesNow.has(one.name))) return null;
+    const isContradicted = one.isRenamedByHand && (holder || namesNow.has(one.name));
+    if (holder?.isRenamedByHand || isContradicted) isCertain = false;
   }
-  return matches;
+  return { matches, isCertain };
 }

@@ -10,7 +10,7 @@ import {
   rememberMigration,
   type SchemaMigrationRequest,
 } from "./plan-migration.ts";
-import { keptRows, knownRenames, refusedChanges, schemaPairs } from "./test-support/cases.ts";
+import { keptRows, knownRenames, refusedChanges, schemaPairs, swap } from "./test-support/cases.ts";
 import { randomSchema } from "./test-support/random-schema.ts";
 
 const postgres = new TestPostgres();
@@ -100,14 +100,22 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
   });
 
-  test.each(knownRenames)("knows %s", async (_, before, changes, query, rows) => {
+  test.each(knownRenames)("knows %s", async (_, before, changes, query, rows, byHand = "") => {
     await setUp("", "");
     for (const change of [before, ...changes]) {
       await postgres.query(desired, change);
       await rememberMigration(databases(), await expectExactMigration());
-      if (change === before) await postgres.query(current, "INSERT INTO t VALUES (1, 'a', 'b')");
+      if (change === before)
+        await postgres.query(current, `INSERT INTO t VALUES (1, 'a', 'b'); ${byHand}`);
     }
     expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
+  });
+
+  test("leaves names alone that were exchanged in production by hand", async () => {
+    await setUp("", "CREATE TABLE t (a int, b int)");
+    await rememberMigration(databases(), await expectExactMigration());
+    await postgres.query(current, swap);
+    expect((await plan()).statements).toEqual([]);
   });
 
   test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
@@ -117,8 +125,6 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     expect((error as Error).message).toContain(reason);
   });
 
-  const swap =
-    "ALTER TABLE t RENAME a TO x; ALTER TABLE t RENAME b TO a; ALTER TABLE t RENAME x TO b";
   const anew = "ALTER TABLE t DROP b; ALTER TABLE t ADD b text;";
   test.each([
     [swap, "public.t seem to have taken each other's names in development: a is b now, b is a now"],

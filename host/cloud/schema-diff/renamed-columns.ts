@@ -10,10 +10,11 @@ import { NotImplementedMigrationError } from "./errors.ts";
 type Place = Pick<ColumnRow, "position" | "shape"> & Partial<ColumnRow>;
 type CanBe = (before: Place, after: Place) => boolean;
 
-/** Returns those that are certain, and notes on those that may be. */
+/** Returns those that are certain, and notes on those that may be, such as the `likely` ones. */
 export function findRenamedColumns(
   before: TableColumns,
   after: TableColumns,
+  likely: Map<ColumnRow, ColumnRow>,
 ): { pairs: [ColumnRow, ColumnRow][]; notes: string[] } {
   const [oldNames, namesNow] = [namesOf(before), namesOf(after)];
   const isNew = ({ name }: Place) => name !== undefined && !oldNames.has(name);
@@ -36,9 +37,10 @@ export function findRenamedColumns(
     const [renamed] = possible.filter(isNew) as ColumnRow[];
     const from = column.printedName;
     if (!namesNow.has(column.name)) {
-      const names = [renamed, taken.get(column)].flatMap((one) => one?.printedName ?? []);
-      if (names.length > 0 && !column.isInherited)
-        notes.push(describeDroppedColumn(column, names, after));
+      const candidates = [renamed, taken.get(column), likely.get(column)];
+      const names = new Set(candidates.flatMap((one) => one?.printedName ?? []));
+      if (names.size > 0 && !column.isInherited)
+        notes.push(describeDroppedColumn(column, [...names], after));
     } else if (renamed) {
       const to = renamed.printedName;
       throw new NotImplementedMigrationError(

@@ -39,7 +39,8 @@ export interface Renames {
 /** Gives the old rows the new names. */
 export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNames): Renames {
   const renaming = new Renaming(old);
-  const known = matchKnownTables(old, next, names);
+  const tables = matchKnownTables(old, next, names);
+  const known = tables.isCertain ? tables.matches : new Map<RelationRow, RelationRow>();
   renaming.renameTables(known);
   renaming.renameTables(findRenamedTables(old, next, known));
 
@@ -52,14 +53,14 @@ export function applyRenames(old: CatalogRows, next: CatalogRows, names: KnownNa
     if (!after) continue;
     const before = { table, columns: oldColumns.get(table.oid) ?? [] };
     const now = { table: after, columns: nextColumns.get(after.oid) ?? [] };
-    const matches = known.get(table) === after ? matchKnownColumns(before, now, names) : null;
-    if (matches) {
+    const { matches, isCertain } = matchKnownColumns(before, now, names);
+    if (isCertain && known.get(table) === after) {
       refuseInherited(before, matches);
       notes.push(...describeReplacedColumns(before, now, matches));
       renaming.renameColumns(before, matches);
       continue;
     }
-    const { pairs, notes: doubts } = findRenamedColumns(before, now);
+    const { pairs, notes: doubts } = findRenamedColumns(before, now, matches);
     // The partitions of a table follow it.
     renaming.renameColumns(
       before,

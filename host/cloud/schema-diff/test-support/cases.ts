@@ -284,12 +284,12 @@ export const keptRows: [
 ];
 
 const t = "CREATE TABLE t (id int, a text, b text);";
-const swap =
+export const swap =
   "ALTER TABLE t RENAME a TO x; ALTER TABLE t RENAME b TO a; ALTER TABLE t RENAME x TO b";
 
 /**
  * What development has at the first migration, and changes before each later one. Production gets
- * the row (1, 'a', 'b') of `t` after the first.
+ * the row (1, 'a', 'b') of `t` after the first, and what somebody changes there by hand.
  */
 export const knownRenames: [
   name: string,
@@ -297,6 +297,7 @@ export const knownRenames: [
   changes: string[],
   query: string,
   rows: string,
+  byHand?: string,
 ][] = [
   [
     "a renamed column that was replaced before",
@@ -339,6 +340,14 @@ export const knownRenames: [
     [swap],
     "SELECT * FROM t_1",
     '[{"a":"b","b":"a","id":1}]',
+  ],
+  [
+    "a column that was also renamed in production",
+    t,
+    ["ALTER TABLE t RENAME a TO x"],
+    "SELECT * FROM t",
+    '[{"id":1,"x":"a","b":"b"}]',
+    "ALTER TABLE t RENAME a TO y",
   ],
 ];
 
