@@ -42,6 +42,18 @@ async function valuesOf(database: HandmadeDatabase, table: string, value: string
   return row?.values ?? [];
 }
 
+/** What is made anew under the same name has the values, unless its table was another one before. */
+function successorOf(
+  old: DevelopmentColumn,
+  next: DevelopmentColumn | undefined,
+  was: DevelopmentState,
+): DevelopmentColumn | undefined {
+  const tableOf = ({ key }: DevelopmentColumn) => key.split(" ")[0];
+  if (!next || was.has(next.key)) return undefined;
+  const isOther = [...was.values()].some((column) => tableOf(column) === tableOf(next));
+  return isOther && tableOf(next) !== tableOf(old) ? undefined : next;
+}
+
 /** Returns the columns that development still has, and whose values are not what they were. */
 export async function findLostValues(
   production: HandmadeDatabase,
@@ -53,11 +65,9 @@ export async function findLostValues(
     [...state.values()].find((column) => column.table === table && column.name === name);
   for (const column of before) {
     const old = byName(was, column);
-    const successor = byName(is, column);
-    // What is made anew under the same name has its values.
-    const next =
-      (old && is.get(old.key)) ?? (successor && was.has(successor.key) ? undefined : successor);
-    if (!old || !next) continue;
+    if (!old) continue;
+    const next = is.get(old.key) ?? successorOf(old, byName(is, column), was);
+    if (!next) continue;
     const labels = new Map(
       Object.entries(old.labels).map(([oid, label]) => [label, next.labels[oid] ?? label]),
     );

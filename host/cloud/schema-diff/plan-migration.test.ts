@@ -118,6 +118,13 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     expect((await plan()).statements).toEqual([]);
   });
 
+  test("refuses a table's new name that an index of production still has", async () => {
+    await setUp("", "CREATE TABLE t (a int); CREATE INDEX u ON t (a)");
+    await rememberMigration(databases(), await expectExactMigration());
+    await postgres.query(desired, "DROP INDEX u; ALTER TABLE t RENAME TO u");
+    await expect(plan()).rejects.toThrow("an index or type has that name in production");
+  });
+
   test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
     await setUp(currentSql, desiredSql);
     const error = await plan().catch((thrown: unknown) => thrown);

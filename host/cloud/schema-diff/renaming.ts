@@ -1,5 +1,6 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { CatalogRows, ColumnRow, RelationRow, TableColumns } from "./catalog/rows.ts";
+import { NotImplementedMigrationError } from "./errors.ts";
 import { columnId, qualifiedName, quoteIdentifier } from "./names.ts";
 import { type MigrationStatement, safe } from "./statement.ts";
 
@@ -21,6 +22,7 @@ export class Renaming {
     const inPlace = [...pairs].filter(([before, after]) => before.schema === after.schema);
     for (const [schema, renamed] of Map.groupBy(inPlace, ([before]) => before.schema)) {
       const relations = this.#rows.relations.filter((row) => row.schema === schema);
+      this.#refuseTakenNames(schema, relations, renamed);
       renameAll(relations, renamed, this.#retire, (table, to) => {
         const from = qualifiedName(schema, table.name);
         this.statements.push(safe(`ALTER TABLE ${from} RENAME TO ${quoteIdentifier(to.name)}`));
@@ -57,6 +59,25 @@ export class Renaming {
     return { tables, columns };
   }
 
+  /** Tables share their names with indexes and types, which are dropped or renamed too late. */
+  #refuseTakenNames(
+    schema: string,
+    relations: RelationRow[],
+    pairs: [RelationRow, RelationRow][],
+  ): void {
+    const tables = new Set(relations.map(({ oid }) => oid));
+    const taken = new Set([
+      ...this.#rows.indexes.filter(({ relation }) => tables.has(relation)).map(nameOf),
+      ...this.#rows.types.filter((type) => type.schema === schema).map(nameOf),
+    ]);
+    for (const [before, after] of pairs) {
+      if (before.name === after.name || !taken.has(after.name)) continue;
+      throw new NotImplementedMigrationError(
+        `Table ${before.printedName} has become ${after.printedName} in development, but an index or type has that name in production. Rename or drop it there, and migrate again.`,
+      );
+    }
+  }
+
   /** The server does the same in the partitions of a table. */
   #renameInherited(table: RelationRow, column: ColumnRow, to: Name): void {
     const { name } = column;
@@ -74,18 +95,22 @@ export class Renaming {
   };
 }
 
-/** What still has a name that is wanted goes out of the way first. */
+/** What still has a name that is wanted goes out of the way. */
 function renameAll<Row extends Name>(
   rows: Row[],
   pairs: Iterable<[Row, Row]>,
   retire: (row: Row) => Name,
   rename: (row: Row, to: Name) => void,
 ): void {
-  const renamed = [...pairs].filter(([row, to]) => row.name !== to.name);
-  const wanted = new Set(renamed.map(([, { name }]) => name));
-  for (const row of rows) if (wanted.has(row.name)) rename(row, retire(row));
-  for (const [row, to] of renamed) rename(row, to);
+  for (const [row, to] of pairs) {
+    if (row.name === to.name) continue;
+    const holder = rows.find(({ name }) => name === to.name);
+    if (holder) rename(holder, retire(holder));
+    rename(row, to);
+  }
 }
+
+const nameOf = ({ name }: { name: string }) => name;
 
 function setName(row: Name, { name, printedName }: Name): void {
   Object.assign(row, { name, printedName });
