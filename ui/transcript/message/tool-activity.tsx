@@ -33,11 +33,12 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
         className="flex h-form w-full cursor-pointer items-center gap-2 px-2 whitespace-nowrap -outline-offset-2 transition-colors hover:bg-hover"
       >
         <Wrench className="text-3 icon-14" />
-        <span className="font-medium">{t("transcript.message.toolActivity")}</span>
-        <span className="text-small text-3">
+        {/* In a narrow chat the call gives way first, then the count. */}
+        <span className="truncate font-medium">{t("transcript.message.toolActivity")}</span>
+        <span className="shrink-[9] truncate text-small text-3">
           {t("transcript.message.callCount", { count: calls.length })}
         </span>
-        <span className="mr-auto truncate font-mono text-micro text-3">
+        <span className="mr-auto shrink-[999] truncate font-mono text-micro text-3">
           {runningCall && <RunningCall {...runningCall} />}
         </span>
         {running > 0 && (

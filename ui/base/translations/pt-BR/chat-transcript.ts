@@ -298,10 +298,10 @@ export const transcript: Translation<typeof english> = {
     restoreCodeForkChat: "Restaurar código e bifurcar chat",
     generationInProgressRestore:
       'Uma geração está em andamento. "Restaurar código e bifurcar chat" a interrompe antes; "Só bifurcar chat" a deixa continuar.',
-    toolActivity: "Atividade das ferramentas",
+    toolActivity: "Ferramentas",
     callCount_one: "{{count}} chamada",
     callCount_other: "{{count}} chamadas",
-    running: "{{running}} em execução",
+    running: "{{running}} em curso",
     failed: "{{failed}} com falha",
     completed: "Concluído",
     fixAllErrors: "Corrigir todos os erros ({{count}})",
