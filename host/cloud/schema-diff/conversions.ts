@@ -48,7 +48,7 @@ export function convert(
     return { value, isChanged: `${value}::${from} IS DISTINCT FROM ${column}` };
   if (isIn(texts, to) || (isIn(texts, from) && isIn(numbers, to)))
     return { value, isChanged: `${value}::text IS DISTINCT FROM ${column}::text` };
-  if (isIn(texts, from) && isIn(times, to)) {
+  if (isIn(texts, from) && isIn(times, to) && !isList(from) && !isList(to)) {
     const moment = "timestamp with time zone";
     return { value, isChanged: `${value}::${moment} IS DISTINCT FROM ${column}::${moment}` };
   }

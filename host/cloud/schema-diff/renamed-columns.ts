@@ -33,16 +33,19 @@ export function findRenamedColumns(
   const notes: string[] = [];
   for (const column of before.columns) {
     if (pairs.some(([renamed]) => renamed === column)) continue;
-    const possible = isCertain ? matches.get(column)! : mayHaveBecome(column, before, after);
-    const [renamed] = possible.filter(isNew) as ColumnRow[];
-    const from = column.printedName;
+    const possible = mayHaveBecome(column, before, after).filter(
+      (one) => !pairs.some(([, now]) => now === one),
+    );
     if (!namesNow.has(column.name)) {
-      const candidates = [renamed, taken.get(column), likely.get(column)];
+      const candidates = [...possible, taken.get(column), likely.get(column)];
       const names = new Set(candidates.flatMap((one) => one?.printedName ?? []));
       if (names.size > 0 && !column.isInherited)
         notes.push(describeDroppedColumn(column, [...names], after));
-    } else if (renamed) {
-      const to = renamed.printedName;
+      continue;
+    }
+    const renamed = isCertain ? matches.get(column)!.find(isNew) : possible[0];
+    if (renamed) {
+      const [from, to] = [column.printedName, renamed.printedName];
       throw new NotImplementedMigrationError(
         `Column ${to} of ${table} is new in development, and may be the former ${from}, whose name another column has now. If it is, rename ${from} to ${to} in production yourself; else add the new column there. Then migrate again.`,
       );
@@ -65,12 +68,14 @@ function hasRival(
   const isSameOrder = old.every((place, index) => now[index] && mayBe(place, now[index]));
   if (isSameOrder && now[old.indexOf(column)] !== renamed) return true;
   const namesNow = namesOf(after);
-  return (
-    (!isSameOrder || namesNow.has(column.name)) &&
-    before.columns.some(
-      (other) =>
-        other !== column && !namesNow.has(other.name) && areRelated(other.type, renamed.type),
-    )
+  return before.columns.some(
+    (other) =>
+      other !== column &&
+      !namesNow.has(other.name) &&
+      areRelated(other.type, renamed.type) &&
+      (!isSameOrder ||
+        namesNow.has(column.name) ||
+        (other.type === renamed.type && column.type !== renamed.type)),
   );
 }
 

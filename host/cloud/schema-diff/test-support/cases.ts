@@ -201,6 +201,10 @@ export const schemaPairs: Record<string, SchemaPair> = {
         ALTER TABLE log ADD FOREIGN KEY (id) REFERENCES p, ADD CHECK (id > 0), ADD PRIMARY KEY (id, day);
         ALTER INDEX log_1_pkey RENAME TO "Ü"; GRANT SELECT ON log_1 TO reader;`,
   },
+  "lists that become single values, and the other way round": {
+    a: "CREATE TABLE t (a text[], b text[], c text);",
+    b: "CREATE TABLE t (a timestamptz, b date[], c date[]);",
+  },
   "a generated column of a partitioned table": {
     shared: partitioned,
     b: "ALTER TABLE log ADD name text, ADD upper text GENERATED ALWAYS AS (upper(name)) STORED;",
