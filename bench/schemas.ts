@@ -231,6 +231,10 @@ async function dump(url: string): Promise<string[]> {
       .map((entry) =>
         /^CREATE (UNLOGGED )?TABLE/.test(entry.trim()) ? withoutOrder(entry) : entry.trim(),
       )
+      // Their columns have that order, too.
+      .map((entry) =>
+        entry.startsWith("CREATE STATISTICS") ? entry.split(/,? /).toSorted().join(" ") : entry,
+      )
       .toSorted()
   );
 }

@@ -82,7 +82,7 @@ export function readParts(reading: Reading): void {
 
   eachOf(statistics, (row) => {
     const target = qualifiedName(row.schema, row.name);
-    const definition = [row.definition];
+    const definition = [sortColumns(row.definition)];
     if (row.target >= 0) definition.push(`ALTER STATISTICS ${target} SET STATISTICS ${row.target}`);
     const { owner } = row;
     reading.add(
@@ -90,6 +90,15 @@ export function readParts(reading: Reading): void {
       reading.address("statistic_ext", row.oid),
     );
   });
+}
+
+/** The server prints the columns of statistics by their places, which differ between databases. */
+function sortColumns(definition: string): string {
+  const name = '(?:"(?:[^"]|"")+"|\\w+)';
+  return definition.replace(
+    new RegExp(`(?<= ON )${name}(?:, ${name})+(?= FROM )`),
+    (list) => list.match(new RegExp(name, "g"))?.toSorted().join(", ") ?? list,
+  );
 }
 
 function partOf(
