@@ -156,7 +156,7 @@ export interface PageDialog {
 export type ViewEvents = {
   dialog: [PageDialog];
   /** The page opens another one, which comes up in a window of its own. */
-  "page-opened": [url: string];
+  "page-opened": [page: EmbeddedView];
   /** Nothing would tell the user of a file that a page has put on the disk. */
   "download-refused": [name: string];
   /** The user chooses the file for an upload. */
@@ -175,6 +175,7 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
   url(): string;
   title(): string;
   isLoading(): boolean;
+  isDestroyed(): boolean;
   /** Waits for the page to load. */
   load(url: string): Promise<void>;
   /** Waits for a load that is under way, or that the page is about to start. */

@@ -4,12 +4,13 @@ import { isRecord } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import type { WindowEndpoint } from "#host/desktop/types.ts";
+import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "../tool-set/outside-text.ts";
 import { ToolFailure } from "../tool-set/tool.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
-import type { BrowserSession, BrowserSessions } from "./embedded/sessions.ts";
+import { inOwnWindow } from "./embedded/operations.ts";
+import type { BrowserSessions } from "./embedded/sessions.ts";
 import { fillRecipeVariables, type RecipeStep } from "./recipes/steps.ts";
 import {
   getRecipeByFingerprint,
@@ -50,8 +51,8 @@ export class BrowserAutomation {
   /** The steps of each window's task in progress. */
   readonly #windowRecipeRecordings = new WeakMap<WindowEndpoint, RecipeStep[]>();
 
-  /** The chats whose turns have put numbers on a page. */
-  readonly #numberingChats = new Set<number>();
+  /** The pages on which a chat's turn has put numbers. */
+  readonly #numberedPages = new Map<number, Set<EmbeddedView>>();
 
   constructor({ sessions, extension }: BrowserAutomationServices) {
     this.#sessions = sessions;
@@ -129,17 +130,19 @@ export class BrowserAutomation {
     if (!operation) throw new Error(`Unknown recipe operation ${tool}`);
     const output = await this.#routeBrowserOperation(operation, args, caller);
     // While it was recorded, the model's thinking gave each click the time to load its page.
-    await this.#sessions.getWindowWorkSession(caller.window)?.view.settle();
+    await this.#sessions.getWindowWorkSession(caller.window)?.currentPage.get().settle();
     return output;
   }
 
   /** They are for the model, and in the way of the user. */
-  #removeNumbersAfterTurn(chatId: number, { view }: BrowserSession): void {
-    if (this.#numberingChats.has(chatId)) return;
-    this.#numberingChats.add(chatId);
+  #removeNumbersAfterTurn(chatId: number, page: EmbeddedView): void {
+    const pages = this.#numberedPages.get(chatId) ?? new Set();
+    pages.add(page);
+    if (this.#numberedPages.has(chatId)) return;
+    this.#numberedPages.set(chatId, pages);
     waitForChatActorIdle(chatId)
-      .finally(() => this.#numberingChats.delete(chatId))
-      .then(() => view.act("removeBadges"))
+      .finally(() => this.#numberedPages.delete(chatId))
+      .then(() => Promise.all(Array.from(pages, (one) => one.act("removeBadges"))))
       .catch((error: unknown) => log.debug("A page kept its numbers:", error));
   }
 
@@ -156,12 +159,13 @@ export class BrowserAutomation {
     }
     if (!window) throw noWindow();
     const session = await this.#sessions.ensureWindowWorkSession(window);
-    if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, session);
+    const { currentPage } = session;
+    if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);
     if (result instanceof DialogNotice) return result.text;
-    return mark(
-      formatReading(result, maxLength - outsideMarkLength) ?? stringifyToolOutput(result),
-    );
+    const reading = formatReading(result, maxLength - outsideMarkLength);
+    const note = reading && !currentPage.isInPanel() ? `\n${inOwnWindow}` : "";
+    return mark(reading ?? stringifyToolOutput(result)) + note;
   }
 }
 

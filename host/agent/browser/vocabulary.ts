@@ -62,7 +62,12 @@ const pageOperations: BrowserOperation[] = [
     note: "returns the text of the page",
   },
   { name: "open_tab", embedded: "browser_open_tab", args: "{url}" },
-  { name: "switch_tab", embedded: "browser_switch_tab", args: "{tabId}" },
+  {
+    name: "switch_tab",
+    embedded: "browser_switch_tab",
+    args: "{tabId}",
+    note: "goes back from a window that a page has opened",
+  },
   { name: "close_tab", embedded: "browser_close_tab", args: "{tabId}" },
 ];
 

@@ -135,6 +135,10 @@ export class View implements EmbeddedView {
     await this.#session.send("Page.handleJavaScriptDialog", { accept, promptText: text });
   }
 
+  announce(opened: EmbeddedView): void {
+    this.#events.emit("page-opened", opened);
+  }
+
   close(): void {
     if (this.isDestroyed()) return;
     this.#end.abort(new Error("The browser page was closed."));
@@ -188,7 +192,6 @@ export class View implements EmbeddedView {
     session.on("Page.downloadWillBegin", ({ suggestedFilename }) =>
       this.#events.emit("download-refused", suggestedFilename),
     );
-    session.on("Page.windowOpen", ({ url }) => this.#events.emit("page-opened", url));
     session.on("Inspector.targetCrashed", () => {
       // Its last picture stays, so the title has to tell.
       const description = "The page has crashed";

@@ -72,6 +72,7 @@ export class EmbeddedViews {
         "destroyed",
         view.on("destroyed", () => popup.close()),
       );
+      view.announce(popup);
       popup
         .start()
         .then(() => showInOwnWindow(popup, this.#services))

@@ -205,7 +205,9 @@ describe("the agent's tool", () => {
     expect(await click(4)).toContain("Choose with select_dropdown_option.");
     for (const index of [0, 2, 4, 6])
       expect(await run("input", { index, text: "x" })).toContain("takes no text.");
-    expect(await click(0)).toContain(`${site("cookies")} came up in a window of its own`);
+    expect(JSON.parse(await click(0))).toMatchObject({ url: site("cookies"), clicked: true });
+    expect(await run("read_page")).toMatch(/^.*\nCookies: [^]*close_tab closes it/);
+    expect(await result("close_tab")).toMatchObject({ closed: true, url: site("shop") });
     await click(2);
     expect(await run("read_page")).toContain("Terms (checked)");
     expect(await click(7)).toContain("price.zip is a download");
@@ -230,6 +232,20 @@ describe("the agent's tool", () => {
       url: site("search?q=tea"),
     });
     await run("go_to_url", { url: site() });
+  });
+
+  test("goes through a sign-in that opens a window and closes it", async () => {
+    await run("go_to_url", { url: site() });
+    await run("read_page");
+    expect(await result("click", { index: 5 })).toMatchObject({ url: site("popup") });
+    expect(await run("read_page")).toContain("[0] button Allow");
+    expect(await result("click", { index: 0 })).toMatchObject({ url: site() });
+    expect(await evaluate("document.title")).toBe("Allowed");
+    // One that stays open is left by going elsewhere.
+    await run("click", { index: 5 });
+    await run("go_to_url", { url: site("cookies") });
+    expect(events().at(-1)).toMatchObject({ url: site("cookies") });
+    expect(await run("close_tab")).toContain("stays available");
   });
 
   test.each([

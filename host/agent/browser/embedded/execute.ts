@@ -22,14 +22,21 @@ export class DialogNotice {
 
 /** Tells the session's window of both ends of the operation. */
 export function executeEmbeddedBrowserOperation(
-  { view, window, opened }: BrowserSession,
+  session: BrowserSession,
   tool: EmbeddedOperationName,
   args: OperationArgs,
   abortSignal?: AbortSignal,
 ): Promise<unknown> {
+  const { currentPage, window, opened } = session;
+  if (beginsInPanel.has(tool)) currentPage.backToPanel();
+  const view = currentPage.get();
   return withAutomationProgress(
     { tool, args },
-    (event) => safeSend(window, browserEvents.automation.channel, event),
+    ({ url, ...event }) => {
+      // The panel takes the address for that of its own page.
+      const address = url !== undefined && currentPage.isInPanel() ? { url } : {};
+      safeSend(window, browserEvents.automation.channel, { ...event, ...address });
+    },
     async () => {
       const waiting = view.openDialog();
       if (waiting && !worksBesideDialogs.has(tool)) throw new Error(describeDialog(waiting));
@@ -37,7 +44,7 @@ export function executeEmbeddedBrowserOperation(
       const stopListening = view.on("dialog", dialog.resolve);
       try {
         const ready = readsFirstPage.has(tool) ? opened : Promise.resolve();
-        const work = ready.then(() => embeddedOperations[tool](view, args));
+        const work = ready.then(() => embeddedOperations[tool](view, args, currentPage));
         // A page does nothing more, and answers nothing, until its dialog is closed.
         const notice = dialog.promise.then((shown) => new DialogNotice(describeDialog(shown)));
         const until = Promise.race([work, notice]);
@@ -61,6 +68,13 @@ const readsFirstPage = new Set<EmbeddedOperationName>([
   "browser_read_page",
   "browser_cache_content",
   "browser_execute_js",
+]);
+
+const beginsInPanel = new Set<EmbeddedOperationName>([
+  "browser_go_to_url",
+  "browser_search",
+  "browser_open_tab",
+  "browser_switch_tab",
 ]);
 
 const worksBesideDialogs = new Set<EmbeddedOperationName>([

@@ -6,10 +6,19 @@ import type { EmbeddedView } from "#host/desktop/types.ts";
 import { asText, type OperationArgs } from "../vocabulary.ts";
 import { clickAt, sendKeys } from "./input.ts";
 import { homePage, normalizeBrowserUrl } from "./addresses.ts";
+import type { CurrentPage } from "./sessions.ts";
 
-type Operation = (view: EmbeddedView, args: OperationArgs) => Promise<unknown>;
+/** `current` is where the agent works once the operation has opened or closed a page. */
+type Operation<Result = unknown> = (
+  view: EmbeddedView,
+  args: OperationArgs,
+  current: CurrentPage,
+) => Promise<Result>;
 
 const tabId = "embedded-task-tab";
+
+export const inOwnWindow =
+  "You are now in a window that a page has opened. close_tab closes it; switch_tab leaves it open and goes back.";
 
 const optionalIndex = ({ index }: OperationArgs) => (index === undefined ? null : Number(index));
 const numberOr = (value: unknown, fallback: number) =>
@@ -17,35 +26,49 @@ const numberOr = (value: unknown, fallback: number) =>
 
 /** Adds the page's address, as it is after the operation, to its result. */
 const withUrl =
-  (operation: (view: EmbeddedView, args: OperationArgs) => Promise<object | void>): Operation =>
-  async (view, args) => ({ ...(await operation(view, args)), url: view.url() });
+  (operation: Operation<object | void>): Operation =>
+  async (view, args, current) => ({
+    ...(await operation(view, args, current)),
+    url: current.get().url(),
+  });
 
 /** Much of what a click does begins a moment later: a download, or what a button fetches first. */
 const momentMs = 300;
 
 /** Waits for the page that an input may load, and tells what else has come of it. */
-async function effectsOf(view: EmbeddedView, input: () => Promise<void>): Promise<object> {
+async function effectsOf(
+  view: EmbeddedView,
+  current: CurrentPage,
+  input: () => Promise<void>,
+): Promise<object> {
   const notes: string[] = [];
-  const stops = [
-    view.on("page-opened", (url) =>
-      notes.push(`${url} came up in a window of its own. Read it here with go_to_url.`),
-    ),
-    view.on("download-refused", (name) =>
+  const follow = (page: EmbeddedView): (() => void)[] => [
+    page.on("page-opened", (opened) => stops.push(...follow(opened))),
+    page.on("download-refused", (name) =>
       notes.push(`${name} is a download, and this browser keeps none.`),
     ),
-    view.on("file-wanted", () =>
+    page.on("file-wanted", () =>
       notes.push("The page wants a file, and only the user can choose one. He is being asked."),
     ),
   ];
+  const stops = follow(view);
   try {
-    await input();
+    await unlessClosed(view, input());
     await wait(momentMs);
-    await view.settle();
+    await unlessClosed(current.get(), current.get().settle());
   } finally {
     for (const stop of stops) stop();
   }
+  if (view.isDestroyed()) notes.push("This window has closed, and you are back in the one before.");
+  else if (current.get() !== view) notes.push(`A window has opened. ${inOwnWindow}`);
   return notes.length > 0 ? { note: notes.join(" ") } : {};
 }
+
+/** A sign-in closes its own window, before it replies. */
+const unlessClosed = (page: EmbeddedView, work: Promise<void>) =>
+  work.catch((error: unknown) => {
+    if (!page.isDestroyed()) throw error;
+  });
 
 const move = (step: "back" | "forward" | "reload") =>
   withUrl(async (view) => {
@@ -75,10 +98,10 @@ export const embeddedOperations = {
     return { query };
   }),
   browser_read_page: (view) => view.act("mapElements"),
-  browser_click: withUrl(async (view, args) => {
+  browser_click: withUrl(async (view, args, current) => {
     const index = Number(args.index);
     const place = await view.act("locate", index);
-    const effects = await effectsOf(view, () => clickAt(view, place));
+    const effects = await effectsOf(view, current, () => clickAt(view, place));
     return { clicked: true, index, ...effects };
   }),
   browser_input: withUrl(async (view, args) => {
@@ -109,9 +132,9 @@ export const embeddedOperations = {
     const tag = await view.act("scrollToText", text);
     return tag ? { found: true, text, tag } : { found: false, text };
   }),
-  browser_send_keys: withUrl(async (view, { keys }) => {
+  browser_send_keys: withUrl(async (view, { keys }, current) => {
     const sent = asText(keys);
-    const effects = await effectsOf(view, () => sendKeys(view, sent));
+    const effects = await effectsOf(view, current, () => sendKeys(view, sent));
     return { sent, ...effects };
   }),
   browser_get_dropdown_options: withUrl(async (view, args) => {
@@ -146,11 +169,16 @@ export const embeddedOperations = {
     switched: true,
     note: "Studio uses one isolated automation tab per task.",
   })),
-  browser_close_tab: async () => ({
-    tabId,
-    closed: false,
-    note: "The task tab stays available until the browser panel is closed.",
-  }),
+  async browser_close_tab(view, _args, current) {
+    if (current.isInPanel())
+      return {
+        tabId,
+        closed: false,
+        note: "The task tab stays available until the browser panel is closed.",
+      };
+    view.close();
+    return { closed: true, url: current.get().url() };
+  },
   browser_answer_dialog: withUrl(async (view, args) => {
     if (!view.openDialog()) throw new Error("No dialog is open.");
     const accept = args.accept !== false && args.accept !== "false";

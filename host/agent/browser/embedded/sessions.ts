@@ -19,10 +19,41 @@ export interface BrowserSession {
   /** That of its view. */
   id: string;
   view: EmbeddedView;
+  currentPage: CurrentPage;
   profile: BrowserProfile;
   window: WindowEndpoint;
   /** Resolves once the start page has come, or another one in its place. */
   opened: Promise<void>;
+}
+
+/** The page in which the agent works: the newest that others have opened, such as a sign-in. */
+export class CurrentPage {
+  readonly #view: EmbeddedView;
+  /** The newest last. */
+  #opened: EmbeddedView[] = [];
+
+  constructor(view: EmbeddedView) {
+    this.#view = view;
+    this.#follow(view);
+  }
+
+  get = () => this.#opened.at(-1) ?? this.#view;
+  isInPanel = () => this.#opened.length === 0;
+
+  /** The other windows stay open for the user. */
+  backToPanel(): void {
+    this.#opened = [];
+  }
+
+  #follow(page: EmbeddedView): void {
+    page.on("page-opened", (opened) => {
+      this.#opened.push(opened);
+      this.#follow(opened);
+      opened.on("destroyed", () => {
+        this.#opened = this.#opened.filter((one) => one !== opened);
+      });
+    });
+  }
 }
 
 /** The web pages inside our windows. A window has one work session at most: the agent's. */
@@ -85,7 +116,8 @@ export class BrowserSessions {
       if (!errorMessage(error).includes("ERR_ABORTED"))
         logger.error("Initial navigation failed", error);
     });
-    const session: BrowserSession = { id: view.id, view, profile, window, opened };
+    const currentPage = new CurrentPage(view);
+    const session: BrowserSession = { id: view.id, view, currentPage, profile, window, opened };
     this.#sessions.set(session.id, session);
     const stopFollowingWindow = window.on("destroyed", () => view.close());
     view.on("destroyed", () => {

@@ -15,7 +15,7 @@ export function provideViews(host: TestHost): void {
       scripts: await buildBridgeScripts(),
       dialogs: host.desktop.shell.dialogs,
       server: { serveSocket: () => () => {}, serveLayerPage: () => () => {} },
-      openWindow: () => Promise.reject(new Error("The test desktop opens no windows.")),
+      openWindow: () => new Promise(() => {}),
     });
     host.desktop.provide({ createView: ({ partition }) => views.create(partition, null) });
   });
