@@ -5,8 +5,9 @@ import type { CellEdit, SessionProps } from "./session.ts";
 
 type EditFieldProps = SessionProps & Pick<CellEdit, "field"> & ComponentProps<"textarea">;
 
-/** In the cell and in the formula bar. A text area, since an input would drop line breaks. */
+/** In the cell, where it is empty and unseen until something is typed, and in the formula bar. A text area, since an input would drop line breaks. */
 export function EditField({ session, field, className, ...props }: EditFieldProps) {
+  const isIdle = () => field === "cell" && !session.state.edit;
   function commitUnlessOtherField({ relatedTarget }: FocusEvent) {
     if (!relatedTarget?.hasAttribute("data-edit-field")) session.commitEdit();
   }
@@ -16,9 +17,9 @@ export function EditField({ session, field, className, ...props }: EditFieldProp
       rows={1}
       wrap="off"
       spellCheck={false}
-      value={session.state.edit?.value ?? session.cell.text}
+      value={isIdle() ? "" : (session.state.edit?.value ?? session.cell.text)}
       onChange={({ target }) => session.edit(target.value, field)}
-      onKeyDown={(event) => handleEditKey(session, event)}
+      onKeyDown={(event) => isIdle() || handleEditKey(session, event)}
       onBlur={commitUnlessOtherField}
       className={cn(
         "resize-none overflow-hidden bg-paper px-1.5 py-1 text-small -outline-offset-1",

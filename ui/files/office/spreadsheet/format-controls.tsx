@@ -115,7 +115,7 @@ export function FormatControls({ session }: SessionProps) {
         aria-label={t("files.office.numberFormat")}
         className="mx-1 h-slim w-thumb-md text-small"
         options={showOptions(numberFormats, t)}
-        finalFocus={() => session.gridElement}
+        finalFocus={() => session.cellField}
         value={numberFormatOf(style.numberFormat)}
         onValueChange={(name) => setStyle(session, { numberFormat: numberFormatCodes[name] })}
       />

@@ -1,4 +1,5 @@
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { cn } from "#ui/kit/cn.ts";
 import { rangeBetween } from "#bridge/shared/office/formula/addresses.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { EditField } from "./edit-field.tsx";
@@ -6,11 +7,6 @@ import { optionColor } from "./grid-cell.tsx";
 import { type Box, boxOf } from "./grid-layout.ts";
 import { pressFillHandle } from "./pointer.ts";
 import type { SessionProps } from "./session.ts";
-
-function focusAtEnd(field: HTMLTextAreaElement | null): void {
-  field?.focus();
-  field?.setSelectionRange(field.value.length, field.value.length);
-}
 
 /** What floats over the cells. It stays mounted when its cell scrolls out of view. */
 export function GridOverlays({ session, edges }: SessionProps & { edges: number[] }) {
@@ -37,16 +33,14 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
           style={boxOf(fillTarget, edges)}
         />
       )}
-      {edit && (
-        <EditField
-          session={session}
-          field="cell"
-          aria-label={t("files.office.cell")}
-          ref={edit.field === "cell" ? focusAtEnd : undefined}
-          className="absolute field-sizing-content"
-          style={{ left: cellBox.left, top: cellBox.top, minWidth: cellBox.width }}
-        />
-      )}
+      <EditField
+        session={session}
+        field="cell"
+        aria-label={t("files.office.cell")}
+        ref={(field) => void (session.cellField = field)}
+        className={cn("absolute field-sizing-content", !edit && "pointer-events-none opacity-0")}
+        style={{ left: cellBox.left, top: cellBox.top, minWidth: cellBox.width }}
+      />
       {popup === "dropdown" && <CellDropdown session={session} box={cellBox} />}
     </>
   );

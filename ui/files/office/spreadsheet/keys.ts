@@ -35,16 +35,16 @@ export function handleGridKey(session: Session, event: KeyboardEvent): void {
   // React also passes on the keys of the dropdown's menu, which has closed by then.
   const isOfGrid = event.target instanceof Node && event.currentTarget.contains(event.target);
   if (!isOfGrid || session.state.edit || session.state.popup) return;
-  const { key, shiftKey, altKey } = event;
+  const { key, shiftKey } = event;
   // At the grid's edge Tab leaves it; the keyboard has no other way out.
   if (key === "Tab" && session.position.col === (shiftKey ? 0 : session.lastCell.col)) return;
   // Windows reports AltGr, which types "@" or "€" on many keyboards, as Ctrl and Alt.
   const isAltGraph = event.getModifierState("AltGraph");
   const isShortcut = (event.ctrlKey || event.metaKey) && !isAltGraph;
   const action = (isShortcut ? shortcuts[key.toLowerCase()] : undefined) ?? gridKeys[key];
-  if (action) action(session, shiftKey);
-  else if (key.length === 1 && !isShortcut && (!altKey || isAltGraph)) session.edit(key);
-  else return;
+  // Any other key types into the cell's field.
+  if (!action) return;
+  action(session, shiftKey);
   event.preventDefault();
   event.stopPropagation();
 }

@@ -72,7 +72,8 @@ export const defaultColumnWidth = 100;
  */
 export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   readonly options: SpreadsheetOptions;
-  gridElement: HTMLElement | null = null;
+  /** Takes the keys of the selected cell: an input method needs a text field to type into. */
+  cellField: HTMLElement | null = null;
   /** The values of each snapshot, so that an undo also brings back results of the file. */
   readonly #computed = new WeakMap<Workbook, ComputedWorkbook>();
   #lastComputed: ComputedWorkbook;
@@ -101,12 +102,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.#computed.set(workbook, this.#lastComputed);
   }
 
-  attachGrid(element: HTMLElement | null): void {
-    this.gridElement = element;
-  }
-
   focusGrid(): void {
-    this.gridElement?.focus({ preventScroll: true });
+    this.cellField?.focus({ preventScroll: true });
   }
 
   /** What is typed into a cell counts before it is committed. */

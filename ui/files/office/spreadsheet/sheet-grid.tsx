@@ -48,11 +48,10 @@ export function SheetGrid({ session }: SessionProps) {
   useEffect(() => {
     const element = scroller.current;
     if (!element) return undefined;
-    session.attachGrid(element);
     const observer = new ResizeObserver(() => setView(viewOf(element)));
     observer.observe(element);
     return () => observer.disconnect();
-  }, [session]);
+  }, []);
 
   const showFocus = useEffectEvent((focus: CellPosition) => {
     // Selecting whole rows or columns should not throw the view to one of their ends.
@@ -74,12 +73,9 @@ export function SheetGrid({ session }: SessionProps) {
     <ContextMenu menu={<GridMenu session={session} target={menuTarget} />}>
       <div
         ref={scroller}
-        role="grid"
-        tabIndex={0}
-        aria-label={session.sheet.name}
-        aria-rowcount={grid.length + 1}
-        aria-colcount={widths.length}
+        tabIndex={-1}
         className="isolate min-h-thumb-md flex-1 overflow-auto text-small outline-none select-none"
+        onFocus={({ target }) => target === scroller.current && session.focusGrid()}
         onScroll={({ currentTarget }) => setView(viewOf(currentTarget))}
         onKeyDown={(event) => handleGridKey(session, event)}
         onMouseDown={(event) => pressGrid(session, event)}
@@ -93,62 +89,70 @@ export function SheetGrid({ session }: SessionProps) {
           className="relative"
           style={{ width: edges.at(-1), height: (grid.length + 1) * rowHeight }}
         >
-          <div role="row" className="sticky top-0 z-20" style={{ height: rowHeight }}>
-            <div className={cn(header, "sticky left-0 z-10")} style={{ width: rowHeaderWidth }} />
-            {cols.map((col) => (
-              <div
-                key={col}
-                role="columnheader"
-                data-col={col}
-                className={cn(
-                  header,
-                  "absolute top-0",
-                  col >= range.minCol && col <= range.maxCol && selectedHeader,
-                )}
-                style={{ left: edges[col], width: widths[col] }}
-              >
-                {columnLetters(col)}
+          <div
+            role="grid"
+            aria-label={session.sheet.name}
+            aria-rowcount={grid.length + 1}
+            aria-colcount={widths.length}
+            className="contents"
+          >
+            <div role="row" className="sticky top-0 z-20" style={{ height: rowHeight }}>
+              <div className={cn(header, "sticky left-0 z-10")} style={{ width: rowHeaderWidth }} />
+              {cols.map((col) => (
                 <div
-                  className="absolute inset-y-0 right-0 w-1 cursor-col-resize hover:bg-accent"
-                  onMouseDown={(event) => pressColumnEdge(session, col, event)}
-                />
+                  key={col}
+                  role="columnheader"
+                  data-col={col}
+                  className={cn(
+                    header,
+                    "absolute top-0",
+                    col >= range.minCol && col <= range.maxCol && selectedHeader,
+                  )}
+                  style={{ left: edges[col], width: widths[col] }}
+                >
+                  {columnLetters(col)}
+                  <div
+                    className="absolute inset-y-0 right-0 w-1 cursor-col-resize hover:bg-accent"
+                    onMouseDown={(event) => pressColumnEdge(session, col, event)}
+                  />
+                </div>
+              ))}
+            </div>
+            {rows.map((row) => (
+              <div
+                key={row}
+                role="row"
+                aria-rowindex={row + 2}
+                className="absolute flex w-full"
+                style={{ top: (row + 1) * rowHeight, height: rowHeight }}
+              >
+                <div
+                  role="rowheader"
+                  data-row={row}
+                  className={cn(
+                    header,
+                    "sticky left-0 z-10",
+                    row >= range.minRow && row <= range.maxRow && selectedHeader,
+                  )}
+                  style={{ width: rowHeaderWidth, marginRight: skippedWidth }}
+                >
+                  {row + 1}
+                </div>
+                {cols.map((col) => (
+                  <GridCell
+                    key={col}
+                    row={row}
+                    col={col}
+                    width={widths[col] ?? 0}
+                    room={roomForText(grid[row] ?? [], values[row]?.[col], col, widths)}
+                    cell={cellAt(grid, { row, col })}
+                    value={values[row]?.[col] ?? ""}
+                    isSelected={isInRange(range, { row, col })}
+                  />
+                ))}
               </div>
             ))}
           </div>
-          {rows.map((row) => (
-            <div
-              key={row}
-              role="row"
-              aria-rowindex={row + 2}
-              className="absolute flex w-full"
-              style={{ top: (row + 1) * rowHeight, height: rowHeight }}
-            >
-              <div
-                role="rowheader"
-                data-row={row}
-                className={cn(
-                  header,
-                  "sticky left-0 z-10",
-                  row >= range.minRow && row <= range.maxRow && selectedHeader,
-                )}
-                style={{ width: rowHeaderWidth, marginRight: skippedWidth }}
-              >
-                {row + 1}
-              </div>
-              {cols.map((col) => (
-                <GridCell
-                  key={col}
-                  row={row}
-                  col={col}
-                  width={widths[col] ?? 0}
-                  room={roomForText(grid[row] ?? [], values[row]?.[col], col, widths)}
-                  cell={cellAt(grid, { row, col })}
-                  value={values[row]?.[col] ?? ""}
-                  isSelected={isInRange(range, { row, col })}
-                />
-              ))}
-            </div>
-          ))}
           <GridOverlays session={session} edges={edges} />
         </div>
       </div>

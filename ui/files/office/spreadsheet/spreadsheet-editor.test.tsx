@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import "#ui/styles/base.css";
 import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
@@ -60,6 +60,21 @@ test("typing, picking a range, cancelling and the formula bar edit cells; the ha
     ["=SUM(A1:A2)", "=A3*2"],
     ["", "=A4*2"],
   ]);
+});
+
+test("an input method types into the selected cell", async () => {
+  const { saved } = await open([["", "old"]]);
+  await userEvent.click(cell("A1"));
+  const compose = (text: string) =>
+    cdp().send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 });
+  await compose("n");
+  await compose("に");
+  await cdp().send("Input.insertText", { text: "日本" });
+  await userEvent.keyboard("{Tab}");
+  await compose("ㅎ");
+  await cdp().send("Input.insertText", { text: "한" });
+  await userEvent.keyboard("{Enter}");
+  expect(await saved(1, 2)).toEqual([["日本", "한"]]);
 });
 
 test("the sheet is unsaved after a failure, and after an undo and another edit", async () => {
