@@ -14,6 +14,7 @@ export class EndFollower {
   #list: HTMLElement | null = null;
   #last = { top: 0, height: 0 };
   #hold: ReturnType<typeof setTimeout> | undefined;
+  #isPressed = false;
 
   /** A React ref: receives the scrolling element, whose one child is the content. */
   readonly attach = (list: HTMLElement | null) => {
@@ -29,6 +30,10 @@ export class EndFollower {
       ({ target }) => target === list && this.#holdStill(),
       options,
     );
+    // What moves away from under the pointer before its button is released gets no click.
+    list.addEventListener("pointerdown", ({ button }) => (this.#isPressed = button === 0), options);
+    for (const type of ["pointerup", "pointercancel"])
+      window.addEventListener(type, () => setTimeout(() => this.#release()), options);
     list.addEventListener("touchmove", () => this.#holdStill(), options);
     list.addEventListener(
       "keydown",
@@ -69,7 +74,14 @@ export class EndFollower {
   #follow(): void {
     // The event of a scroll comes a frame late.
     this.#readScroll();
-    if (this.pinned.getSnapshot() && this.#hold === undefined) this.#jump();
+    const isHeld = this.#isPressed || this.#hold !== undefined;
+    if (this.pinned.getSnapshot() && !isHeld) this.#jump();
+  }
+
+  #release(): void {
+    if (!this.#isPressed) return;
+    this.#isPressed = false;
+    this.#follow();
   }
 
   #jump(): void {
