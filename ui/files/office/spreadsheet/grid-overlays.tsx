@@ -37,7 +37,7 @@ export function GridOverlays({ session, edges }: SessionProps & { edges: number[
         session={session}
         field="cell"
         aria-label={t("files.office.cell")}
-        ref={(field) => void (session.cellField = field)}
+        ref={session.attachField}
         className={cn("absolute field-sizing-content", !edit && "pointer-events-none opacity-0")}
         style={{ left: cellBox.left, top: cellBox.top, minWidth: cellBox.width }}
       />

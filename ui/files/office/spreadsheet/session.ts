@@ -102,6 +102,10 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     this.#computed.set(workbook, this.#lastComputed);
   }
 
+  readonly attachField = (field: HTMLElement | null): void => {
+    this.cellField = field;
+  };
+
   focusGrid(): void {
     this.cellField?.focus({ preventScroll: true });
   }
