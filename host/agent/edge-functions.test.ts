@@ -31,6 +31,21 @@ test("edge functions are deployed once a turn has changed them", async () => {
   await chat.send("Send mail");
   expect([...project.functions.keys()]).toEqual(["billing", "mail"]);
 
+  // What a stopped turn has written is deployed with the next one that ends.
+  const call = model.stream();
+  const stopped = await chat.submit("Add a form");
+  await call.requested;
+  const next = model.stream();
+  const { tools } = write("form/index.ts", "");
+  call.endWithToolCall("write_file", tools.write_file);
+  await next.requested;
+  await chat.cancel();
+  await chat.completionOf(stopped);
+  expect(project.functions.has("form")).toBe(false);
+  model.reply("It is there.");
+  await chat.send("Go on");
+  expect(project.functions.has("form")).toBe(true);
+
   model.reply(write("mail/index.ts", "broken"), "Done.");
   await chat.send("Change it");
   expect(chat.shown.at(-1)?.content).toContain("Failed to bundle");

@@ -8,18 +8,27 @@ import { gitChangedPaths } from "#host/git/index.ts";
 import { EdgeFunctionSync } from "./edge-functions.ts";
 import { ApplyReport } from "./report.ts";
 
+/** By app: the turns whose tools have changed files since edge functions were last deployed. */
+const changedBy = new Map<number, string[]>();
+
+export function noteChangesOfTurn(appId: number, requestId: string): void {
+  changedBy.set(appId, [...(changedBy.get(appId) ?? []), requestId]);
+}
+
 /**
  * Deploys the edge functions that the tools of a turn have changed, once it has ended: their files
- * are written one by one. Returns the failures as output tags.
+ * are written one by one. The same for earlier turns that the user has stopped. Returns the failures
+ * as output tags.
  */
-export async function deployFunctionsOfTurn(app: AppRecord, requestId: string): Promise<string> {
+export async function deployChangedFunctions(app: AppRecord): Promise<string> {
+  const turns = changedBy.get(app.id) ?? [];
+  changedBy.delete(app.id);
   const linked = supabaseProjectOf(app);
-  if (!linked) return "";
+  if (!linked || turns.length === 0) return "";
   const report = new ApplyReport();
   const deploy = async (appPath: string) => {
-    const { before, after } = await findFilesOfTurn(appPath, requestId);
-    if (!before || !after) return;
-    const files = await gitChangedPaths({ path: appPath, from: before, to: after });
+    const changes = turns.map((requestId) => listChangesOfTurn(appPath, requestId));
+    const files = [...new Set((await Promise.all(changes)).flat())];
     const isThere = (file: string) => existsSync(join(appPath, file));
     const project = { ...linked, appId: app.id };
     const functions = new EdgeFunctionSync({ project, appPath, report });
@@ -32,4 +41,9 @@ export async function deployFunctionsOfTurn(app: AppRecord, requestId: string): 
     workInFolder(app.id, "deploy-functions", deploy),
   );
   return report.format();
+}
+
+async function listChangesOfTurn(path: string, requestId: string): Promise<string[]> {
+  const { before, after } = await findFilesOfTurn(path, requestId);
+  return before && after ? gitChangedPaths({ path, from: before, to: after }) : [];
 }

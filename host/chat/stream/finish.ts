@@ -2,7 +2,7 @@ import { insertsRows, isHarmlessSql } from "#bridge/shared/sql/harmless.ts";
 import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { appendToMessage, processFullResponseActions } from "../applier/apply-response.ts";
-import { deployFunctionsOfTurn } from "../applier/turn-functions.ts";
+import { deployChangedFunctions } from "../applier/turn-functions.ts";
 import { titleFromPrompt } from "../history/text.ts";
 import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
@@ -24,8 +24,8 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
   const title = chatSummary ?? titleFromPrompt(turn.request.prompt);
   if (!chat.title && title) updateChatRow(chatId, { title });
   requestIntegrationIfAsked(chatId, chat.app, text);
-  if (turn.toolReports.changedFiles) {
-    const failures = await deployFunctionsOfTurn(chat.app, turn.requestId);
+  if (turn.mode === "local-agent") {
+    const failures = await deployChangedFunctions(chat.app);
     appendToMessage(messageId, failures);
     if (failures) turn.events.sendChunk({ messages: messagesOf(chatId) });
   }

@@ -15,6 +15,7 @@ import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
 import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
+import { noteChangesOfTurn } from "../applier/turn-functions.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
@@ -163,6 +164,7 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
     const { app, chatId, requestId, filesSaved } = turn;
     if (filesSaved) await saveFilesAfterTurn({ appId: app.id, chatId, requestId });
     forgetUnfinishedAnswer(turn.requestId);
+    if (turn.toolReports.changedFiles) noteChangesOfTurn(app.id, requestId);
   });
   if (turn.toolReports.changedFiles) markAsBuilt(turn.app);
   if (answer) return finishTurn(turn, answer.text, answer.end);
