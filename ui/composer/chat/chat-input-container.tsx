@@ -10,10 +10,12 @@ import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
 import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useAttachments } from "../attachments/use-attachments.ts";
-import { ComposerFrame } from "../composer-frame.tsx";
+import { type Attachments, useAttachments } from "../attachments/use-attachments.ts";
+import { ComposerFrame, ComposerHead } from "../composer-frame.tsx";
 import { GeneratedImagesStrip } from "../images/generated-images-strip.tsx";
 import { useProposal } from "../proposals/use-proposal.ts";
 import { ContextLimitBanner } from "../tokens/context-limit-banner.tsx";
@@ -30,40 +32,91 @@ import { ChatStrips } from "./chat-strips.tsx";
 import { useQueueEditing } from "./use-queue-editing.ts";
 import { useSubmitChatMessage } from "./use-submit-chat-message.ts";
 
-/** The composer at the foot of a chat. The Tasks toggle stays as it is when the chat changes. */
+/**
+ * The composer at the foot of a chat. The box and its toolbar stay when the chat changes, which takes
+ * a tenth off a switch of tabs; what belongs to the chat has its id as a key and begins anew.
+ */
 export function ChatInputContainer({ chatId }: { chatId: number }) {
   const [includePlannerTasks, setIncludePlannerTasks] = useState(false);
+  const [isImageDialogOpen, setImageDialogOpen] = useChatState<boolean | undefined>(
+    chatId,
+    undefined,
+  );
+  const appId = useAtomValue(selectedAppIdAtom);
+  const showTokenBar = useAtomValue(showTokenBarAtom);
+  const hasSettings = useSettings().settings !== null;
+  const stream = useChatStream();
+  const files = useAttachments();
+  if (!hasSettings) return null;
+
+  const generateImage = () => setImageDialogOpen(true);
   return (
-    <ChatComposer
-      key={chatId}
-      chatId={chatId}
-      includePlannerTasks={includePlannerTasks}
-      onIncludePlannerTasksChange={setIncludePlannerTasks}
-    />
+    <>
+      <ChatNotices key={chatId} chatId={chatId} error={stream.error} />
+      <div data-testid="chat-input-container" className="flex min-h-0 flex-col">
+        {!stream.isStreaming && <ContextLimitBanner key={chatId} chatId={chatId} />}
+        <ComposerFrame files={files}>
+          <ChatComposer
+            key={chatId}
+            chatId={chatId}
+            stream={stream}
+            files={files}
+            includePlannerTasks={includePlannerTasks}
+            onGenerateImage={generateImage}
+          />
+          <ComposerToolbar
+            chatId={chatId}
+            includePlannerTasks={includePlannerTasks}
+            onIncludePlannerTasksChange={setIncludePlannerTasks}
+            className="pl-1.5"
+            plusMenu={
+              <ComposerPlusMenu
+                chatId={chatId}
+                appId={appId}
+                hasTokenBar
+                onFileSelect={files.addAttachments}
+                onGenerateImage={generateImage}
+              />
+            }
+          />
+          {showTokenBar && <TokenBar key={`tokens-${chatId}`} chatId={chatId} />}
+        </ComposerFrame>
+      </div>
+      {isImageDialogOpen !== undefined && (
+        <GenerateImageDialog
+          source="chat"
+          defaultAppId={appId}
+          open={isImageDialogOpen}
+          onOpenChange={setImageDialogOpen}
+        />
+      )}
+    </>
   );
 }
 
 interface ChatComposerProps {
   chatId: number;
+  stream: ChatStreamControls;
+  files: Attachments;
   includePlannerTasks: boolean;
-  onIncludePlannerTasksChange: (isIncluded: boolean) => void;
+  onGenerateImage: () => void;
 }
 
-function ChatComposer(props: ChatComposerProps) {
-  const { chatId, includePlannerTasks } = props;
+/** The text, and all that is under way in one chat; another chat needs another key. */
+function ChatComposer({
+  chatId,
+  stream,
+  files,
+  includePlannerTasks,
+  onGenerateImage,
+}: ChatComposerProps) {
   const { t } = useTranslator("chat");
   const store = useStore();
-  const appId = useAtomValue(selectedAppIdAtom);
-  const showTokenBar = useAtomValue(showTokenBarAtom);
-  const [isImageDialogOpen, setImageDialogOpen] = useState(false);
-  const { effectiveMode: mode, settings } = useChatModeSelection(chatId);
+  const { effectiveMode: mode } = useChatModeSelection(chatId);
   const hasConsent = useChatConsents(chatId).length > 0;
   const isSendBlocked = useProposal(chatId).awaitsDecision && (mode === "build" || mode === "plan");
-
-  const stream = useChatStream();
   const { isStreaming } = stream;
   useResumeEmptyQueue(stream);
-  const files = useAttachments();
   const editing = useQueueEditing(chatId, stream);
   const { submitChatMessage, isPlanSwitchPending } = useSubmitChatMessage({
     chatId,
@@ -75,7 +128,6 @@ function ChatComposer(props: ChatComposerProps) {
     writeDraftText(store, chatId, update(readDraft(store, chatId).text)),
   );
   const call = useVoiceCall({ chatId, isStreaming, onTurn: (text) => submitChatMessage({ text }) });
-  if (!settings) return null;
 
   const submit = () => {
     if (files.pendingFiles) return;
@@ -98,69 +150,40 @@ function ChatComposer(props: ChatComposerProps) {
 
   return (
     <>
-      <ChatNotices chatId={chatId} error={stream.error} />
-      <div data-testid="chat-input-container" className="flex min-h-0 flex-col">
-        {!isStreaming && <ContextLimitBanner chatId={chatId} />}
-        <ComposerFrame
-          files={files}
-          strips={
-            <>
-              <ChatStrips chatId={chatId} mode={mode} stream={stream} editing={editing} />
-              {call.isActive && (
-                <VoiceCallBanner {...call} onEnd={call.endCall} onInterrupt={call.interrupt} />
-              )}
-              <SpeechDownload
-                onCancel={() => {
-                  dictation.recorder.cancel();
-                  call.endCall();
-                }}
-              />
-            </>
-          }
-        >
-          <GeneratedImagesStrip onGenerateImage={() => setImageDialogOpen(true)} />
-          <ChatInputRow
-            chatId={chatId}
-            files={files}
-            isStreaming={isStreaming}
-            isSendBlocked={isSendBlocked}
-            disabled={call.isActive}
-            onSubmit={submit}
-            onCancel={() => void cancel()}
+      <ComposerHead files={files}>
+        <ChatStrips chatId={chatId} mode={mode} stream={stream} editing={editing} />
+        {call.isActive && (
+          <VoiceCallBanner {...call} onEnd={call.endCall} onInterrupt={call.interrupt} />
+        )}
+        <SpeechDownload
+          onCancel={() => {
+            dictation.recorder.cancel();
+            call.endCall();
+          }}
+        />
+      </ComposerHead>
+      <GeneratedImagesStrip onGenerateImage={onGenerateImage} />
+      <ChatInputRow
+        chatId={chatId}
+        files={files}
+        isStreaming={isStreaming}
+        isSendBlocked={isSendBlocked}
+        disabled={call.isActive}
+        onSubmit={submit}
+        onCancel={() => void cancel()}
+      >
+        <DictationButton {...dictation} disabled={call.isActive} />
+        {!call.isActive && (
+          <IconButton
+            label={t("voiceCall.start")}
+            tooltipSide="top"
+            disabled={isBusy}
+            onClick={call.startCall}
           >
-            <DictationButton {...dictation} disabled={call.isActive} />
-            {!call.isActive && (
-              <IconButton
-                label={t("voiceCall.start")}
-                tooltipSide="top"
-                disabled={isBusy}
-                onClick={call.startCall}
-              >
-                <Phone />
-              </IconButton>
-            )}
-          </ChatInputRow>
-          <ComposerToolbar
-            {...props}
-            className="pl-1.5"
-            plusMenu={
-              <ComposerPlusMenu
-                appId={appId}
-                hasTokenBar
-                onFileSelect={files.addAttachments}
-                onGenerateImage={() => setImageDialogOpen(true)}
-              />
-            }
-          />
-          {showTokenBar && <TokenBar chatId={chatId} />}
-        </ComposerFrame>
-      </div>
-      <GenerateImageDialog
-        source="chat"
-        defaultAppId={appId}
-        open={isImageDialogOpen}
-        onOpenChange={setImageDialogOpen}
-      />
+            <Phone />
+          </IconButton>
+        )}
+      </ChatInputRow>
     </>
   );
 }

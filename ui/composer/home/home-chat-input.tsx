@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { homeChatInputValueAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { type Attachments, useAttachments } from "../attachments/use-attachments.ts";
-import { ComposerFrame } from "../composer-frame.tsx";
+import { ComposerFrame, ComposerHead } from "../composer-frame.tsx";
 import { ChatInputEditor } from "../editor/chat-input-editor.tsx";
 import { useTypewriterPlaceholder } from "../editor/use-typewriter-placeholder.ts";
 import { SendButton } from "../send-button.tsx";
@@ -30,12 +30,10 @@ export function HomeChatInput({ onSubmit, disabled, ...tasks }: HomeChatInputPro
     onSubmit();
   };
   return (
-    <ComposerFrame
-      data-testid="home-chat-input-container"
-      files={files}
-      disabled={disabled}
-      strips={<SpeechDownload onCancel={() => dictation.recorder.cancel()} />}
-    >
+    <ComposerFrame data-testid="home-chat-input-container" files={files} disabled={disabled}>
+      <ComposerHead files={files}>
+        <SpeechDownload onCancel={() => dictation.recorder.cancel()} />
+      </ComposerHead>
       <InputRow files={files} disabled={disabled} onSubmit={submit}>
         <DictationButton {...dictation} disabled={disabled} />
       </InputRow>
@@ -43,7 +41,7 @@ export function HomeChatInput({ onSubmit, disabled, ...tasks }: HomeChatInputPro
         {...tasks}
         chatId={null}
         className="gap-1 pl-2.5"
-        plusMenu={<ComposerPlusMenu onFileSelect={files.addAttachments} />}
+        plusMenu={<ComposerPlusMenu chatId={null} onFileSelect={files.addAttachments} />}
       >
         <HomeActionTypeSelector />
         <HomeAppSelector />

@@ -8,6 +8,7 @@ import { isMacPlatform } from "#ui/kit/platform.ts";
 import { Toast } from "#ui/kit/toast.tsx";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
@@ -54,6 +55,7 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
   const store = useStore();
   const { settings, updateSettings } = useSettings();
   const { selectedMode, setChatMode } = useChatModeSelection(chatId);
+  const [isOpen, setOpen] = useChatState(chatId, false);
   const { label, Icon, tint } = modes[selectedMode];
 
   const showAgentTip = () => {
@@ -75,6 +77,8 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
 
   return (
     <Menu
+      open={isOpen}
+      onOpenChange={setOpen}
       trigger={
         <ToolbarButton
           data-testid="chat-mode-selector"

@@ -1,10 +1,11 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useAtom } from "jotai";
 import { FileCode, Gauge, ImagePlus, Plus } from "lucide-react";
-import { lazy, Suspense, useState } from "react";
+import { lazy, Suspense } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { customThemeSelectionId } from "#ui/base/data/use-themes.ts";
+import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAttachFileMenu } from "../attachments/attach-file-menu.tsx";
@@ -18,6 +19,8 @@ const CustomThemeDialog = lazy(async () => ({
 }));
 
 interface ComposerPlusMenuProps {
+  /** The chat of the composer; what is open closes with it. */
+  chatId: number | null;
   onFileSelect: (files: File[], type: AttachmentType) => void;
   /** Whose theme and codebase context are chosen. Without one: the theme of the next new app. */
   appId?: number | null;
@@ -27,6 +30,7 @@ interface ComposerPlusMenuProps {
 
 /** The secondary actions of a composer. */
 export function ComposerPlusMenu({
+  chatId,
   onFileSelect,
   appId = null,
   onGenerateImage,
@@ -35,8 +39,11 @@ export function ComposerPlusMenu({
   const { t } = useTranslator("chat");
   const attach = useAttachFileMenu(onFileSelect);
   const theme = useThemeSelection(appId);
+  const [isOpen, setOpen] = useChatState(chatId, false);
   // Undefined until the first one opens, so that their code is not loaded before.
-  const [dialog, setDialog] = useState<"context" | "all-themes" | "new-theme" | null>();
+  const [dialog, setDialog] = useChatState<
+    "context" | "all-themes" | "new-theme" | null | undefined
+  >(chatId, undefined);
   const dialogProps = (name: typeof dialog) => ({
     open: dialog === name,
     onOpenChange: (open: boolean) => setDialog(open ? name : null),
@@ -46,6 +53,8 @@ export function ComposerPlusMenu({
     <>
       <Menu
         align="end"
+        open={isOpen}
+        onOpenChange={setOpen}
         trigger={
           <IconButton
             size="sm"

@@ -1,8 +1,8 @@
 import { ChevronDown, HardDrive } from "lucide-react";
-import { useState } from "react";
 import { Button, type ButtonProps } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Menu, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
+import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { effortLabel } from "./effort-label.ts";
@@ -25,7 +25,7 @@ export function ModelPicker({
   ...button
 }: ModelPickerProps) {
   const { t } = useTranslator("home");
-  const [open, setOpen] = useState(false);
+  const [open, setOpen] = useChatState(chatId, false);
   const choice = useModelChoice(settingKey, chatId);
   const ollama = useOllamaModels();
   const lmStudio = useLmStudioModels();
