@@ -57,7 +57,13 @@ export function LazyMount({ estimateHeight, eager = false, onMeasure, children }
     return observe(element, ({ isIntersecting, boundingClientRect }) => {
       // What the user is working in stays.
       const stays = isIntersecting || element.contains(document.activeElement);
-      setPlace({ isNear: stays, height: boundingClientRect.height });
+      const { height: measured } = boundingClientRect;
+      // The first report mostly tells nothing new, and a page has many of these.
+      setPlace((last) =>
+        last.isNear === stays && (stays || last.height === measured)
+          ? last
+          : { isNear: stays, height: measured },
+      );
     });
   }, []);
 

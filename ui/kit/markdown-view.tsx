@@ -5,6 +5,7 @@ import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { headingElements } from "./markdown-headings.tsx";
 import { MarkdownMedia } from "./markdown-media.tsx";
+import { rememberingPlugins } from "./markdown-memory.ts";
 import { useKitTexts } from "./texts.ts";
 
 export interface MarkdownViewProps {
@@ -31,6 +32,7 @@ export default memo(function MarkdownView({
         remend={repairs}
         controls={false}
         linkSafety={noLinkDialog}
+        {...(!streaming && rememberingPlugins)}
         className={prose}
         components={components ? { ...elements, ...components } : elements}
       >

@@ -39,13 +39,19 @@ export function formatsOf(language: string): Formats {
   const known = made.get(locale);
   if (known) return known;
 
+  // Making one takes longer than a hundred uses of it.
+  const dates = new Map<string, Intl.DateTimeFormat>();
   const numbers = new Intl.NumberFormat(locale);
   const ages = new Intl.RelativeTimeFormat(locale);
   const lists = new Intl.ListFormat(locale);
   const formats: Formats = {
     number: (value) => numbers.format(value),
-    date: (date, options = { dateStyle: "short", timeStyle: "medium" }) =>
-      new Intl.DateTimeFormat(locale, options).format(date),
+    date(date, options = { dateStyle: "short", timeStyle: "medium" }) {
+      const key = JSON.stringify(options);
+      const known = dates.get(key) ?? new Intl.DateTimeFormat(locale, options);
+      dates.set(key, known);
+      return known.format(date);
+    },
     age(date, now) {
       const passed = Math.max(0, now - Number(date));
       const [unit, length] = ageUnits.find(([, ms]) => passed >= ms) ?? ["second", second];

@@ -1,0 +1,34 @@
+import { defaultRehypePlugins, defaultRemarkPlugins, type StreamdownProps } from "streamdown/core";
+
+type Tree = object;
+
+interface Parser {
+  parser?: (text: string, file: unknown) => Tree;
+}
+
+const mostTexts = 200;
+/** The sanitized trees of the texts shown last, the oldest first. */
+const trees = new Map<string, Tree>();
+
+/** A known text is not parsed: an empty tree passes through the steps that follow. */
+function skipKnownTexts(this: unknown): void {
+  const processor = this as Parser;
+  const { parser: parse } = processor;
+  processor.parser = (text, file) =>
+    trees.has(text) || !parse ? { type: "root", children: [] } : parse(text, file);
+}
+
+const recallTree = () => (tree: Tree, file: unknown) => {
+  const text = String(file);
+  const known = trees.get(text) ?? tree;
+  trees.delete(text);
+  trees.set(text, known);
+  for (const oldest of trees.keys()) if (trees.size > mostTexts) trees.delete(oldest);
+  return known;
+};
+
+/** For complete texts. A chat that is shown again needs no second parse. */
+export const rememberingPlugins = {
+  remarkPlugins: [...Object.values(defaultRemarkPlugins), skipKnownTexts],
+  rehypePlugins: [...Object.values(defaultRehypePlugins), recallTree],
+} satisfies Partial<StreamdownProps>;
