@@ -1,6 +1,7 @@
 import { skipToken, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { CloudAlert } from "lucide-react";
+import { memo } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
@@ -10,7 +11,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { TipBanner } from "#ui/shared/notifications/tip-banner.tsx";
 
 /** Asks what becomes of the edge functions that the selected app has deployed and then lost. */
-export function LeftoverFunctionsBanner() {
+export const LeftoverFunctionsBanner = memo(function LeftoverFunctionsBanner() {
   const { t } = useTranslator("home");
   const queryClient = useQueryClient();
   const { app } = useApp(useAtomValue(selectedAppIdAtom));
@@ -44,4 +45,4 @@ export function LeftoverFunctionsBanner() {
       onSkip={() => settle.mutate(true)}
     />
   );
-}
+});

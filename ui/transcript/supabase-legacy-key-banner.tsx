@@ -1,5 +1,6 @@
 import { atom, useAtom, useAtomValue } from "jotai";
 import { KeyRound } from "lucide-react";
+import { memo } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isSupabaseConnected } from "#bridge/shared/settings/derived.ts";
 import {
@@ -18,7 +19,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 const skippedAppsAtom = atom<ReadonlySet<number>>(new Set<number>());
 
 /** Warns that the selected app uses a kind of key that Supabase is retiring. */
-export function SupabaseLegacyKeyBanner() {
+export const SupabaseLegacyKeyBanner = memo(function SupabaseLegacyKeyBanner() {
   const { t } = useTranslator("home");
   const appId = useAtomValue(selectedAppIdAtom);
   const [skippedApps, setSkippedApps] = useAtom(skippedAppsAtom);
@@ -57,4 +58,4 @@ export function SupabaseLegacyKeyBanner() {
       data-testid="supabase-legacy-key-banner"
     />
   );
-}
+});

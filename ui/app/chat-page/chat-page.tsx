@@ -32,8 +32,9 @@ const renderBrowser = (props: { onClose: () => void }) => (
   </Suspense>
 );
 
-/** One element for all chats, so that React skips it when the chat changes. */
+// One element each for all chats, so that React skips them when the chat changes.
 const notificationTip = <NotificationTipBanner />;
+const preview = <AppPreview />;
 
 const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 
@@ -98,11 +99,12 @@ const ChatLayout = memo(function ChatLayout({
           chatId={chatId}
           isChatProject={isChatProject}
           projectFiles={
+            isChatProject &&
             selectedAppId !== null && (
               <ChatProjectFilesPanel key={selectedAppId} projectId={selectedAppId} />
             )
           }
-          preview={<AppPreview />}
+          preview={preview}
           browser={renderBrowser}
         />
       }

@@ -1,5 +1,5 @@
-import { useAtom } from "jotai";
-import { type ReactNode, useDeferredValue, useEffect } from "react";
+import { useAtom, useSetAtom } from "jotai";
+import { memo, type ReactNode, useDeferredValue, useEffect } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
 import { browserTabAtom } from "#ui/base/state/panels.ts";
@@ -17,11 +17,22 @@ interface SideAreaProps {
 }
 
 /** What stands beside the chat: the app or the project's files, or the agent's browser. */
-export function SideArea({ chatId, isChatProject, preview, projectFiles, browser }: SideAreaProps) {
+export function SideArea({ chatId, ...workspace }: SideAreaProps) {
+  const setBrowserTab = useSetAtom(browserTabAtom);
+  useOnBrowserUse(chatId, () => setBrowserTab("shown"));
+  return <Workspace {...workspace} />;
+}
+
+/** Apart, so that it does not render when the chat changes. */
+const Workspace = memo(function Workspace({
+  isChatProject,
+  preview,
+  projectFiles,
+  browser,
+}: Omit<SideAreaProps, "chatId">) {
   const { t } = useTranslator("home");
   const [browserTab, setBrowserTab] = useAtom(browserTabAtom);
   useEffect(() => () => setBrowserTab("closed"), [setBrowserTab]);
-  useOnBrowserUse(chatId, () => setBrowserTab("shown"));
   const showsBrowser = browserTab === "shown";
   // The chat is painted first; what stands beside it has to wait for the host anyway.
   const isChatPainted = useDeferredValue(true, false);
@@ -59,4 +70,4 @@ export function SideArea({ chatId, isChatProject, preview, projectFiles, browser
       </div>
     </section>
   );
-}
+});

@@ -32,8 +32,7 @@ type QueuedMessageEdit = Partial<
  */
 export function useChatStream({ hasChatId = true } = {}) {
   const manager = useChatStreamManager();
-  const { id } = useSearch({ strict: false });
-  const chatId = (hasChatId ? id : null) ?? null;
+  const chatId = useSearch({ strict: false, select: ({ id }) => (hasChatId && id) || null });
   const state = useChatStreamState(chatId);
   const queue = state?.queue;
   const queuedMessages = useMemo(() => queue?.map(toQueuedMessage) ?? [], [queue]);

@@ -37,7 +37,6 @@ interface PreviewErrorBannerProps {
 export function PreviewErrorBanner({ error, onDismiss, className }: PreviewErrorBannerProps) {
   const { t } = useTranslator("home");
   const { message, source } = error;
-  const { ask, dialog, canAsk } = useFixRequest();
   const [isExpanded, setExpanded] = useState(false);
   const isDocker = message.includes("Cannot connect to the Docker");
   const { label, tip } = sources[source];
@@ -58,22 +57,33 @@ export function PreviewErrorBanner({ error, onDismiss, className }: PreviewError
         </p>
         {!label && !isDocker && (
           <div className="mt-2 flex gap-2">
-            <Button
-              variant="ink"
-              size="sm"
-              disabled={!canAsk}
-              // Not translated: the model reads it.
-              onClick={() => ask({ prompt: `Fix error: ${message}` })}
-            >
-              <Sparkles />
-              {t("preview.errors.fixErrorWithAi")}
-            </Button>
+            <FixButton message={message} />
             <CopyErrorButton errorMessage={message} />
           </div>
         )}
       </Banner>
-      {dialog}
     </div>
+  );
+}
+
+/** The only part of the banner that renders when another chat is selected. */
+function FixButton({ message }: { message: string }) {
+  const { t } = useTranslator("home");
+  const { ask, dialog, canAsk } = useFixRequest();
+  return (
+    <>
+      <Button
+        variant="ink"
+        size="sm"
+        disabled={!canAsk}
+        // Not translated: the model reads it.
+        onClick={() => ask({ prompt: `Fix error: ${message}` })}
+      >
+        <Sparkles />
+        {t("preview.errors.fixErrorWithAi")}
+      </Button>
+      {dialog}
+    </>
   );
 }
 

@@ -42,11 +42,17 @@ export function reportSelection({
   getPath,
   onNavigated,
 }: SelectionReports): () => void {
+  let published = "";
   const publish = () => {
     const [appId, chatId] = [store.get(selectedAppIdAtom), store.get(selectedChatIdAtom)];
-    host
-      .setVisibleEntities(visibleEntitiesForPath(getPath(), appId, chatId))
-      .catch(logFailure("publish visible window entities"));
+    const entities = visibleEntitiesForPath(getPath(), appId, chatId);
+    // A selection is followed by a navigation, which mostly changes nothing here.
+    if (published === JSON.stringify(entities)) return;
+    published = JSON.stringify(entities);
+    host.setVisibleEntities(entities).catch((error: unknown) => {
+      published = "";
+      logFailure("publish visible window entities")(error);
+    });
   };
 
   const subscriptions = followed.map(({ cell, interestIn }) => {
