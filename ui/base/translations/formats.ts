@@ -48,9 +48,9 @@ export function formatsOf(language: string): Formats {
     number: (value) => numbers.format(value),
     date(date, options = { dateStyle: "short", timeStyle: "medium" }) {
       const key = JSON.stringify(options);
-      const known = dates.get(key) ?? new Intl.DateTimeFormat(locale, options);
-      dates.set(key, known);
-      return known.format(date);
+      const dateFormat = dates.get(key) ?? new Intl.DateTimeFormat(locale, options);
+      dates.set(key, dateFormat);
+      return dateFormat.format(date);
     },
     age(date, now) {
       const passed = Math.max(0, now - Number(date));
