@@ -125,6 +125,24 @@ test.each([
     .toMatchObject([{ type: "SELECT_VERSION", versionId: oidOf("a") }]);
 });
 
+test("closing the history also ends a choice that still looks for newer work", async () => {
+  const { chat, host, screen, button } = await render(pane);
+  chat.publishVersions({
+    state: { type: "previewing", session: sessionOf(chat.appId, oidOf("c")) },
+  });
+  const { promise, resolve } = Promise.withResolvers<UncommittedFile[]>();
+  host.answer(gitContracts.getUncommittedFiles, () => promise);
+  host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
+  await screen.getByText("First").click();
+  await button("Close version pane").click();
+  resolve([]);
+  await expect.poll(() => host.take(versionContracts.releasePreviewWindowInterest)).toHaveLength(1);
+  await screen.getByText("Add the Shop").click();
+  await expect
+    .poll(() => chat.versionIntents())
+    .toMatchObject([{ type: "SELECT_VERSION", versionId: oidOf("b") }]);
+});
+
 test("the commit message outlasts a changed list, a look at a diff and a failure", async () => {
   const { chat, host, files, screen, button } = await render(notices);
   await button("Review & commit").click();

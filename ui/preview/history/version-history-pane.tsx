@@ -1,3 +1,4 @@
+import { useMutation } from "@tanstack/react-query";
 import { History, Star, X } from "lucide-react";
 import { useMemo, useState } from "react";
 import { Virtuoso } from "react-virtuoso";
@@ -33,12 +34,16 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
   const screenshots = useAppScreenshots(appId);
 
   const show = (versionId: string) => preview.send({ type: "SELECT_VERSION", versionId });
-  const selectVersion = async (versionId: string) => {
+  // An editor may have saved a file a moment ago. Closing the history meanwhile ends the choice.
+  const newerWorkSearch = useMutation({ mutationFn: () => refetchUncommittedFiles() });
+  const selectVersion = (versionId: string) => {
     if (!preview.projection.capabilities.canSelectVersion) return;
-    // An editor may have saved a file a moment ago.
-    const { data: newerWork } = await refetchUncommittedFiles();
-    if (newerWork?.length) setWaitingId(versionId);
-    else show(versionId);
+    newerWorkSearch.mutate(undefined, {
+      onSuccess({ data: newerWork }) {
+        if (newerWork?.length) setWaitingId(versionId);
+        else show(versionId);
+      },
+    });
   };
 
   const renderRow = (_: number, version: VersionEntry) => (
@@ -49,7 +54,7 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
       query={query}
       preview={preview}
       actions={actions}
-      onSelect={(versionId) => void selectVersion(versionId)}
+      onSelect={selectVersion}
     />
   );
 
@@ -66,7 +71,10 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
           <h2 className="text-title">{t("chat:versionHistory")}</h2>
           <IconButton
             label={t("chat:closeVersionPane")}
-            onClick={() => preview.send({ type: "CLOSE" })}
+            onClick={() => {
+              newerWorkSearch.reset();
+              preview.send({ type: "CLOSE" });
+            }}
           >
             <X />
           </IconButton>
