@@ -26,9 +26,9 @@ const properNames =
 
 const hasWords = (text: string) => /\p{L}{2}/u.test(text.replaceAll(properNames, ""));
 
-/** A sentence, or a capitalised word: whatever else is written in code starts small or has no space. */
+/** A sentence, a capitalised word, or at least three small words. */
 const looksWritten = (text: string) =>
-  /^[A-Z][a-z]+(['’-][a-z]+)*([ .…!?,:]|$)|[a-z]+ [a-z]+.*[.…!?]$|^\{\} [a-z]+( [a-z]+)*$/.test(
+  /^[A-Z][a-z]+(['’-][a-z]+)*([ .…!?,:]|$)|[a-z]+ [a-z]+.*[.…!?]$|^(\{\} [a-z]+|[a-z]{2,} [a-z]+ [a-z]+)( [a-z]+)*$/.test(
     text,
   );
 

@@ -49,10 +49,10 @@ export function QueuedMessagesPanel({
   const [isExpanded, setExpanded] = useState(true);
   if (messages.length === 0) return null;
   const status = hasError
-    ? "will send after a successful response"
+    ? t("composer.strips.sendAfterSuccess")
     : isStreaming
-      ? "will send after current response"
-      : "ready to send";
+      ? t("composer.strips.sendAfterCurrent")
+      : t("composer.strips.readyToSend");
   return (
     <section
       aria-label={t("composer.strips.queuedMessages")}

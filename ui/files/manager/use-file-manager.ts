@@ -55,7 +55,7 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
     async mutationFn({ request, name }: { request: NameRequest; name: string }) {
       const path = joinRelativePath(request.folder, name);
       if (request.kind === "rename" && request.path === path) return;
-      if (existingPaths.includes(path)) throw new Error(`"${name}" already exists`);
+      if (existingPaths.includes(path)) throw new Error(t("files.manager.alreadyExists", { name }));
       if (request.kind === "rename") {
         const entries = [{ from: request.path, to: path, overwrite: false }];
         assertDone(

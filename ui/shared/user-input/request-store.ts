@@ -10,6 +10,7 @@ import { ipcClient as windowIpcClient, type IpcClient } from "#bridge/window/ipc
 import { withEntry, withMember, withoutEntry, withoutMember } from "#ui/base/state/collections.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { phrase } from "#ui/base/translations/translator.ts";
 import {
   applyUpdate,
   type LateEvent,
@@ -120,7 +121,7 @@ export class UserInputRequestStore {
       ...this.#withoutResponding(id),
     });
     await this.#reload().catch(() => {});
-    this.#showError("request expired");
+    this.#showError(String(phrase("home:shared.userInput.requestExpired")));
   }
 
   #open(descriptor: UserInputRequest): void {

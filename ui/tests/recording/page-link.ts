@@ -4,6 +4,7 @@ import type {
   RecorderCommand,
 } from "#bridge/shared/preview-page/messages.ts";
 import type { RecordingAuthSetup, Viewport } from "#bridge/shared/recorder/records.ts";
+import { phrase } from "#ui/base/translations/translator.ts";
 
 const signInTimeoutMs = 30_000;
 const readyTimeoutMs = 5_000;
@@ -71,7 +72,7 @@ export class PageLink {
       (message) => message.nonce === nonce,
     );
     this.#login = undefined;
-    return report ?? { ok: false, error: "timed out waiting for the preview to sign in" };
+    return report ?? { ok: false, error: String(phrase("home:tests.recording.signInTimedOut")) };
   }
 
   /** Resolves once every step that the page has recorded has arrived. */

@@ -230,6 +230,9 @@ export const composer = {
     },
     componentsModified_one: "<b>{{count}}</b> component modified",
     componentsModified_other: "<b>{{count}}</b> components modified",
+    sendAfterSuccess: "will send after a successful response",
+    sendAfterCurrent: "will send after current response",
+    readyToSend: "ready to send",
   },
   themes: { customTheme: "Custom theme" },
   tokens: {

@@ -106,6 +106,7 @@ export const files = {
     createIn: 'Create in "{{folder}}"',
     imported_one: "Imported {{count}} item",
     imported_other: "Imported {{count}} items",
+    alreadyExists: '"{{name}}" already exists',
   },
   office: {
     embeddedDocumentObject: "[Embedded document object]",

@@ -199,6 +199,7 @@ export const shared = {
     allowTool: "Allow <tool></tool> to run?",
     allowToolOfServer: "Allow <tool></tool> from <server></server> to run?",
     firstOf: "(1 of {{all}})",
+    requestExpired: "request expired",
   },
   versions: {
     added: "Added",

@@ -232,6 +232,7 @@ export const tests = {
     stepCount_one: "{{count}} step",
     stepCount_other: "{{count}} steps",
     couldNotKeep: "Couldn't keep the recording: {{error}}",
+    signInTimedOut: "timed out waiting for the preview to sign in",
   },
   generatingEndEndTest:
     "Generating an end-to-end test runs in Agent mode, which can explore your app, write the test, run it, and fix failures.",

@@ -216,6 +216,9 @@ export const composer: Translation<typeof english> = {
     failedSaveChanges: "No se pudieron guardar los cambios: {{error}}",
     saveChanges: "Guardar cambios",
     discard: "Descartar",
+    sendAfterSuccess: "se enviará tras una respuesta correcta",
+    sendAfterCurrent: "se enviará tras la respuesta actual",
+    readyToSend: "listo para enviar",
   },
   tokens: {
     contextWindowK: "ventana de contexto de {{size}}K",

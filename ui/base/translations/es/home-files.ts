@@ -106,6 +106,7 @@ export const files: Translation<typeof english> = {
     createIn: 'Crear en "{{folder}}"',
     imported_one: "{{count}} elemento importado",
     imported_other: "{{count}} elementos importados",
+    alreadyExists: '"{{name}}" ya existe',
   },
   office: {
     embeddedDocumentObject: "[Objeto de documento incrustado]",

@@ -200,6 +200,7 @@ export const shared: Translation<typeof english> = {
     allowTool: "¿Permitir que se ejecute <tool></tool>?",
     allowToolOfServer: "¿Permitir que se ejecute <tool></tool> de <server></server>?",
     firstOf: "(1 de {{all}})",
+    requestExpired: "la solicitud ha caducado",
   },
   versions: {
     added: "Añadido",

@@ -231,6 +231,7 @@ export const tests: Translation<typeof english> = {
     signingInTestUser: "Iniciando la sesión del usuario de prueba…",
     settingUpTestEnvironment: "Preparando el entorno de prueba…",
     couldNotKeep: "No se pudo conservar la grabación: {{error}}",
+    signInTimedOut: "la vista previa no inició sesión a tiempo",
   },
   generatingEndEndTest:
     "Generar una prueba de extremo a extremo usa el modo agente, que puede explorar tu app, escribir la prueba, ejecutarla y corregir fallos.",

@@ -215,6 +215,9 @@ export const composer: Translation<typeof english> = {
     failedSaveChanges: "변경 사항을 저장하지 못했습니다: {{error}}",
     saveChanges: "변경 사항 저장",
     discard: "버리기",
+    sendAfterSuccess: "응답이 성공하면 보냅니다",
+    sendAfterCurrent: "현재 응답이 끝나면 보냅니다",
+    readyToSend: "보낼 준비됨",
   },
   tokens: {
     contextWindowK: "컨텍스트 창 {{size}}K",

@@ -103,6 +103,7 @@ export const files: Translation<typeof english> = {
     createIn: '"{{folder}}"에 만들기',
     imported_one: "항목 {{count}}개를 가져왔습니다",
     imported_other: "항목 {{count}}개를 가져왔습니다",
+    alreadyExists: '"{{name}}"이(가) 이미 있습니다',
   },
   office: {
     embeddedDocumentObject: "[포함된 문서 개체]",

@@ -190,6 +190,7 @@ export const shared: Translation<typeof english> = {
     allowTool: "<tool></tool> 실행을 허용할까요?",
     allowToolOfServer: "<server></server>의 <tool></tool> 실행을 허용할까요?",
     firstOf: "({{all}}개 중 1번째)",
+    requestExpired: "요청이 만료되었습니다",
   },
   versions: {
     added: "추가됨",

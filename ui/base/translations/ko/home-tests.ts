@@ -228,6 +228,7 @@ export const tests: Translation<typeof english> = {
     signingInTestUser: "테스트 사용자로 로그인하는 중…",
     settingUpTestEnvironment: "테스트 환경을 준비하는 중…",
     couldNotKeep: "녹화를 보관하지 못했습니다: {{error}}",
+    signInTimedOut: "미리보기가 제시간에 로그인하지 못했습니다",
   },
   generatingEndEndTest:
     "E2E 테스트 생성은 에이전트 모드에서 실행되며, 에이전트가 앱을 살펴보고 테스트를 작성·실행하고 실패를 수정할 수 있습니다.",

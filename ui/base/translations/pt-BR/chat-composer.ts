@@ -217,6 +217,9 @@ export const composer: Translation<typeof english> = {
     failedSaveChanges: "Falha ao salvar as alterações: {{error}}",
     saveChanges: "Salvar alterações",
     discard: "Descartar",
+    sendAfterSuccess: "será enviada após uma resposta bem-sucedida",
+    sendAfterCurrent: "será enviada após a resposta atual",
+    readyToSend: "pronta para enviar",
   },
   tokens: {
     contextWindowK: "janela de contexto de {{size}} mil",

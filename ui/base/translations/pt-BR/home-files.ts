@@ -105,6 +105,7 @@ export const files: Translation<typeof english> = {
     createIn: 'Criar em "{{folder}}"',
     imported_one: "{{count}} item importado",
     imported_other: "{{count}} itens importados",
+    alreadyExists: '"{{name}}" já existe',
   },
   office: {
     embeddedDocumentObject: "[Objeto de documento incorporado]",

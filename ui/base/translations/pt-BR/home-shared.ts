@@ -195,6 +195,7 @@ export const shared: Translation<typeof english> = {
     allowTool: "Permitir que <tool></tool> seja executada?",
     allowToolOfServer: "Permitir que <tool></tool> de <server></server> seja executada?",
     firstOf: "(1 de {{all}})",
+    requestExpired: "a solicitação expirou",
   },
   versions: {
     added: "Adicionado",

@@ -232,6 +232,7 @@ export const tests: Translation<typeof english> = {
     signingInTestUser: "Entrando com o usuário de teste…",
     settingUpTestEnvironment: "Preparando o ambiente de teste…",
     couldNotKeep: "Não foi possível guardar a gravação: {{error}}",
+    signInTimedOut: "a prévia não entrou a tempo",
   },
   generatingEndEndTest:
     "Gerar um teste de ponta a ponta usa o modo agente, que pode explorar seu app, escrever o teste, executá-lo e corrigir falhas.",

@@ -201,6 +201,9 @@ export const composer: Translation<typeof english> = {
     failedSaveChanges: "无法保存更改：{{error}}",
     saveChanges: "保存更改",
     discard: "放弃",
+    sendAfterSuccess: "回复成功后发送",
+    sendAfterCurrent: "当前回复结束后发送",
+    readyToSend: "可以发送",
   },
   tokens: {
     contextWindowK: "{{size}}K 上下文窗口",

@@ -101,6 +101,7 @@ export const files: Translation<typeof english> = {
     createIn: "在“{{folder}}”中创建",
     imported_one: "已导入 {{count}} 个项目",
     imported_other: "已导入 {{count}} 个项目",
+    alreadyExists: "“{{name}}”已存在",
   },
   office: {
     embeddedDocumentObject: "[嵌入的文档对象]",

@@ -180,6 +180,7 @@ export const shared: Translation<typeof english> = {
     allowTool: "允许运行 <tool></tool>？",
     allowToolOfServer: "允许运行来自 <server></server> 的 <tool></tool>？",
     firstOf: "（第 1 个，共 {{all}} 个）",
+    requestExpired: "请求已过期",
   },
   versions: {
     added: "已添加",

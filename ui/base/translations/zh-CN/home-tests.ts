@@ -214,6 +214,7 @@ export const tests: Translation<typeof english> = {
     signingInTestUser: "正在登录测试用户…",
     settingUpTestEnvironment: "正在准备测试环境…",
     couldNotKeep: "无法保留录制内容：{{error}}",
+    signInTimedOut: "等待预览登录超时",
   },
   generatingEndEndTest:
     "生成端到端测试在智能体模式下运行，该模式可以探索您的应用、编写测试、运行测试并修复失败。",
