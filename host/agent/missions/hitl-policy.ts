@@ -1,8 +1,6 @@
 // Which tool calls of a mission need a human in the loop.
 import { defaultHitlPolicy, type HitlPolicy } from "#bridge/contracts/mission.ts";
 
-/** Options may stand between the two words, with blanks in their values: "git -C my app push". */
-const gitPush = /\bgit(?:\.exe)?\s+(?:-[^;&|\n]*\s)?push\b/;
 /** "rm" with the rest of its command: options may come in any order, also after the paths. */
 const removal = /(?<![\w-])rm(\s[^;&|\n]*)/g;
 
@@ -18,7 +16,7 @@ const rules = [
     category: "git_push",
     flag: "blockGitPush",
     name: /^git_push$|push_remote|push_branch/,
-    args: (text: string) => gitPush.test(text),
+    args: pushesToGit,
   },
   {
     category: "financial_spend",
@@ -63,6 +61,18 @@ export function evaluateHitlPolicy(
   if (!policy.enabled) return undefined;
   const categories = classifyHitlAction(toolName, args);
   return rules.find((rule) => policy[rule.flag] && categories.includes(rule.category))?.category;
+}
+
+/**
+ * Options may stand between the two words, with blanks in their values: "git -C my app push". One
+ * pattern for both would take minutes for a long line that names git often.
+ */
+function pushesToGit(text: string): boolean {
+  const commands = text.replaceAll(/\bgit(\.exe)?\s+/g, "git ").split(/[;&|]|\n(?!push\b)/);
+  return commands.some((command) => {
+    const [, rest = ""] = /\bgit (?=-|push\b)([^]*)/.exec(command) ?? [];
+    return /(^|\s)push\b/.test(rest);
+  });
 }
 
 /** Keys and values in a row, without the escapes of JSON, which would hide a line break. */

@@ -110,6 +110,13 @@ test("a ledger that somebody wrote by hand is read as far as it goes", () => {
   });
 });
 
+test("lines of any length are read at once", () => {
+  const long = (text: string) => text.repeat(80_000);
+  const text = `## Milestones\n- [ ] ${long("[Bot: ")}\n## Team Roster\n- ${long("**()")}\n## Approvals Pending\n- [ ] ${long("[ID:")}`;
+  expect(parseMissionLedger(text, slug).milestones).toHaveLength(1);
+  expect(evaluateHitlPolicy("write_file", { content: long("git -") })).toBeUndefined();
+});
+
 test.each([
   [{}, "Mission 'launch-q3' already exists"],
   [{ slug: "../up" }, "Invalid mission slug '../up'"],

@@ -1,4 +1,5 @@
-// Agents and people edit ledgers, so reading is lenient and never fails.
+// Agents and people edit ledgers, so reading is lenient and never fails. Each may have a line of any
+// length: no pattern here may try more than one end for every beginning.
 import {
   type Mission,
   type MissionMilestone,
@@ -10,7 +11,7 @@ import { defaultManager, milestoneIdAt, policyHeaderKeys } from "./ledger-format
 
 const checkbox = /^- \[[ xX/]\]\s*/;
 const checked = /^- \[[xX]\]/;
-const botTag = /\[(?:🤖|Bot:)\s*([^\]]+)\]/i;
+const botTag = /\[(?:🤖|Bot:)\s*([^\][\s][^\][]*)\]/i;
 const ownSection =
   /^## [\d.]* *(?:Objective & Context|Milestones|Team Roster|Approvals Pending|Consensus & Decisions Log|Execution Ledger & History)/i;
 const guardrailLabel = /^\*?Guardrail:\*?\s*/i;
@@ -104,7 +105,8 @@ function parseMilestone(line: string, index: number): MissionMilestone {
 function parseMember(line: string): MissionTeamMember {
   const text = line.slice(1).trim();
   // A role may hold parentheses of its own: "Domain Specialist (Synthesized)".
-  const [, name, role, rest = ""] = /^\*\*(.+?)\*\*\s*(?:\((.*?)\))?\s*:(.*)/.exec(text) ?? [];
+  const [, name, role, rest = ""] =
+    /^\*\*((?:[^*]|\*(?!\*))+)\*\*\s*(?:\((.*?)\)\s*)?:(.*)/.exec(text) ?? [];
   if (name === undefined) {
     const [before = "", between = ""] = text.split(":").map((part) => part.trim());
     return { name: before || "Worker", role: "Worker", responsibilities: between || text };
@@ -130,7 +132,7 @@ function parseApproval(block: string, index: number): MissionPendingApproval {
       ?.trim()
       .replace(/^\*\*(.*)\*\*$/, "$1")
       .replace(/^`(.*)`$/, "$1");
-  const idTag = /\[ID:([^\]]*)\]/;
+  const idTag = /\[ID:([^\][]*)\]/;
   const [firstLine = ""] = block.split("\n", 1);
   const command = field("Command");
   const undecided = field("Status") === "REJECTED" ? "rejected" : "pending";
