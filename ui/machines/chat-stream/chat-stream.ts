@@ -87,6 +87,9 @@ export class ChatStream {
   /** Ends when all submissions so far have been sent: the host gets them in their order. */
   #deliveries = Promise.resolve();
   #interests = 0;
+  #queueChanges = Promise.resolve();
+  /** The revisions of the queue that this window has made. */
+  readonly #ownRevisions = new Set<number>();
   #unfollow = () => {};
   /** Several interests may share one answer of the host. */
   #lastReady: Promise<void> | null = null;
@@ -187,11 +190,21 @@ export class ChatStream {
     this.#deliveries = this.#deliveries.then(deliver, deliver);
   }
 
-  /** Fails when the queue is no longer the one that the user saw. */
-  async changeQueue(
+  /** Fails when somebody else has changed the queue since the user saw it. */
+  changeQueue(
     change: ChatQueueChange,
-    expectedQueueRevision = this.getSnapshot().queueRevision,
+    seenRevision = this.getSnapshot().queueRevision,
   ): Promise<void> {
+    const make = () => this.#changeQueue(change, seenRevision);
+    // The host takes one change after the other.
+    const made = this.#queueChanges.then(make, make);
+    this.#queueChanges = made;
+    return made;
+  }
+
+  async #changeQueue(change: ChatQueueChange, seenRevision: number): Promise<void> {
+    let expectedQueueRevision = seenRevision;
+    while (this.#ownRevisions.has(expectedQueueRevision + 1)) expectedQueueRevision++;
     const mutationId = this.#ids.next("chat-queue");
     const outcome = this.#waitForQueueChange(mutationId);
     try {
@@ -213,6 +226,7 @@ export class ChatStream {
       const { outcome: kind, error } = await outcome.promise;
       if (kind === "rejected" && !this.#isRemoved(change))
         throw new Error(error ?? String(phrase("home:machines.queueChangeRejected")));
+      if (kind === "applied") this.#ownRevisions.add(expectedQueueRevision + 1);
     } finally {
       outcome.stop();
     }

@@ -212,8 +212,12 @@ test("the queue changes only as the user saw it", async () => {
     };
   };
   end("applied");
-  await pause();
-  expect(host.intents()).toMatchObject([{ type: "PAUSE_QUEUE", expectedQueueRevision: 4 }]);
+  // The second follows before the view shows the first.
+  await Promise.all([pause(), pause()]);
+  expect(host.intents()).toMatchObject([
+    { type: "PAUSE_QUEUE", expectedQueueRevision: 4 },
+    { type: "PAUSE_QUEUE", expectedQueueRevision: 5 },
+  ]);
   end("rejected");
   await expect(pause()).rejects.toThrow("Chat queue mutation was rejected");
   host.answer = () => ({ kind: "ignored", reason: "queue-revision-conflict" });
