@@ -88,6 +88,8 @@ async function developApp(
   };
   let earlier: string | undefined;
   try {
+    // As for a project that is linked with its tables.
+    if (isCopy) await migrate(postgres, names, dice);
     for (let round = isCopy ? 1 : 0; round < migrationsPerApp; round++) {
       const done: string[] = [];
       if (round > 0 && dice.chance(0.05)) {

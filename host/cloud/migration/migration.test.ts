@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { migrationContracts } from "#bridge/contracts/migration.ts";
+import { neonContracts } from "#bridge/contracts/neon.ts";
 import { updateApp } from "#host/apps/app-records.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -72,6 +73,22 @@ test("renamed columns keep their values, also after development went back in tim
   const branch = { projectId: app.development.project_id, branchId: app.development.id };
   await restoreNeonBranch({ ...branch, sourceBranchId: branch.branchId, timestamp });
   expect(await develop("SELECT 1")).toEqual([{ id: 1, title: "text", body: null }]);
+});
+
+test("the first migration of a linked project knows what was renamed", async () => {
+  const { appId, production, development, rows, ...app } = await addApp("");
+  await neon.query(production.id, "UPDATE notes SET body = 'text'");
+  updateApp(appId, { neonProjectId: null, neonDevelopmentBranchId: null });
+  await host.window.request(neonContracts.setAppProject, {
+    appId,
+    projectId: production.project_id,
+  });
+  await neon.query(
+    development.id,
+    "ALTER TABLE notes DROP id; ALTER TABLE notes RENAME body TO id",
+  );
+  await app.migrate(await app.preview());
+  expect(await rows()).toEqual([{ id: "text" }]);
 });
 
 test("says which statement failed and why, and goes on after what is committed", async () => {

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { type MigrationPreview, migrationContracts } from "#bridge/contracts/migration.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { preconditionError } from "#bridge/shared/errors.ts";
+import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
@@ -23,7 +23,19 @@ export function registerMigrationHandlers(): void {
   );
 }
 
-/** Plans what gives production the schema of the app's active branch. Data is never copied. */
+/** So that the first migration of a project with tables knows what was renamed since it was linked. */
+export async function rememberLinkedTables(appId: number): Promise<void> {
+  try {
+    await previewMigration(appId);
+  } catch (error) {
+    logger.info(`The names of app ${appId}'s tables are not known yet: ${errorMessage(error)}`);
+  }
+}
+
+/**
+ * Plans what gives production the schema of the app's active branch. Data is never copied. Keeps the
+ * names of the tables where both already have that schema.
+ */
 async function previewMigration(appId: number): Promise<MigrationPreview> {
   logger.info(`Computing migration preview for app ${appId}`);
   const { target, development, databases } = await resolveMigrationTarget(appId);

@@ -10,6 +10,7 @@ import {
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { requireApp } from "../app-links.ts";
 import { finishConnectionFlowReturn } from "../connection-flows/flows.ts";
+import { rememberLinkedTables } from "../migration/requests.ts";
 import { saveNeonTokens } from "./account.ts";
 import { getNeonAuthEmailPasswordConfig, setNeonEmailVerification } from "./auth.ts";
 import { getAppWithActiveNeonBranch } from "./branches.ts";
@@ -59,7 +60,11 @@ export function registerNeonHandlers(): void {
     changeDatabase(appId, "create Neon project", () => createNeonProject(appId, name)),
   );
   handle(neonContracts.setAppProject, async (_event, { appId, projectId }) => {
-    const link = () => linkNeonProject(appId, projectId);
+    const link = async () => {
+      const warning = await linkNeonProject(appId, projectId);
+      await rememberLinkedTables(appId);
+      return warning;
+    };
     return { success: true, warning: await changeDatabase(appId, "set Neon project", link) };
   });
   handle(neonContracts.unsetAppProject, async (_event, { appId }) => {
