@@ -60,7 +60,7 @@ async function effectsOf(
     for (const stop of stops) stop();
   }
   if (view.isDestroyed()) notes.push("This window has closed, and you are back in the one before.");
-  else if (current.get() !== view) notes.push(`A window has opened. ${inOwnWindow}`);
+  else if (current.get() !== view) notes.push(inOwnWindow);
   return notes.length > 0 ? { note: notes.join(" ") } : {};
 }
 
