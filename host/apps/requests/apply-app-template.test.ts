@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
@@ -41,7 +41,11 @@ test("an app outside of the apps folder gets the template in its place", async (
   const outside = (paths: string[]) => paths.filter((path) => !path.startsWith("shop/"));
   expect(outside(host.state().files)).toEqual(outside(before));
 
+  // Applied again, it changes nothing, and the server goes on running.
+  const stop = vi.fn(async () => {});
+  host.services.servers = { ...host.services.servers, runningAppIds: () => [shop.id], stop };
   expect(await apply(shop.id)).toEqual({ applied: false, needsRestart: false });
+  expect(stop).not.toHaveBeenCalled();
   expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
 });
 

@@ -87,14 +87,14 @@ async function refill(
   return withStagingFolder(dirname(place), async (staging) => {
     // First: while a repository can't be reached, the app goes on running.
     await copyTemplateIntoApp({ fullAppPath: staging, templateId });
+    // A new app mostly is what its template makes, and need not install its packages again.
+    const unchanged = { applied: false, needsRestart: false };
+    if (!(await commitTemplate(templateId, folder, staging))) return unchanged;
     const wasStopped = await stopServer(services, app.id, "applying a template");
     try {
-      await copyKeptTemplateEntries({ fromPath: folder, toPath: staging });
-      await ensureAppDataDirsGitignored(staging);
-      await ensureRepoConfig({ path: staging, writeGitattributes: true });
-      const message = `Apply ${templateId} template`;
-      const commit = await gitService.stageAllAndCommitIfChanged({ path: staging, message });
-      if (commit === null) return { applied: false, needsRestart: wasStopped };
+      // Anew, since the app's data may have changed until now.
+      const commit = await commitTemplate(templateId, folder, staging);
+      if (commit === null) return { ...unchanged, needsRestart: wasStopped };
       await carryIgnoredFiles(folder, staging);
 
       // Fetching the template takes a while, in which other programs may have changed a file.
@@ -113,6 +113,15 @@ async function refill(
       throw wasStopped ? failureAfterStop(templateId, error) : error;
     }
   });
+}
+
+/** Returns the commit on top of the app's history, or null when it would change nothing. */
+async function commitTemplate(templateId: string, folder: string, staging: string) {
+  await copyKeptTemplateEntries({ fromPath: folder, toPath: staging });
+  await ensureAppDataDirsGitignored(staging);
+  await ensureRepoConfig({ path: staging, writeGitattributes: true });
+  const message = `Apply ${templateId} template`;
+  return gitService.stageAllAndCommitIfChanged({ path: staging, message });
 }
 
 /** The folder that an app moves to when its own isn't called like the app; null when it stays. */
