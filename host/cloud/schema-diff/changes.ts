@@ -50,7 +50,7 @@ export function decideChanges(old: Catalog, next: Catalog, production: Productio
     converted.add(id);
     for (const dependent of dependents.get(id) ?? []) {
       if (isPlainColumn(dependent)) convert(dependent);
-      else if (!survivesConversion(dependent, next)) drop(dependent);
+      else if (!survivesConversion(dependent, changes)) drop(dependent);
     }
   };
 
@@ -93,14 +93,15 @@ function changesType(old: Column, next: Column): boolean {
   return old.type !== next.type || old.collation !== next.collation;
 }
 
-/** The server rebuilds simple indexes by itself. */
-function survivesConversion(object: SchemaObject, next: Catalog): boolean {
+/** The server rebuilds simple indexes by itself, but gives those of partitions other names. */
+function survivesConversion(object: SchemaObject, { old, next }: Changes): boolean {
   if (["sequence", "sequenceOwner", "identitySequence"].includes(object.kind)) return true;
-  return (
-    (object.kind === "index" || object.kind === "constraint") &&
-    object.isPlain &&
-    next.has(idOf(object))
-  );
+  if (object.kind !== "index" && object.kind !== "constraint") return false;
+  const table = old.get(tableOf(object));
+  const isDivided =
+    (table?.kind === "table" && table.partitionKey !== null) ||
+    old.has(idOf({ kind: "partition", target: object.table }));
+  return object.isPlain && !isDivided && next.has(idOf(object));
 }
 
 /** A default that needs its own table, such as a function over its rows, has to come later. */

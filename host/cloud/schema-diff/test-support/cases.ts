@@ -279,6 +279,13 @@ export const keptRows: [
     '[{"c":"c"}]',
   ],
   [
+    "the names of a partition's indexes when a column changes its type",
+    `${partitioned} CREATE INDEX ON log (note); CREATE INDEX i ON log (note); INSERT INTO log VALUES (1, 1, 'n');`,
+    `ALTER TABLE log ALTER note TYPE text COLLATE "C"; DROP INDEX log_note_idx;`,
+    "SELECT note FROM log",
+    '[{"note":"n"}]',
+  ],
+  [
     "the rows of a partition that leaves its table",
     `${partitioned} INSERT INTO log VALUES (1, 1, 'n');`,
     "ALTER TABLE log DETACH PARTITION log_1; DROP TABLE log;",
