@@ -92,7 +92,7 @@ async function developApp(
     if (isCopy) await migrate(postgres, names, dice);
     for (let round = isCopy ? 1 : 0; round < migrationsPerApp; round++) {
       const done: string[] = [];
-      if (round > 0 && dice.chance(0.05)) {
+      if (round > 0 && dice.chance(0.05) && !earlier) {
         done.push("reset to production");
         await replaceDevelopment(() => postgres.createDatabase(names[1]));
       }
