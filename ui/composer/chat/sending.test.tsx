@@ -190,6 +190,21 @@ test("editing a queued prompt sets the draft aside, and ends only when the host 
   ]);
 });
 
+test("what is typed while the host takes an edit stays in the composer", async () => {
+  const { machines } = await openQueue();
+  await edit(0, "A");
+  const { answer } = machines;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  machines.answer = (intent) => {
+    void promise.then(() => answer(intent));
+    return { kind: "applied" };
+  };
+  await type("1{Enter}next");
+  expect(await machines.intents("EDIT_QUEUE_ENTRY")).toMatchObject([{ prompt: "A1" }]);
+  resolve();
+  await expectText("draft\n\nnext");
+});
+
 test("an edit that is cut short keeps what was typed, and touches no other chat's draft", async () => {
   const { host, machines, chatId, store, router } = await openQueue();
   await edit(0, "A");

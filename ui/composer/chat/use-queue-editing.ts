@@ -4,7 +4,7 @@ import type {
   ChatStreamControls,
   QueuedMessage,
 } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { type Draft, readDraft, restoreDraft, writeDraft } from "#ui/shared/drafts.ts";
+import { type Draft, emptyDraft, readDraft, restoreDraft, writeDraft } from "#ui/shared/drafts.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { usePreviewSelection } from "./use-preview-selection.ts";
 
@@ -24,8 +24,11 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const isSaving = useRef(false);
   const [editedId, setEditedId] = useState<string>();
 
-  /** Unless the user chose to discard them, changes that were not saved stay in the composer. */
-  const end = ({ keepChanges }: { keepChanges: boolean }) => {
+  /**
+   * Unless the user chose to discard them, changes that were not saved stay in the composer. So does
+   * what he has written `since`.
+   */
+  const end = ({ keepChanges, since = emptyDraft }: { keepChanges: boolean; since?: Draft }) => {
     if (!edit.current) return;
     const { item, setAside } = edit.current;
     edit.current = null;
@@ -35,7 +38,8 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
       return;
     }
     if (store.get(selectedChatIdAtom) === chatId) selection.clearAndStopPicking();
-    writeDraft(store, chatId, setAside);
+    writeDraft(store, chatId, since);
+    restoreDraft(store, chatId, setAside);
     if (setAside.selectedComponents?.length) selection.showInPreview();
   };
 
@@ -43,12 +47,13 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const save = async ({ text, ...rest }: Draft): Promise<boolean> => {
     if (!edit.current || isSaving.current) return false;
     isSaving.current = true;
+    const saved = readDraft(store, chatId);
     const isSaved = await stream.updateQueuedMessage(edit.current.item.id, {
       prompt: text,
       ...rest,
     });
     isSaving.current = false;
-    if (isSaved) end({ keepChanges: false });
+    if (isSaved) end({ keepChanges: false, since: writtenSince(saved, readDraft(store, chatId)) });
     return isSaved;
   };
 
@@ -71,3 +76,9 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
 
   return { editedId, start, save, end };
 }
+
+/** The user types on while the host takes a draft. */
+const writtenSince = (saved: Draft, { text, attachments }: Draft): Draft => ({
+  text: text.startsWith(saved.text) ? text.slice(saved.text.length) : text,
+  attachments: attachments.filter((one) => !saved.attachments.includes(one)),
+});
