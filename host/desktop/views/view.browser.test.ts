@@ -101,6 +101,12 @@ test.each(["for (;;);", "for (;;) alert()"])("a page that runs %s can be left", 
   expect(boxes.filter((closed) => !closed?.aborted)).toEqual([]);
 });
 
+test("what a page throws does not hold the host up", async () => {
+  await load();
+  const fail = view.evaluate("throw 'Closed' + '\\n'.repeat(1e6) + '!'");
+  await expect(fail).rejects.toThrow(/^Closed\n+!$/);
+});
+
 test("a page is refused the screen", async () => {
   await load();
   await expectToBeUsable();

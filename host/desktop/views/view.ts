@@ -236,5 +236,6 @@ export class View implements EmbeddedView {
 
 function thrownMessage({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
   const thrown = exception?.description ?? String(exception?.value ?? text);
-  return thrown.replace(/\n\s+at .*/s, "").replace(/^Error: /, "");
+  // A page may throw a million line breaks, and `\s` would look through them from each one.
+  return thrown.replace(/\n[^\S\n]+at .*/s, "").replace(/^Error: /, "");
 }

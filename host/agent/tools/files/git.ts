@@ -85,7 +85,7 @@ export const gitLogTool = defineTool({
         filePath: file_path,
       }),
     );
-    const commits = content.split(/\n+(?=commit [0-9a-f]{40,64}\n)/);
+    const commits = content.split(/(?<!\n)\n+(?=commit [0-9a-f]{40,64}\n)/);
     const hashOf = (commit = "") => /^commit (\w+)/.exec(commit)?.[1] ?? "";
     return fitLines(
       commits.map((commit) => `${commit}\n`),

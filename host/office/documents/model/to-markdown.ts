@@ -106,12 +106,15 @@ const cellText = (children: DocumentBlock[]) =>
     .filter(Boolean)
     .join(" / ");
 
+const onOneLine = (text: string) =>
+  text.replaceAll(/\s+/g, (space) => (space.includes("\n") ? " " : space));
+
 function rowsToMarkdown(
   [header = [], ...rows]: string[][],
   rules: (string | undefined)[] = [],
 ): string {
   const line = (cells: string[]) =>
-    `| ${cells.map((cell) => cell.replaceAll("|", "\\|").replace(/\s*\n\s*/g, " ")).join(" | ")} |`;
+    `| ${cells.map((cell) => onOneLine(cell.replaceAll("|", "\\|"))).join(" | ")} |`;
   const rule = line(header.map((_, column) => rules[column] ?? "---"));
   return [line(header), rule, ...rows.map(line)].join("\n");
 }
@@ -139,7 +142,7 @@ function cellsToText(cells: SheetCell[], row: number): string[] {
     const value = cell.error ?? (collectOfficeText({ value: cell.value }).join("") || empty);
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
-    return `${address}: ${formula ? `=${formula} -> ` : ""}${value.replace(/\s*\n\s*/g, " ")}`;
+    return `${address}: ${formula ? `=${formula} -> ` : ""}${onOneLine(value)}`;
   });
 }
 
