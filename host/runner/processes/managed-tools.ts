@@ -15,7 +15,7 @@ export const managedPnpmEntryScript = () =>
   join(managedPnpmDir(), "node_modules", "pnpm", "bin", "pnpm.cjs");
 
 /**
- * The environment of every pnpm, npm and npx command: the managed pnpm comes first, and neither
+ * The environment of every command that may run pnpm: the managed one comes first, and neither
  * Corepack nor a project's `packageManager` pin refuses or replaces it.
  */
 export function managedPnpmEnv(env: NodeJS.ProcessEnv = userEnvironment()): NodeJS.ProcessEnv {

@@ -53,7 +53,10 @@ function writeLog(lines: string[]): void {
 
 test("a short description tells of the last trouble only", async () => {
   const trouble = ["[2026-01-01 10:00:00.000] [error] (main) Failed", "    at start (main.ts:1)"];
-  const output = ["[2026-01-01 11:00:00.000] [debug] (app) App 1 stdout: ", "  Server is ready"];
+  const output = [
+    "[2026-01-01 11:00:00.000] [debug] (app) App 1 stdout: ",
+    "[11:00:00] [error] key=1",
+  ];
   writeLog(["[2026-01-01 09:00:00.000] [info] (main) Fine", ...trouble, ...output]);
   writeSettings({ telemetryConsent: "opted_out", telemetryUserId: "me" });
   expect(await window.request(systemContracts.getSystemDebugInfo, undefined)).toMatchObject({

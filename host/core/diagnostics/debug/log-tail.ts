@@ -30,4 +30,5 @@ async function readLines(choose: (lines: string[]) => string[]): Promise<string>
   return choose(text.trimEnd().split("\n")).join("\n");
 }
 
-const levelOf = (line: string) => /^[^[]*\[[^\]]*\] \[(\w+)\]/.exec(line)?.[1];
+/** Of a line of ours. Many servers write theirs in a similar way. */
+const levelOf = (line: string) => /^\[\d{4}-\d\d-\d\d [\d:.]+\] \[(\w+)\]/.exec(line)?.[1];
