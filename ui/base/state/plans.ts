@@ -1,5 +1,5 @@
 import { atom } from "jotai";
-import { withEntry, withoutEntry } from "./collections.ts";
+import { withEntry } from "./collections.ts";
 
 export interface ChatPlan {
   /** Markdown. */
@@ -61,9 +61,12 @@ export function removePlanAnnotation(
   return withEntry(annotations, chatId, others);
 }
 
-export function clearPlanAnnotations(
+/** What the user has added or edited since stays. */
+export function removeSentPlanAnnotations(
   annotations: PlanAnnotations,
   chatId: number,
+  sent: readonly PlanAnnotation[],
 ): PlanAnnotations {
-  return withoutEntry(annotations, chatId);
+  const others = (annotations.get(chatId) ?? []).filter((one) => !sent.includes(one));
+  return withEntry(annotations, chatId, others);
 }

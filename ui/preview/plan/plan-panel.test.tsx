@@ -1,10 +1,11 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { planContracts, type PlanRecord } from "#bridge/contracts/plan.ts";
+import type { ChatTurnCompletion } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { hashPlan, planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
-import { planAnnotationsAtom, planStateAtom } from "#ui/base/state/plans.ts";
+import { addPlanAnnotation, planAnnotationsAtom, planStateAtom } from "#ui/base/state/plans.ts";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
 import { PlanPanel } from "./plan-panel.tsx";
@@ -128,6 +129,14 @@ test("a mark survives the highlighting of its code, and a rewritten plan keeps t
       },
     ]),
   );
+
+  // A comment that is added during the turn was not sent with it.
+  const later = { ...annotation, id: "b", comment: "Later" };
+  chat.store.set(planAnnotationsAtom, (all) => addPlanAnnotation(all, later));
+  const [{ intentId, invocationRef } = {}] = chat.submitted();
+  const completion = { intentId, invocationRef, outcome: "completed", targetAppId: null };
+  chat.publishStream({ lastCompletion: completion as ChatTurnCompletion });
+  await expect.poll(() => chat.store.get(planAnnotationsAtom).get(chatId)).toEqual([later]);
 });
 
 test("a plan that follows an accepted one is not accepted yet", async () => {

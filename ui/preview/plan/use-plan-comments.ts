@@ -2,9 +2,9 @@ import { useAtom } from "jotai";
 import { useState } from "react";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import {
-  clearPlanAnnotations,
   type PlanAnnotation,
   planAnnotationsAtom,
+  removeSentPlanAnnotations,
 } from "#ui/base/state/plans.ts";
 
 const none: readonly PlanAnnotation[] = [];
@@ -21,7 +21,7 @@ export function usePlanComments(chatId: number) {
       chatId,
       prompt: buildCommentsPrompt(annotations),
       onSettled({ success }) {
-        if (success) setAll((latest) => clearPlanAnnotations(latest, chatId));
+        if (success) setAll((latest) => removeSentPlanAnnotations(latest, chatId, annotations));
         setSending(false);
       },
     });
