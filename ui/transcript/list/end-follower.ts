@@ -56,6 +56,7 @@ export class EndFollower {
       detached.abort();
       sizes.disconnect();
       this.#endHold();
+      this.#isPressed = false;
       this.#list = null;
     };
   };
