@@ -10,7 +10,7 @@ const app = temporaryRepository({});
 
 test("the files of an app are those that git would keep", async () => {
   app.write({
-    ".gitignore": "dist/\n*.log\n/root.txt\n**/deep/*.tmp\nCase\n# comment\n\\#file\nback/\n",
+    ".gitignore": `dist/\n*.log\n/root.txt  \n**/deep/*.tmp\nCase\n# comment\n\\#file\nback/\nx${" ".repeat(1e6)}x`,
     "dist/a.js": "",
     "dist/.gitignore": "!a.js",
     "src/a.js": "",

@@ -6,6 +6,9 @@ interface Rule {
   isForFolders: boolean;
 }
 
+/** Of usual systems. A regular expression fails for lines that are much longer. */
+const longestPath = 4_096;
+
 type Verdict = "ignored" | "kept" | undefined;
 
 /** What one `.gitignore` file says of the paths below its folder; a folder's path ends with "/". */
@@ -39,9 +42,10 @@ export class IgnoreFile {
 }
 
 function parseRule(line: string, { ignoreCase }: { ignoreCase: boolean }): Rule | undefined {
-  // A blank at the end counts only behind a backslash.
-  const text = line.replace(/(?<!\\)[ \t]+$/, "");
-  if (text === "" || text.startsWith("#")) return undefined;
+  // A blank at the end counts only behind a backslash. The pattern begins where the blanks do: a long
+  // row of them in the file of a cloned repository would else take minutes.
+  const text = line.replace(/(?<=\\[ \t]|[^\\ \t]|^)[ \t]+$/, "");
+  if (text === "" || text.startsWith("#") || text.length > longestPath) return undefined;
   const isNegated = text.startsWith("!");
   const path = isNegated ? text.slice(1) : text;
   const isForFolders = path.endsWith("/");
