@@ -45,16 +45,18 @@ const purpose =
   "The names that tables and columns had after the last migration to production. By them Morvint Studio knows what was renamed since.";
 
 export async function readLastMigration(client: ClientBase): Promise<LastMigration> {
-  const none = { current: [], desired: [] };
-  const { rows } = await client.query<{ exists: boolean }>(
-    `SELECT to_regclass('${list}') IS NOT NULL AS exists`,
-  );
-  if (!rows[0]?.exists) return none;
-  const { rows: stored } = await client.query<{ names: unknown; transaction: string }>(
-    `SELECT names, xmin::text AS transaction FROM ${list}`,
-  );
-  const names = storedNamesSchema.safeParse(stored[0]?.names).data;
-  return names && names.transaction === stored[0]?.transaction ? names : none;
+  const { DatabaseError } = await import("pg");
+  const { rows } = await client
+    .query<{ names: unknown; transaction: string }>(
+      `SELECT names, xmin::text AS transaction FROM ${list}`,
+    )
+    .catch((error: unknown) => {
+      // There is no list, or none that this role may read. The plan can do without.
+      if (error instanceof DatabaseError) return { rows: [] };
+      throw error;
+    });
+  const names = storedNamesSchema.safeParse(rows[0]?.names).data;
+  return names && names.transaction === rows[0]?.transaction ? names : { current: [], desired: [] };
 }
 
 export async function writeLastMigration(client: ClientBase, names: LastMigration): Promise<void> {

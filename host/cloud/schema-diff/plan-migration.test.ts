@@ -111,6 +111,16 @@ describe("the plan turns one schema into the other", { timeout: 60_000 }, () => 
     expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
   });
 
+  test("knows what was renamed where production takes no list of names", async () => {
+    const taken = "CREATE SCHEMA morvint_studio; CREATE TABLE morvint_studio.last_migration ()";
+    await setUp(taken, "CREATE TABLE t (a text, b text)");
+    await expect(rememberMigration(databases(), await expectExactMigration())).rejects.toThrow();
+    await postgres.query(current, "INSERT INTO t VALUES ('a', 'b')");
+    await postgres.query(desired, swap);
+    await expectExactMigration();
+    expect(await postgres.query(current, "TABLE t")).toEqual([{ a: "b", b: "a" }]);
+  });
+
   test("leaves names alone that were exchanged in production by hand", async () => {
     await setUp("", "CREATE TABLE t (a int, b int)");
     await rememberMigration(databases(), await expectExactMigration());

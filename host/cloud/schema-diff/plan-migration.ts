@@ -93,15 +93,16 @@ export async function rememberMigration(
   { tables, statements }: Pick<SchemaMigrationPlan, "tables" | "statements">,
 ): Promise<void> {
   const readNames = async (client: ClientBase) => readTableNames(await readCatalogRows(client));
-  const current = await withPostgresClient(currentDatabaseUrl, connection, async (client) => {
-    const names = await readNames(client);
-    if (statements.length > 0) await writeLastMigration(client, { current: names, desired: names });
-    return names;
-  });
+  const current = await withPostgresClient(currentDatabaseUrl, connection, readNames);
   await withPostgresClient(desiredDatabaseUrl, connection, async (client) => {
     const desired = unchangedTables(tables, await readNames(client));
     await writeLastMigration(client, { current, desired });
   });
+  if (statements.length === 0) return;
+  // Last, since the role of production may lack the right to create a schema.
+  await withPostgresClient(currentDatabaseUrl, connection, (client) =>
+    writeLastMigration(client, { current, desired: current }),
+  );
 }
 
 const definedByText = new Set<Kind>([

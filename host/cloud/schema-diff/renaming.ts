@@ -89,9 +89,11 @@ export class Renaming {
           this.#renameInherited(child, own, to);
   }
 
-  readonly #retire = ({ printedName }: Name): Name => {
-    const name = `morvint_old_${++this.#retiredCount}`;
-    return { name, printedName: printedName.replace(/("(?:[^"]|"")+"|[^".]+)$/, name) };
+  /** The old name stays in the new one, since a statement that drops it is shown to the user. */
+  readonly #retire = (old: Name): Name => {
+    const name = `morvint_old_${++this.#retiredCount}_${old.name}`;
+    const lastPart = /("(?:[^"]|"")+"|[^".]+)$/;
+    return { name, printedName: old.printedName.replace(lastPart, () => quoteIdentifier(name)) };
   };
 }
 
