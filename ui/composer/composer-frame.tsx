@@ -8,12 +8,15 @@ import type { Attachments } from "./attachments/use-attachments.ts";
 
 interface ComposerFrameProps extends ComponentProps<"div"> {
   files: Attachments;
+  /** The strips above the attachments. They scroll where the window is too low for them. */
+  strips?: ReactNode;
   disabled?: boolean;
 }
 
-/** The box of both composers: it takes dropped files. */
+/** The box of both composers: it takes dropped files and shows the attachments. */
 export function ComposerFrame({
   files,
+  strips,
   disabled = false,
   className,
   children,
@@ -36,6 +39,8 @@ export function ComposerFrame({
         )}
         {...props}
       >
+        {strips && <div className="max-h-[55vh] overflow-y-auto *:border-b">{strips}</div>}
+        <AttachmentChips attachments={files.attachments} onRemove={files.removeAttachment} />
         {children}
         {files.isDraggingOver && <DropFilesOverlay />}
       </div>
@@ -44,22 +49,6 @@ export function ComposerFrame({
         onConfirm={files.confirmPendingFiles}
         onCancel={files.cancelPendingFiles}
       />
-    </>
-  );
-}
-
-interface ComposerHeadProps {
-  files: Attachments;
-  /** The strips above the attachments. They scroll where the window is too low for them. */
-  children: ReactNode;
-}
-
-/** What stands in the box above the text. */
-export function ComposerHead({ files, children }: ComposerHeadProps) {
-  return (
-    <>
-      <div className="max-h-[55vh] overflow-y-auto *:border-b">{children}</div>
-      <AttachmentChips attachments={files.attachments} onRemove={files.removeAttachment} />
     </>
   );
 }

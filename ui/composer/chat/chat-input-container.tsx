@@ -10,12 +10,11 @@ import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
 import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
-import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { type Attachments, useAttachments } from "../attachments/use-attachments.ts";
-import { ComposerFrame, ComposerHead } from "../composer-frame.tsx";
+import { useAttachments } from "../attachments/use-attachments.ts";
+import { ComposerFrame } from "../composer-frame.tsx";
 import { GeneratedImagesStrip } from "../images/generated-images-strip.tsx";
 import { useProposal } from "../proposals/use-proposal.ts";
 import { ContextLimitBanner } from "../tokens/context-limit-banner.tsx";
@@ -33,90 +32,24 @@ import { useQueueEditing } from "./use-queue-editing.ts";
 import { useSubmitChatMessage } from "./use-submit-chat-message.ts";
 
 /**
- * The composer at the foot of a chat. The box and its toolbar stay when the chat changes, which takes
- * a tenth off a switch of tabs; what belongs to the chat has its id as a key and begins anew.
+ * The composer at the foot of a chat. It stays when the chat changes, since making it takes a quarter
+ * of the time of a switch. So what belongs to one chat is kept with `useChatState`, or has a key.
  */
 export function ChatInputContainer({ chatId }: { chatId: number }) {
-  const [includePlannerTasks, setIncludePlannerTasks] = useState(false);
-  const [isImageDialogOpen, setImageDialogOpen] = useChatState<boolean | undefined>(
-    chatId,
-    undefined,
-  );
-  const appId = useAtomValue(selectedAppIdAtom);
-  const showTokenBar = useAtomValue(showTokenBarAtom);
-  const hasSettings = useSettings().settings !== null;
-  const stream = useChatStream();
-  const files = useAttachments();
-  if (!hasSettings) return null;
-
-  const generateImage = () => setImageDialogOpen(true);
-  return (
-    <>
-      <ChatNotices key={chatId} chatId={chatId} error={stream.error} />
-      <div data-testid="chat-input-container" className="flex min-h-0 flex-col">
-        {!stream.isStreaming && <ContextLimitBanner key={chatId} chatId={chatId} />}
-        <ComposerFrame files={files}>
-          <ChatComposer
-            key={chatId}
-            chatId={chatId}
-            stream={stream}
-            files={files}
-            includePlannerTasks={includePlannerTasks}
-            onGenerateImage={generateImage}
-          />
-          <ComposerToolbar
-            chatId={chatId}
-            includePlannerTasks={includePlannerTasks}
-            onIncludePlannerTasksChange={setIncludePlannerTasks}
-            className="pl-1.5"
-            plusMenu={
-              <ComposerPlusMenu
-                chatId={chatId}
-                appId={appId}
-                hasTokenBar
-                onFileSelect={files.addAttachments}
-                onGenerateImage={generateImage}
-              />
-            }
-          />
-          {showTokenBar && <TokenBar key={`tokens-${chatId}`} chatId={chatId} />}
-        </ComposerFrame>
-      </div>
-      {isImageDialogOpen !== undefined && (
-        <GenerateImageDialog
-          source="chat"
-          defaultAppId={appId}
-          open={isImageDialogOpen}
-          onOpenChange={setImageDialogOpen}
-        />
-      )}
-    </>
-  );
-}
-
-interface ChatComposerProps {
-  chatId: number;
-  stream: ChatStreamControls;
-  files: Attachments;
-  includePlannerTasks: boolean;
-  onGenerateImage: () => void;
-}
-
-/** The text, and all that is under way in one chat; another chat needs another key. */
-function ChatComposer({
-  chatId,
-  stream,
-  files,
-  includePlannerTasks,
-  onGenerateImage,
-}: ChatComposerProps) {
   const { t } = useTranslator("chat");
   const store = useStore();
-  const { effectiveMode: mode } = useChatModeSelection(chatId);
+  const appId = useAtomValue(selectedAppIdAtom);
+  const showTokenBar = useAtomValue(showTokenBarAtom);
+  const [includePlannerTasks, setIncludePlannerTasks] = useState(false);
+  const [isImageDialogOpen, setImageDialogOpen] = useChatState(chatId, () => false);
+  const { effectiveMode: mode, settings } = useChatModeSelection(chatId);
   const hasConsent = useChatConsents(chatId).length > 0;
   const isSendBlocked = useProposal(chatId).awaitsDecision && (mode === "build" || mode === "plan");
+
+  const stream = useChatStream();
   const { isStreaming } = stream;
-  useResumeEmptyQueue(stream);
+  useResumeEmptyQueue(chatId, stream);
+  const files = useAttachments();
   const editing = useQueueEditing(chatId, stream);
   const { submitChatMessage, isPlanSwitchPending } = useSubmitChatMessage({
     chatId,
@@ -124,10 +57,11 @@ function ChatComposer({
     editing,
     includePlannerTasks,
   });
-  const dictation = useDictation((update) =>
+  const dictation = useDictation(chatId, (update) =>
     writeDraftText(store, chatId, update(readDraft(store, chatId).text)),
   );
   const call = useVoiceCall({ chatId, isStreaming, onTurn: (text) => submitChatMessage({ text }) });
+  if (!settings) return null;
 
   const submit = () => {
     if (files.pendingFiles) return;
@@ -150,50 +84,92 @@ function ChatComposer({
 
   return (
     <>
-      <ComposerHead files={files}>
-        <ChatStrips chatId={chatId} mode={mode} stream={stream} editing={editing} />
-        {call.isActive && (
-          <VoiceCallBanner {...call} onEnd={call.endCall} onInterrupt={call.interrupt} />
-        )}
-        <SpeechDownload
-          onCancel={() => {
-            dictation.recorder.cancel();
-            call.endCall();
-          }}
-        />
-      </ComposerHead>
-      <GeneratedImagesStrip onGenerateImage={onGenerateImage} />
-      <ChatInputRow
-        chatId={chatId}
-        files={files}
-        isStreaming={isStreaming}
-        isSendBlocked={isSendBlocked}
-        disabled={call.isActive}
-        onSubmit={submit}
-        onCancel={() => void cancel()}
-      >
-        <DictationButton {...dictation} disabled={call.isActive} />
-        {!call.isActive && (
-          <IconButton
-            label={t("voiceCall.start")}
-            tooltipSide="top"
-            disabled={isBusy}
-            onClick={call.startCall}
+      <ChatNotices key={chatId} chatId={chatId} error={stream.error} />
+      <div data-testid="chat-input-container" className="flex min-h-0 flex-col">
+        {!isStreaming && <ContextLimitBanner key={chatId} chatId={chatId} />}
+        <ComposerFrame
+          files={files}
+          strips={
+            <>
+              <ChatStrips
+                key={chatId}
+                chatId={chatId}
+                mode={mode}
+                stream={stream}
+                editing={editing}
+              />
+              {call.isActive && (
+                <VoiceCallBanner {...call} onEnd={call.endCall} onInterrupt={call.interrupt} />
+              )}
+              <SpeechDownload
+                onCancel={() => {
+                  dictation.recorder.cancel();
+                  call.endCall();
+                }}
+              />
+            </>
+          }
+        >
+          <GeneratedImagesStrip
+            key={`images-${chatId}`}
+            onGenerateImage={() => setImageDialogOpen(true)}
+          />
+          <ChatInputRow
+            chatId={chatId}
+            files={files}
+            isStreaming={isStreaming}
+            isSendBlocked={isSendBlocked}
+            disabled={call.isActive}
+            onSubmit={submit}
+            onCancel={() => void cancel()}
           >
-            <Phone />
-          </IconButton>
-        )}
-      </ChatInputRow>
+            <DictationButton {...dictation} disabled={call.isActive} />
+            {!call.isActive && (
+              <IconButton
+                label={t("voiceCall.start")}
+                tooltipSide="top"
+                disabled={isBusy}
+                onClick={call.startCall}
+              >
+                <Phone />
+              </IconButton>
+            )}
+          </ChatInputRow>
+          <ComposerToolbar
+            chatId={chatId}
+            includePlannerTasks={includePlannerTasks}
+            onIncludePlannerTasksChange={setIncludePlannerTasks}
+            className="pl-1.5"
+            plusMenu={
+              <ComposerPlusMenu
+                chatId={chatId}
+                appId={appId}
+                hasTokenBar
+                onFileSelect={files.addAttachments}
+                onGenerateImage={() => setImageDialogOpen(true)}
+              />
+            }
+          />
+          {showTokenBar && <TokenBar key={`tokens-${chatId}`} chatId={chatId} />}
+        </ComposerFrame>
+      </div>
+      <GenerateImageDialog
+        source="chat"
+        defaultAppId={appId}
+        open={isImageDialogOpen}
+        onOpenChange={setImageDialogOpen}
+      />
     </>
   );
 }
 
 /** A pause lasts only while prompts wait; otherwise the next queued one would never be sent. */
-function useResumeEmptyQueue(stream: ChatStreamControls): void {
+function useResumeEmptyQueue(chatId: number, stream: ChatStreamControls): void {
   const isPausedForNothing =
     stream.isPaused && stream.queuedMessages.length === 0 && !stream.isCancellationSettling;
+  const pausedChatId = isPausedForNothing ? chatId : null;
   const resume = useEffectEvent(() => void stream.clearPauseOnly());
   useEffect(() => {
-    if (isPausedForNothing) resume();
-  }, [isPausedForNothing]);
+    if (pausedChatId !== null) resume();
+  }, [pausedChatId]);
 }

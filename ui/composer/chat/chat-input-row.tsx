@@ -41,6 +41,7 @@ export function ChatInputRow({
   const hasContent = text.trim() !== "" || files.attachments.length > 0 || hasImages;
   return (
     <ChatInputEditor
+      chatId={chatId}
       value={text}
       onChange={(value) => writeDraftText(store, chatId, value)}
       onSubmit={onSubmit}

@@ -1,7 +1,10 @@
-import { expect, test } from "vitest";
-import { page, userEvent } from "vitest/browser";
+/// <reference types="@vitest/browser-playwright" />
+import { expect, onTestFinished, test, vi } from "vitest";
+import { cdp, page, userEvent } from "vitest/browser";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { speechRuntime } from "../voice/speech-runtime.ts";
 import {
   button,
   ComposerHost,
@@ -13,11 +16,12 @@ import {
 /** The composer of one of two chats, and a function that shows one of them. */
 async function openTwoChats() {
   const host = new ComposerHost();
+  host.files = ["src/App.tsx"];
   const { store, router, chatId: first } = await host.openChat();
   const { id: second } = host.addChat({ appId: host.app.id, chatMode: "ask" });
   const show = (chatId: number) =>
     selectChat({ store, router: router as never }, { chatId, appId: host.app.id });
-  return { host, first, second, show };
+  return { host, store, first, second, show };
 }
 
 const undo = () => userEvent.keyboard("{Control>}z{/Control}");
@@ -37,6 +41,66 @@ test("neither the text nor Undo brings anything from one chat into another", asy
   await expectText("one");
   show(second);
   await expectText("two");
+});
+
+test("a selection, a menu and a word that is being composed end with their chat", async () => {
+  const { store, first, second, show } = await openTwoChats();
+  store.set(chatDraftInputsAtom, new Map([first, second].map((chatId) => [chatId, "same"])));
+  await expectText("same");
+  await type("{Control>}a{/Control}");
+  show(second);
+  await expect.poll(() => document.activeElement?.hasAttribute("data-composer-editor")).toBe(true);
+  await expect.poll(() => getSelection()?.isCollapsed).toBe(true);
+  await userEvent.keyboard(" words @");
+  await expect.element(page.getByRole("listbox")).toBeVisible();
+  show(first);
+  await expectText("same");
+  await expect.element(page.getByRole("listbox")).not.toBeInTheDocument();
+
+  await type(" ");
+  const text = "にほん";
+  await cdp().send("Input.imeSetComposition", { text, selectionStart: 3, selectionEnd: 3 });
+  const draft = () => store.get(chatDraftInputsAtom).get(first);
+  await expect.poll(draft).toBe(`same ${text}`);
+  show(second);
+  await expectText("same words @");
+  await cdp().send("Input.insertText", { text: "!" });
+  await expectText("same words @!");
+  expect(draft()).toBe(`same ${text}`);
+});
+
+test("dictated words reach the chat in which they were spoken, and a call ends with its chat", async () => {
+  const audio = new AudioContext();
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await audio.close();
+  });
+  vi.spyOn(speechRuntime, "warmUp").mockReturnValue();
+  vi.spyOn(navigator.mediaDevices, "getUserMedia").mockImplementation(
+    async () => audio.createMediaStreamDestination().stream,
+  );
+  // So short a recording holds no sound.
+  const sound = new AudioBuffer({ length: 1, sampleRate: 16_000 });
+  vi.spyOn(OfflineAudioContext.prototype, "decodeAudioData").mockResolvedValue(sound);
+  const words = Promise.withResolvers<string>();
+  vi.spyOn(speechRuntime, "transcribe").mockReturnValue(words.promise);
+
+  const { store, host, first, second, show } = await openTwoChats();
+  await type("one");
+  await button("Enable voice to text").click();
+  await expect.element(button("Stop recording")).toBeVisible();
+  show(second);
+  await expect.element(button("Stop recording")).not.toBeInTheDocument();
+  words.resolve("spoken");
+  await expect.poll(() => store.get(chatDraftInputsAtom).get(first)).toBe("one spoken");
+  await expectText("");
+
+  await button("Start a voice conversation").click();
+  await expect.element(button("Start a voice conversation")).not.toBeInTheDocument();
+  show(first);
+  await expect.element(button("Start a voice conversation")).toBeVisible();
+  await expectText("one spoken");
+  await host.machines.turns(0);
 });
 
 test("what is open over the composer closes with its chat", async () => {

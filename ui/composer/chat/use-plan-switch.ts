@@ -1,6 +1,7 @@
 import { atom, useAtom, useStore } from "jotai";
-import { useEffect, useRef } from "react";
+import { useEffect } from "react";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 
@@ -13,14 +14,15 @@ const chatsSwitchedToPlanAtom = atom<ReadonlySet<number>>(new Set<number>());
 export function usePlanSwitch(chatId: number, mode: ChatMode | null) {
   const store = useStore();
   const [switched, setSwitched] = useAtom(chatsSwitchedToPlanAtom);
-  const lastMode = useRef<ChatMode>(null);
+  const lastModeRef = useChatRef<ChatMode | null>(chatId, null);
 
   useEffect(() => {
-    const isSwitch = lastMode.current !== null && lastMode.current !== "plan" && mode === "plan";
-    lastMode.current = mode;
+    const isSwitch =
+      lastModeRef.current !== null && lastModeRef.current !== "plan" && mode === "plan";
+    lastModeRef.current = mode;
     if (isSwitch && store.get(chatMessagesAtom).get(chatId)?.length)
       setSwitched((chats) => withMember(chats, chatId));
-  }, [chatId, mode, store, setSwitched]);
+  }, [chatId, lastModeRef, mode, store, setSwitched]);
 
   return {
     isPending: mode === "plan" && switched.has(chatId),

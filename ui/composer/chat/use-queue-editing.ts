@@ -1,10 +1,11 @@
 import { useStore } from "jotai";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent } from "react";
 import type {
   ChatStreamControls,
   QueuedMessage,
 } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { type Draft, emptyDraft, readDraft, restoreDraft, writeDraft } from "#ui/shared/drafts.ts";
+import { useChatRef, useChatState, useOnLeaveChat } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { usePreviewSelection } from "./use-preview-selection.ts";
 
@@ -20,18 +21,18 @@ export type QueueEditing = ReturnType<typeof useQueueEditing>;
 export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const store = useStore();
   const selection = usePreviewSelection();
-  const edit = useRef<QueueEdit>(null);
-  const isSaving = useRef(false);
-  const [editedId, setEditedId] = useState<string>();
+  const editRef = useChatRef<QueueEdit | null>(chatId, null);
+  const isSavingRef = useChatRef(chatId, false);
+  const [editedId, setEditedId] = useChatState<string | undefined>(chatId, () => undefined);
 
   /**
    * Unless the user chose to discard them, changes that were not saved stay in the composer. So does
    * what he has written `since`.
    */
   const end = ({ keepChanges, since = emptyDraft }: { keepChanges: boolean; since?: Draft }) => {
-    if (!edit.current) return;
-    const { item, setAside } = edit.current;
-    edit.current = null;
+    if (!editRef.current) return;
+    const { item, setAside } = editRef.current;
+    editRef.current = null;
     setEditedId(undefined);
     if (keepChanges && readDraft(store, chatId).text !== item.prompt) {
       restoreDraft(store, chatId, setAside);
@@ -45,22 +46,24 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
 
   /** Resolves to whether the host took the changes; otherwise the edit goes on. */
   const save = async ({ text, ...rest }: Draft): Promise<boolean> => {
-    if (!edit.current || isSaving.current) return false;
-    isSaving.current = true;
+    if (!editRef.current || isSavingRef.current) return false;
+    isSavingRef.current = true;
     const saved = readDraft(store, chatId);
-    const isSaved = await stream.updateQueuedMessage(edit.current.item.id, {
+    const isSaved = await stream.updateQueuedMessage(editRef.current.item.id, {
       prompt: text,
       ...rest,
     });
-    isSaving.current = false;
+    isSavingRef.current = false;
     if (isSaved) end({ keepChanges: false, since: writtenSince(saved, readDraft(store, chatId)) });
     return isSaved;
   };
 
   const start = async (item: QueuedMessage) => {
-    if (edit.current?.item.id === item.id) return;
-    if (edit.current && !(await save(readDraft(store, chatId)))) return;
-    edit.current = { item, setAside: readDraft(store, chatId) };
+    if (editRef.current?.item.id === item.id) return;
+    if (editRef.current && !(await save(readDraft(store, chatId)))) return;
+    // The user has left the chat meanwhile, where nothing would bring the draft back.
+    if (store.get(selectedChatIdAtom) !== chatId) return;
+    editRef.current = { item, setAside: readDraft(store, chatId) };
     setEditedId(item.id);
     const { prompt: text, attachments = [], selectedComponents } = item;
     writeDraft(store, chatId, { text, attachments, selectedComponents });
@@ -72,7 +75,7 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   useEffect(() => {
     if (isGone) interrupt();
   }, [isGone]);
-  useEffect(() => () => interrupt(), []);
+  useOnLeaveChat(chatId, () => end({ keepChanges: true }));
 
   return { editedId, start, save, end };
 }

@@ -1,5 +1,4 @@
 import { useAtomValue, useStore } from "jotai";
-import { useRef } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -17,6 +16,7 @@ import { useOpenPreviewIfNodeSetupRequired } from "#ui/shared/first-prompt/use-o
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
@@ -51,7 +51,7 @@ export function useSubmitChatMessage({
   const images = useComposerImages();
   const openPreviewIfNodeSetupRequired = useOpenPreviewIfNodeSetupRequired();
   /** Ends when every earlier prompt has been handed on, so that none overtakes a slow classifier. */
-  const earlierSends = useRef<Promise<unknown>>(Promise.resolve());
+  const earlierSendsRef = useChatRef<Promise<unknown>>(chatId, Promise.resolve());
 
   const requestOf = (target: number, draft: Draft): ChatSubmitRequest => ({
     chatId: target,
@@ -126,12 +126,12 @@ export function useSubmitChatMessage({
       writeDraft(store, chatId, emptyDraft);
       selection.clearAndStopPicking();
     }
-    earlierSends.current = earlierSends.current.then(() =>
+    earlierSendsRef.current = earlierSendsRef.current.then(() =>
       planSwitch.isPending && appId !== null
         ? sendToNewPlanChat(draft, appId)
         : sendToThisChat(draft, spoken !== undefined),
     );
-    await earlierSends.current;
+    await earlierSendsRef.current;
   };
 
   return { submitChatMessage, isPlanSwitchPending: planSwitch.isPending };

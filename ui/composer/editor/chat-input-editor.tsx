@@ -11,7 +11,7 @@ import {
   mergeRegister,
   PASTE_COMMAND,
 } from "lexical";
-import { type ReactNode, useEffect, useEffectEvent, useId } from "react";
+import { Fragment, type ReactNode, useEffect, useEffectEvent, useId, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MentionMenu, mentionOptionId } from "./mention-menu.tsx";
@@ -20,6 +20,8 @@ import { useEncodedText } from "./use-encoded-text.ts";
 import { useSuggestions } from "./use-suggestions.ts";
 
 interface ChatInputEditorProps {
+  /** Whose text it holds. */
+  chatId: number | null;
   /** With its mentions encoded. */
   value: string;
   onChange: (value: string) => void;
@@ -47,19 +49,48 @@ const editorConfig = {
   onError: (error: Error) => console.error(error),
 };
 
-/** The text field of both composers, with mentions and the recall of earlier prompts. */
+/**
+ * The text field of both composers, with mentions and the recall of earlier prompts. It stays when
+ * the chat changes, and begins anew with the text and the undo history.
+ */
 export function ChatInputEditor(props: ChatInputEditorProps) {
+  const { chatId } = props;
+  const [isComposing, setComposing] = useState(false);
+  const [shown, setShown] = useState({ chatId, instance: 0 });
+  if (shown.chatId !== chatId) {
+    // A word that an input method still composes would be written into the next chat's text.
+    setShown({ chatId, instance: shown.instance + Number(isComposing) });
+    setComposing(false);
+  }
   return (
-    <LexicalComposer initialConfig={editorConfig}>
-      <Editor {...props} />
-      <HistoryPlugin />
+    <LexicalComposer key={shown.instance} initialConfig={editorConfig}>
+      <Editor {...props} onComposingChange={setComposing} />
+      <Fragment key={chatId}>
+        <TakeFocus disabled={props.disabled} />
+        <HistoryPlugin />
+      </Fragment>
     </LexicalComposer>
   );
+}
+
+/** Whenever a chat is shown, or its editor can be used again. */
+function TakeFocus({ disabled = false }: { disabled?: boolean }) {
+  const [editor] = useLexicalComposerContext();
+  useEffect(() => {
+    editor.setEditable(!disabled);
+    if (!disabled && !document.activeElement?.closest("[role=dialog]")) editor.focus();
+  }, [editor, disabled]);
+  return null;
+}
+
+interface EditorProps extends ChatInputEditorProps {
+  onComposingChange: (isComposing: boolean) => void;
 }
 
 const noHistory: readonly string[] = [];
 
 function Editor({
+  chatId,
   value,
   onChange,
   onSubmit,
@@ -67,18 +98,18 @@ function Editor({
   excludeCurrentApp = false,
   placeholder,
   placeholderSuffix,
-  disabled = false,
   disableSendButton = false,
   messageHistory = noHistory,
   className,
   children,
-}: ChatInputEditorProps) {
+  onComposingChange,
+}: EditorProps) {
   const { t } = useTranslator("chat");
   const hint = placeholder ?? t("composer.editor.askToBuild");
   const [editor] = useLexicalComposerContext();
   const menuId = useId();
-  const menu = useSuggestions(editor, { value, excludeCurrentApp, messageHistory });
-  useEncodedText(editor, { value, onChange, ...menu.sources });
+  const menu = useSuggestions(editor, { chatId, value, excludeCurrentApp, messageHistory });
+  useEncodedText(editor, { chatId, value, onChange, ...menu.sources });
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     // While an input method composes a word, the keys are its own.
@@ -110,11 +141,6 @@ function Editor({
     [editor],
   );
 
-  useEffect(() => {
-    editor.setEditable(!disabled);
-    if (!disabled && !document.activeElement?.closest("[role=dialog]")) editor.focus();
-  }, [editor, disabled]);
-
   const isMenuOpen = menu.items.length > 0;
   return (
     <div
@@ -143,6 +169,8 @@ function Editor({
                 </div>
               }
               onBlur={menu.close}
+              onCompositionStart={() => onComposingChange(true)}
+              onCompositionEnd={() => onComposingChange(false)}
               className="max-h-[200px] overflow-y-auto py-[3px] wrap-anywhere outline-none"
             />
           }

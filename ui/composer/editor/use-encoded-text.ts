@@ -1,9 +1,11 @@
 import { $getRoot, type LexicalEditor, SKIP_DOM_SELECTION_TAG } from "lexical";
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
+import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
 import { decodeMentions, type MentionNames, type MentionTarget } from "./mention-encoding.ts";
 import { $appendContent, $getEncodedText, $setContent } from "./mention-node.ts";
 
 interface EncodedText {
+  chatId: number | null;
   value: string;
   onChange: (value: string) => void;
   targets: readonly MentionTarget[];
@@ -18,13 +20,14 @@ const typingPauseMs = 1500;
 /** Keeps the editor's content and the composer text, whose mentions are encoded, in step. */
 export function useEncodedText(
   editor: LexicalEditor,
-  { value, onChange, targets, names }: EncodedText,
+  { chatId, value, onChange, targets, names }: EncodedText,
 ): void {
-  const lastEdit = useRef<{ text: string; at: number }>(null);
+  const lastEditRef = useChatRef<{ text: string; at: number } | null>(chatId, null);
+  const shownChatId = useRef<number | null>(undefined);
 
   const reportEdit = useEffectEvent(() => {
     const text = editor.getEditorState().read(() => $getEncodedText(targets));
-    lastEdit.current = { text, at: performance.now() };
+    lastEditRef.current = { text, at: performance.now() };
     onChange(text);
   });
   useLayoutEffect(
@@ -38,12 +41,16 @@ export function useEncodedText(
 
   useLayoutEffect(() => {
     // Rebuilding moves the cursor, so it never follows an edit or happens without need.
-    const edit = lastEdit.current;
+    const isOtherChat = shownChatId.current !== chatId;
+    shownChatId.current = chatId;
+    const edit = lastEditRef.current;
     if (value === edit?.text) return;
-    lastEdit.current = null;
+    lastEditRef.current = null;
     const pieces = decodeMentions(value, names);
     const shown = editor.getEditorState().read($getText);
-    if (pieces.map(({ text }) => text).join("") === shown) return;
+    const isShown = pieces.map(({ text }) => text).join("") === shown;
+    // The same words of another chat may be selected, or stand for other mentions.
+    if (isShown && !(isOtherChat && shown)) return;
 
     // Dictated words arrive whenever they are recognized, also in the middle of a typed word.
     const isAddedWhileTyping =
@@ -53,7 +60,7 @@ export function useEncodedText(
       : () => $setContent(pieces);
     const tag = isInOtherField(editor) ? [fromOutside, SKIP_DOM_SELECTION_TAG] : fromOutside;
     editor.update($show, { tag, discrete: true });
-  }, [editor, value, names]);
+  }, [editor, chatId, value, names, lastEditRef]);
 }
 
 const $getText = () => $getRoot().getTextContent();

@@ -1,5 +1,6 @@
 import type { LexicalEditor } from "lexical";
 import { useEffect, useState } from "react";
+import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { decodeMentions, encodingOf, mentionsApp } from "./mention-encoding.ts";
 import {
   $completeMention,
@@ -10,6 +11,7 @@ import {
 import { matchingItems, type MentionItem, useMentionSources } from "./use-mention-sources.ts";
 
 interface SuggestionOptions {
+  chatId: number | null;
   value: string;
   excludeCurrentApp: boolean;
   /** Newest first. */
@@ -19,13 +21,15 @@ interface SuggestionOptions {
 /** The menu of an editor: the mentions that fit what is being typed, or the earlier prompts. */
 export function useSuggestions(
   editor: LexicalEditor,
-  { value, excludeCurrentApp, messageHistory }: SuggestionOptions,
+  { chatId, value, excludeCurrentApp, messageHistory }: SuggestionOptions,
 ) {
   const query = useMentionQuery(editor);
   const sources = useMentionSources({ wantsSkills: query?.trigger === "/" });
-  const [isRecalling, setRecalling] = useState(false);
+  const [isRecalling, setRecalling] = useChatState(chatId, () => false);
   /** What the user did to the menu counts only until the typed text changes. */
-  const [steered, setSteered] = useState<{ at: unknown; index?: number; isClosed?: true }>();
+  const [steered, setSteered] = useChatState<
+    { at: unknown; index?: number; isClosed?: true } | undefined
+  >(chatId, () => undefined);
   const at = isRecalling ? value : query;
   const { index, isClosed } = (steered?.at === at && steered) || {};
 

@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { homeChatInputValueAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { type Attachments, useAttachments } from "../attachments/use-attachments.ts";
-import { ComposerFrame, ComposerHead } from "../composer-frame.tsx";
+import { ComposerFrame } from "../composer-frame.tsx";
 import { ChatInputEditor } from "../editor/chat-input-editor.tsx";
 import { useTypewriterPlaceholder } from "../editor/use-typewriter-placeholder.ts";
 import { SendButton } from "../send-button.tsx";
@@ -23,17 +23,19 @@ interface HomeChatInputProps {
 
 export function HomeChatInput({ onSubmit, disabled, ...tasks }: HomeChatInputProps) {
   const files = useAttachments();
-  const dictation = useDictation(useSetAtom(homeChatInputValueAtom));
+  const dictation = useDictation(null, useSetAtom(homeChatInputValueAtom));
   const submit = () => {
     if (disabled || files.pendingFiles) return;
     void dictation.recorder.stop();
     onSubmit();
   };
   return (
-    <ComposerFrame data-testid="home-chat-input-container" files={files} disabled={disabled}>
-      <ComposerHead files={files}>
-        <SpeechDownload onCancel={() => dictation.recorder.cancel()} />
-      </ComposerHead>
+    <ComposerFrame
+      data-testid="home-chat-input-container"
+      files={files}
+      disabled={disabled}
+      strips={<SpeechDownload onCancel={() => dictation.recorder.cancel()} />}
+    >
       <InputRow files={files} disabled={disabled} onSubmit={submit}>
         <DictationButton {...dictation} disabled={disabled} />
       </InputRow>
@@ -63,6 +65,7 @@ function InputRow({ files, disabled, onSubmit, children }: InputRowProps) {
   const hasContent = text.trim() !== "" || files.attachments.length > 0;
   return (
     <ChatInputEditor
+      chatId={null}
       value={text}
       onChange={setText}
       onSubmit={onSubmit}

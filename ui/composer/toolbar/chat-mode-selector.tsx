@@ -55,7 +55,7 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
   const store = useStore();
   const { settings, updateSettings } = useSettings();
   const { selectedMode, setChatMode } = useChatModeSelection(chatId);
-  const [isOpen, setOpen] = useChatState(chatId, false);
+  const [isOpen, setOpen] = useChatState(chatId, () => false);
   const { label, Icon, tint } = modes[selectedMode];
 
   const showAgentTip = () => {

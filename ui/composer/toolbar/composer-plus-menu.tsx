@@ -39,11 +39,11 @@ export function ComposerPlusMenu({
   const { t } = useTranslator("chat");
   const attach = useAttachFileMenu(onFileSelect);
   const theme = useThemeSelection(appId);
-  const [isOpen, setOpen] = useChatState(chatId, false);
+  const [isOpen, setOpen] = useChatState(chatId, () => false);
   // Undefined until the first one opens, so that their code is not loaded before.
   const [dialog, setDialog] = useChatState<
     "context" | "all-themes" | "new-theme" | null | undefined
-  >(chatId, undefined);
+  >(chatId, () => undefined);
   const dialogProps = (name: typeof dialog) => ({
     open: dialog === name,
     onOpenChange: (open: boolean) => setDialog(open ? name : null),

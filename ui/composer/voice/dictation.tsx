@@ -1,22 +1,24 @@
 import { useLexicalComposerContext } from "@lexical/react/LexicalComposerContext";
 import { CircleStop, Mic } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
+import { useChatState, useOnLeaveChat } from "#ui/base/hooks/use-chat-state.ts";
 import { useStoreSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VoiceRecorder } from "./voice-recorder.ts";
 
-/** Changes the text of a composer. The one of the first render is kept. */
+/** Changes the text of a composer. That of the first render for a chat is kept. */
 type TextUpdater = (update: (text: string) => string) => void;
 
 export type Dictation = ReturnType<typeof useDictation>;
 
-/** Appends what the user dictates to the text of a composer. */
-export function useDictation(updateText: TextUpdater) {
-  const [recorder] = useState(
+/** Appends what the user dictates to the text of a chat's composer, or of the one at home. */
+export function useDictation(chatId: number | null, updateText: TextUpdater) {
+  const [recorder] = useChatState(
+    chatId,
     () =>
       new VoiceRecorder({
         onTranscription(words) {
@@ -25,14 +27,11 @@ export function useDictation(updateText: TextUpdater) {
         onError: showError,
       }),
   );
-  useEffect(
-    () => () => {
-      // What was said so far still reaches the text, which outlives the view.
-      if (recorder.status.getSnapshot() === "idle") recorder.cancel();
-      else void recorder.stop();
-    },
-    [recorder],
-  );
+  useOnLeaveChat(chatId, () => {
+    // What was said so far still reaches the text, which outlives the view.
+    if (recorder.status.getSnapshot() === "idle") recorder.cancel();
+    else void recorder.stop();
+  });
   return { recorder, status: useStoreSnapshot(recorder.status) };
 }
 

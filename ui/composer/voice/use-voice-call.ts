@@ -1,6 +1,7 @@
 import { useStore } from "jotai";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect } from "react";
 import { lastAssistantMessage } from "#ui/shared/messages/speech.ts";
+import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { useStoreSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
@@ -16,13 +17,17 @@ interface VoiceCallOptions {
 const lastAnswerOf = (store: WindowStateStore, chatId: number) =>
   lastAssistantMessage(store.get(chatMessagesAtom).get(chatId) ?? []);
 
-/** The voice call of a chat. It ends with the view. */
+/** The voice call of a chat. It ends when the view leaves the chat. */
 export function useVoiceCall({ chatId, isStreaming, onTurn }: VoiceCallOptions) {
   const store = useStore();
-  const [call] = useState(() => new VoiceCall());
+  const [call] = useChatState(chatId, () => new VoiceCall());
   const state = useStoreSnapshot(call.state);
   const sendTurn = useEffectEvent(onTurn);
-  useEffect(() => call.connect({ onTurn: (text) => sendTurn(text), onError: showError }), [call]);
+  // It must have ended by the time that `sendTurn` sends to the next chat.
+  useLayoutEffect(
+    () => call.connect({ onTurn: (text) => sendTurn(text), onError: showError }),
+    [call],
+  );
 
   const awaitsAnswer = state.status === "thinking" && !isStreaming;
   useEffect(() => {

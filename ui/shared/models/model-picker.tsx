@@ -25,7 +25,7 @@ export function ModelPicker({
   ...button
 }: ModelPickerProps) {
   const { t } = useTranslator("home");
-  const [open, setOpen] = useChatState(chatId, false);
+  const [open, setOpen] = useChatState(chatId, () => false);
   const choice = useModelChoice(settingKey, chatId);
   const ollama = useOllamaModels();
   const lmStudio = useLmStudioModels();
