@@ -31,7 +31,7 @@ export async function readLegacyImports(appPath: string): Promise<LegacyImports>
       log.warn(`Failed to read ${file} while detecting legacy tests: ${errorMessage(error)}`);
       return "";
     });
-    const matches = text.matchAll(/\b(?:from|import|require)\s*\(?\s*["']([^"'\n]+)["']/g);
+    const matches = text.matchAll(/\b(?:from|import|require)\s*(?:\(\s*)?["']([^"'\n]+)["']/g);
     imports.set(
       file,
       Array.from(matches, ([, specifier = ""]) => specifier),
