@@ -6,7 +6,11 @@ import { contextContracts } from "#bridge/contracts/context.ts";
 import { type CodeProposal, proposalContracts } from "#bridge/contracts/proposal.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
-import { previewIframeElementAtom, recordVisualEditAtom } from "#ui/shared/preview/state.ts";
+import {
+  previewIframeElementAtom,
+  recordVisualEditAtom,
+  visualEditingComponentAtom,
+} from "#ui/shared/preview/state.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { button, ComposerHost, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
@@ -240,12 +244,15 @@ test("visual edits are saved even when the page does not answer, and stay when s
   store.set(previewIframeElementAtom, document.createElement("iframe"));
   const edit = { componentId: "a", componentName: "h1", relativePath: "a.tsx", lineNumber: 1 };
   store.set(recordVisualEditAtom, { ...edit, textContent: "Hello" });
+  store.set(visualEditingComponentAtom, { ...edit, id: "a", name: "h1", columnNumber: 1 });
 
   await button("Save Changes").click();
   await shows("Failed to save changes: Locked");
   expect(host.take(visualEditingContracts.applyChanges)).toMatchObject([
     { appId: host.app.id, changes: [{ textContent: "Hello" }] },
   ]);
+  // Nothing can be edited while the files are written.
+  expect(store.get(visualEditingComponentAtom)).toBeNull();
   await shows("1 component modified");
   await button("Discard").click();
   await expect.element(button("Save Changes")).not.toBeInTheDocument();

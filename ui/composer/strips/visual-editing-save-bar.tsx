@@ -41,6 +41,8 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
   const save = useMutation({
     mutationFn: async () => {
       const changes = await Promise.all(edits.map(withCurrentText));
+      // What is edited from now on would go when the page shows the saved source.
+      selection.clearAndStopPicking();
       await ipcClient.visualEditing.applyChanges({ appId, changes });
     },
     onSuccess: () => {
