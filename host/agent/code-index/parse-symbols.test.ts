@@ -40,3 +40,7 @@ test.each([
   );
   expect(symbols).toEqual(expected);
 });
+
+test("a file that opens ever more blocks is read at once", () => {
+  expect(parseFileSymbols("a() {\n".repeat(100_000)).length).toBeLessThan(100);
+});

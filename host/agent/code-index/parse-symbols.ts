@@ -21,6 +21,8 @@ interface Candidate {
 
 /** The patterns would take too long on the lines of minified code. */
 const maxLineLength = 2000;
+/** Each symbol holds its whole source, so that of a line is kept as often as it is deep. */
+const maxDepth = 20;
 
 const keywords = new Set(
   `if for while switch catch else do try finally return function with await async new typeof
@@ -48,7 +50,9 @@ export function parseFileSymbols(text: string): ParsedSymbol[] {
   let [start, depth] = [0, 0];
   for (const [index, line] of code.split("\n").entries()) {
     const seen = new Set<string>();
-    for (const { name, kind, body } of findSymbolCandidates(line.slice(0, maxLineLength), depth)) {
+    const candidates =
+      depth > maxDepth ? [] : findSymbolCandidates(line.slice(0, maxLineLength), depth);
+    for (const { name, kind, body } of candidates) {
       if (seen.has(`${kind} ${name}`)) continue;
       seen.add(`${kind} ${name}`);
       const end = body === -1 ? start + line.trimEnd().length : endOfBlock(code, start + body);
