@@ -26,22 +26,25 @@ export function registerMigrationHandlers(): void {
 /** So that the first migration of a project with tables knows what was renamed since it was linked. */
 export async function rememberLinkedTables(appId: number): Promise<void> {
   try {
-    await previewMigration(appId);
+    await planMigration(appId);
   } catch (error) {
     logger.info(`The names of app ${appId}'s tables are not known yet: ${errorMessage(error)}`);
   }
 }
 
-/**
- * Plans what gives production the schema of the app's active branch. Data is never copied. Keeps the
- * names of the tables where both already have that schema.
- */
-async function previewMigration(appId: number): Promise<MigrationPreview> {
-  logger.info(`Computing migration preview for app ${appId}`);
+/** Keeps the names of the tables where both databases already have the same schema. */
+async function planMigration(appId: number) {
   const { target, development, databases } = await resolveMigrationTarget(appId);
   const schema = await computeMigrationStatements(databases);
+  if (schema.statements.length === 0) await rememberMigratedTables(() => databases, schema);
+  return { target, development, schema };
+}
+
+/** Plans what gives production the schema of the app's active branch. Data is never copied. */
+async function previewMigration(appId: number): Promise<MigrationPreview> {
+  logger.info(`Computing migration preview for app ${appId}`);
+  const { target, development, schema } = await planMigration(appId);
   const { statements: classified, committedFirst, notes } = schema;
-  if (classified.length === 0) await rememberMigratedTables(() => databases, schema);
   const statements = classified.map(({ sql }) => sql);
   const destructiveStatements = findDestructiveStatements(classified);
   const transactions = [statements.slice(0, committedFirst), statements.slice(committedFirst)];

@@ -18,6 +18,8 @@ const advice: [code: string, text: string][] = [
     "42501",
     "The role of the connection may not do this. Run the statement as the database's owner.",
   ],
+  ["25006", "Production is read-only. Allow changes there, and migrate again."],
+  ["53", "Production has reached a limit, such as its storage. Raise it, and migrate again."],
   ["55P03", "The table was in use. Migrate again when fewer people use the app."],
   ["57014", "It took too long. Migrate again when fewer people use the app."],
   ["08", "The connection was lost. Migrate again."],

@@ -60,12 +60,11 @@ export function registerNeonHandlers(): void {
     changeDatabase(appId, "create Neon project", () => createNeonProject(appId, name)),
   );
   handle(neonContracts.setAppProject, async (_event, { appId, projectId }) => {
-    const link = async () => {
-      const warning = await linkNeonProject(appId, projectId);
-      await rememberLinkedTables(appId);
-      return warning;
-    };
-    return { success: true, warning: await changeDatabase(appId, "set Neon project", link) };
+    const link = () => linkNeonProject(appId, projectId);
+    const warning = await changeDatabase(appId, "set Neon project", link);
+    // Nobody waits for it: where a network lets only the web through, it takes half a minute to fail.
+    void rememberLinkedTables(appId);
+    return { success: true, warning };
   });
   handle(neonContracts.unsetAppProject, async (_event, { appId }) => {
     await changeDatabase(appId, "unset Neon project", () => unlinkNeonProject(appId));
