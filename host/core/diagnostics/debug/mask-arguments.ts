@@ -1,12 +1,15 @@
 // People pass secrets on command lines and in addresses, which a bundle otherwise shows as they are.
 
 const masked = "[redacted]";
-const secretWord = "(?:token|secret|passw|pwd|credential|cookie|auth|bearer|key)";
+const secretWord =
+  "(?:token|secret|passw|passphrase|pass(?![a-z])|pwd|credential|cookie|auth|bearer|key)";
 /** From its beginning: in a long text without one, other places to start would take minutes. */
 const secretName = `(?<![\\w.-])(?=[\\w.-]*${secretWord})[\\w.-]+`;
 const secretOption = new RegExp(`^(?=-)${secretName}$`, "i");
 /** Those in which programs take a login, password, token or key, though each also has other uses. */
 const shortOption = /^-[akpstu]$/i;
+/** With its value behind it. What has only small letters is an option of several letters. */
+const joinedOption = /^(-[akpstu]=|-p(?![a-z-]+(?:=|$)))(.+)$/;
 /** A number or port, a path, or a package with its scope. */
 const isNoSecret = /^([\d.:]+|[./~].*|@[\w.-]+\/.*)$/;
 /** In an option, a variable, a header, a JSON text or a query. */
@@ -19,7 +22,9 @@ export function maskArguments(args: readonly string[]): string[] {
     const option = args[index - 1] ?? "";
     const isSecret =
       secretOption.test(option) || (shortOption.test(option) && !isNoSecret.test(text));
-    return isSecret && !text.startsWith("-") ? masked : maskUrl(text);
+    if (isSecret && !text.startsWith("-")) return masked;
+    const [, name, value = ""] = joinedOption.exec(text) ?? [];
+    return name && !isNoSecret.test(value) ? name + masked : maskUrl(text);
   });
 }
 
