@@ -194,7 +194,7 @@ async function migrate(
       [production, development].map((name) => dump(postgres.url(name))),
     );
     // The connection may be lost after a migration.
-    if (dice.chance(0.95)) await rememberMigration(request, plan);
+    if (dice.chance(0.99)) await rememberMigration(request, plan);
     const again = await planSchemaMigration(request);
     return {
       notes,
