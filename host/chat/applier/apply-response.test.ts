@@ -192,6 +192,8 @@ describe("unsafe paths", () => {
     write("out/secret.txt"),
     write("out"),
     write(".git/hooks/pre-commit"),
+    write("./.morvint/missions/launch/consensus.md"),
+    tag("rename", { from: ".morvint/missions", to: "old" }),
     tag("rename", { from: "out/secret.txt", to: "stolen.txt" }),
     tag("rename", { from: "README.md", to: "out/README.md" }),
   ])("%s stops the answer before any file is written", async (unsafe) => {

@@ -1,5 +1,6 @@
 import { mkdir, rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -40,8 +41,12 @@ export function listReplacedPaths(response: string): string[] {
   ];
 }
 
+/** The ledger of a mission, or a folder that holds some. */
+const ledger = /^\.morvint(\/missions(\/[^/]+(\/consensus\.md)?)?)?$/i;
+
 /** Carries out the file tags in their fixed order. Throws when the disk or an unsafe path stops it. */
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
+  await assertKeepsMissions(response, context.appPath);
   const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
   const renamed = await renameFiles(tags.parseRenameTags(response), context);
   const { writes, edits } = tags.parseFileChanges(response);
@@ -49,6 +54,19 @@ export async function changeFiles(response: string, context: Context): Promise<F
   const copied = await copyFiles(tags.parseCopyTags(response), context);
   const written = await writeFiles(writes, context);
   return { deleted, renamed, written: new Set([...edited, ...copied, ...written]) };
+}
+
+/** An agent could write itself free of the approvals that hold it. Its tools let it add to a ledger. */
+async function assertKeepsMissions(response: string, appPath: string): Promise<void> {
+  const sources = tags.parseRenameTags(response).map(({ from }) => from);
+  for (const path of [...listReplacedPaths(response), ...sources]) {
+    const { relativePath } = await locateRemovable(appPath, path);
+    if (ledger.test(relativePath))
+      throw new VelkrinStudioError(
+        `Cannot modify the ledger of a mission: ${relativePath}`,
+        ErrorKind.Validation,
+      );
+  }
 }
 
 async function deleteFiles(paths: string[], { appPath, functions }: Context): Promise<string[]> {
