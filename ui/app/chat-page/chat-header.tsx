@@ -1,4 +1,4 @@
-import { useAtom, useAtomValue } from "jotai";
+import { atom, useAtom, useAtomValue, useStore } from "jotai";
 import { PanelRight, Plus, SquareTerminal } from "lucide-react";
 import { memo } from "react";
 import { Button } from "#ui/kit/button.tsx";
@@ -52,22 +52,32 @@ export const ChatHeader = memo(function ChatHeader({
   );
 });
 
+/** Undefined where no chat of an app is selected. */
+const isTerminalOpenAtom = atom((get) => {
+  const chatId = get(selectedChatIdAtom);
+  if (chatId === null || get(selectedAppIdAtom) === null) return undefined;
+  return get(terminalOpenByChatAtom).get(chatId) === true;
+});
+
 function TerminalToggle() {
   const { t } = useTranslator("chat");
-  const appId = useAtomValue(selectedAppIdAtom);
-  const chatId = useAtomValue(selectedChatIdAtom);
-  const [openByChat, setOpenByChat] = useAtom(terminalOpenByChatAtom);
-  const isOpen = chatId !== null && openByChat.get(chatId) === true;
-  const isDisabled = appId === null || chatId === null;
+  const store = useStore();
+  const isOpen = useAtomValue(isTerminalOpenAtom);
+  const isDisabled = isOpen === undefined;
+  const toggle = () => {
+    const chatId = store.get(selectedChatIdAtom);
+    if (chatId !== null)
+      store.set(terminalOpenByChatAtom, (openByChat) => withEntry(openByChat, chatId, !isOpen));
+  };
   return (
     <IconButton
       label={t(isDisabled ? "terminal.toggleDisabledTooltip" : "terminal.toggleTooltip")}
       aria-label={t("terminal.toggleAriaLabel")}
-      pressed={isOpen}
+      pressed={isOpen === true}
       disabled={isDisabled}
       focusableWhenDisabled
       data-testid="toggle-terminal-button"
-      onClick={() => chatId !== null && setOpenByChat(withEntry(openByChat, chatId, !isOpen))}
+      onClick={toggle}
     >
       <SquareTerminal />
     </IconButton>

@@ -4,7 +4,10 @@ import { CircleDot, PencilRuler, SquareDashedMousePointer } from "lucide-react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
-import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
+import {
+  usePreviewIframeSelector,
+  usePreviewIframeSend,
+} from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { closeVisualEditorAtom } from "#ui/shared/preview/state.ts";
 import { useOpenAppDetails } from "#ui/shared/use-open-app-details.ts";
@@ -27,12 +30,15 @@ interface EditingToolsProps {
 /** The tools that work on the page: picking a component, annotating, recording a test. */
 export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingToolsProps) {
   const { t } = useTranslator("home");
-  const { state, send } = usePreviewIframe(appId);
+  const send = usePreviewIframeSend(appId);
+  const isPicking = usePreviewIframeSelector(appId, ({ picking }) => picking);
+  const selectorReady = usePreviewIframeSelector(appId, (state) => state.selectorReady);
   const { app } = useApp(appId);
   const appUrl = useAppPreviewUrl(appId)?.appUrl;
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
-  const isReady = !disabled && state.selectorReady;
-  const unavailable = useMissingComponents(appId, !disabled && !state.selectorReady);
+  const startPath = usePreviewIframeSelector(appId, (state) => recordingStartPath(state, appUrl));
+  const isReady = !disabled && selectorReady;
+  const unavailable = useMissingComponents(appId, !disabled && !selectorReady);
   const isRecorderIdle = !recorder || recorder.phase === "idle";
 
   const togglePicker = () => {
@@ -43,8 +49,6 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
   useKeyboardShortcut("c", { ...commandModifier(), shift: true }, togglePicker, isReady);
   usePreviewPageMessages({ "velkrin-studio-select-component-shortcut": togglePicker });
 
-  const startRecording = () => recorder?.requestStartRecording(recordingStartPath(state, appUrl));
-
   return (
     <div
       role="group"
@@ -54,12 +58,12 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
       <IconButton
         variant="tool"
         label={
-          state.picking
+          isPicking
             ? t("preview.pane.deactivateComponentSelector")
             : t("preview.pane.selectComponent")
         }
-        shortcut={state.picking || unavailable.reason ? undefined : "mod+shift+c"}
-        pressed={state.picking}
+        shortcut={isPicking || unavailable.reason ? undefined : "mod+shift+c"}
+        pressed={isPicking}
         disabled={!isReady && !unavailable.upgrade}
         focusableWhenDisabled
         data-testid="preview-pick-element-button"
@@ -76,7 +80,7 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
               ? t("preview.pane.activateAnnotator")
               : t("preview.pane.finishRecordingBeforeUsing")
           }
-          disabled={(!isReady && !unavailable.upgrade) || state.picking || !isRecorderIdle}
+          disabled={(!isReady && !unavailable.upgrade) || isPicking || !isRecorderIdle}
           focusableWhenDisabled
           data-testid="preview-annotator-button"
           {...(unavailable.reason && { tooltip: unavailable.reason })}
@@ -90,10 +94,10 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
           variant="tool"
           label={t(recordLabel(recorder))}
           pressed={!isRecorderIdle}
-          disabled={disabled || state.picking || !isRecorderIdle}
+          disabled={disabled || isPicking || !isRecorderIdle}
           focusableWhenDisabled
           data-testid="preview-record-button"
-          onClick={startRecording}
+          onClick={() => recorder.requestStartRecording(startPath)}
         >
           {recorder.phase === "busy" ? (
             <Spinner />
