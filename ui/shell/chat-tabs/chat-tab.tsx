@@ -50,6 +50,10 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
           const isOnClose = (event.target as Element).closest("[aria-current]") === null;
           if (event.button === 0 && !isOnClose) actions.activate(chat);
         }}
+        onFocus={({ target, relatedTarget }) => {
+          // The press has already shown the chat, whose composer took the focus.
+          if (!target.matches(":focus-visible")) (relatedTarget as HTMLElement | null)?.focus();
+        }}
         onAuxClick={(event) => {
           if (event.button === 1) actions.close(chat.id);
         }}

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
 import { chatTabSessionAtom, groupTabsByAppAtom } from "#ui/base/state/chat-tabs.ts";
@@ -43,6 +43,16 @@ test("the keyboard reaches every tab and its close button", async () => {
   expect([tabs(), selected()]).toEqual([["Tides"], "Tides"]);
   await userEvent.keyboard("{Shift>}{F10}{/Shift}");
   expect(address()).toBe("/chat?id=1&appId=1");
+});
+
+test("a pressed tab leaves the focus to the composer", async () => {
+  const { tab, selected } = await openWindow();
+  const composer = document.body.appendChild(document.createElement("textarea"));
+  onTestFinished(() => composer.remove());
+  composer.focus();
+  await tab("Bookings").click();
+  expect(selected()).toBe("Bookings");
+  expect(document.activeElement).toBe(composer);
 });
 
 test("each chat looks as it was left", async () => {
