@@ -190,19 +190,28 @@ test("editing a queued prompt sets the draft aside, and ends only when the host 
   ]);
 });
 
-test("what is typed while the host takes an edit stays in the composer", async () => {
-  const { machines } = await openQueue();
-  await edit(0, "A");
+test("while the host takes an edit, the user types on, or leaves the chat", async () => {
+  const { host, machines, chatId, store, router } = await openQueue();
   const { answer } = machines;
-  const { promise, resolve } = Promise.withResolvers<void>();
+  let taken = Promise.withResolvers<void>();
   machines.answer = (intent) => {
-    void promise.then(() => answer(intent));
+    void taken.promise.then(() => answer(intent));
     return { kind: "applied" };
   };
+  await edit(0, "A");
   await type("1{Enter}next");
   expect(await machines.intents("EDIT_QUEUE_ENTRY")).toMatchObject([{ prompt: "A1" }]);
-  resolve();
+  taken.resolve();
   await expectText("draft\n\nnext");
+
+  taken = Promise.withResolvers();
+  await edit(1, "B");
+  await type("2{Enter}");
+  const other = host.addChat({ appId: host.app.id });
+  selectChat({ store, router: router as never }, { chatId: other.id, appId: host.app.id });
+  await expectText("");
+  taken.resolve();
+  await expect.poll(() => store.get(chatDraftInputsAtom).get(chatId)).toBe("draft\n\nnext");
 });
 
 test("an edit that is cut short keeps what was typed, and touches no other chat's draft", async () => {

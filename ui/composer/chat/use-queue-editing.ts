@@ -22,7 +22,7 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const store = useStore();
   const selection = usePreviewSelection();
   const editRef = useChatRef<QueueEdit | null>(chatId, null);
-  const isSavingRef = useChatRef(chatId, false);
+  const savingRef = useChatRef<Promise<boolean> | null>(chatId, null);
   const [editedId, setEditedId] = useChatState<string | undefined>(chatId, () => undefined);
 
   /**
@@ -46,14 +46,14 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
 
   /** Resolves to whether the host took the changes; otherwise the edit goes on. */
   const save = async ({ text, ...rest }: Draft): Promise<boolean> => {
-    if (!editRef.current || isSavingRef.current) return false;
-    isSavingRef.current = true;
+    if (!editRef.current || savingRef.current) return false;
     const saved = readDraft(store, chatId);
-    const isSaved = await stream.updateQueuedMessage(editRef.current.item.id, {
+    savingRef.current = stream.updateQueuedMessage(editRef.current.item.id, {
       prompt: text,
       ...rest,
     });
-    isSavingRef.current = false;
+    const isSaved = await savingRef.current;
+    savingRef.current = null;
     if (isSaved) end({ keepChanges: false, since: writtenSince(saved, readDraft(store, chatId)) });
     return isSaved;
   };
@@ -75,7 +75,12 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   useEffect(() => {
     if (isGone) interrupt();
   }, [isGone]);
-  useOnLeaveChat(chatId, () => end({ keepChanges: true }));
+  useOnLeaveChat(chatId, () => {
+    const leave = () => end({ keepChanges: true });
+    // What the host takes would otherwise be sent twice.
+    if (savingRef.current) void savingRef.current.then(leave);
+    else leave();
+  });
 
   return { editedId, start, save, end };
 }
