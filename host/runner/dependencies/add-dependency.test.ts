@@ -86,11 +86,11 @@ test.each([
 
 test("sums a failure up by its last error line", () => {
   const stdout =
-    "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\nIt is not in the registry\nnpm notice New version";
+    "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\n(This error may happen offline)\nnpm notice New version";
   expect(
     new ExecuteAddDependencyError({ error: new CommandExecutionError("exit 1", { stdout }) }),
   ).toMatchObject({
     displaySummary: "ERR_PNPM_FETCH_404 GET /a",
-    displayDetails: "ERR_PNPM_FETCH_404 GET /a\nIt is not in the registry",
+    displayDetails: "ERR_PNPM_FETCH_404 GET /a\n(This error may happen offline)",
   });
 });
