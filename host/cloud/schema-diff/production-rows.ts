@@ -1,6 +1,6 @@
 import type { Catalog } from "./catalog/read-catalog.ts";
 import { convert } from "./conversions.ts";
-import type { Column, ForeignKey, Uniqueness } from "./model.ts";
+import type { Column, Domain, ForeignKey, Uniqueness } from "./model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
 import type { Renames } from "./renames.ts";
 import type { RowCheck } from "./statement.ts";
@@ -66,12 +66,32 @@ export class ProductionRows {
       (count, example) =>
         `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.`,
     );
-    // A value that cannot be converted at all ends the query.
-    const body = `BEGIN RETURN ${isLost("value")}; EXCEPTION WHEN data_exception THEN RETURN true; END`;
+    // A value that cannot be converted at all ends the query. What a domain refuses, `misfits` finds.
+    const body = `BEGIN RETURN ${isLost("value")};
+      EXCEPTION WHEN data_exception THEN RETURN true; WHEN integrity_constraint_violation THEN RETURN false; END`;
     const sqlAfterFailure = `
       CREATE FUNCTION pg_temp.is_lost(value ${old.type}) RETURNS boolean LANGUAGE plpgsql AS ${quoteLiteral(body)};
       ${this.find(table, `pg_temp.is_lost(${column})`, column, check.explain).sql}`;
     return { ...check, sqlAfterFailure };
+  }
+
+  /** Those in columns that have the domain, or get it. */
+  misfits(domain: Domain, columns: Column[]): RowCheck | undefined {
+    // Where a domain's rules say VALUE, a query reads the column of that name.
+    const rules = Object.values(domain.checks).map((rule) => `NOT (${rule.replace("CHECK ", "")})`);
+    if (domain.isRequired) rules.push("VALUE IS NULL");
+    const values = columns.map(
+      (column) =>
+        `SELECT ${this.columnNow(column)}::text::${domain.baseType} AS value FROM ${this.tableNow(column.table)}`,
+    );
+    if (rules.length === 0 || values.length === 0) return undefined;
+    return this.find(
+      `(${values.join(" UNION ALL ")}) AS values`,
+      rules.join(" OR "),
+      "value",
+      (count, example) =>
+        `${describeObject(domain)} does not allow the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or the domain in development.`,
+    );
   }
 
   duplicates({ table, keys, condition }: Uniqueness, name: string): RowCheck {

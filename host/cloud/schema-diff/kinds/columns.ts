@@ -73,14 +73,19 @@ function convertColumn(
       `${describeObject(next)} is ${next.type} in development and ${old.type} in production, which cannot be migrated because it divides the table into partitions. Keep its type, or create a new table.`,
     );
   }
-  const type = [...next.uses.keys()]
-    .map((id) => changes.next.get(id))
-    .find((object) => object?.kind === "enum");
-  const labels = type?.kind === "enum" && !next.type.endsWith("[]") ? type.labels : undefined;
+  const type = next.type.endsWith("[]")
+    ? undefined
+    : [...next.uses.keys()]
+        .map((id) => changes.next.get(id))
+        .find((object) => object?.kind === "enum" || object?.kind === "domain");
+  const labels = type?.kind === "enum" ? type.labels : undefined;
   const column = quoteIdentifier(next.name);
   const { value, isChanged } = convert(column, old.type, next.type, labels);
   const collation = next.collation ? ` COLLATE ${next.collation}` : "";
-  const conversion = risky(`${prefix} SET DATA TYPE ${next.type}${collation} USING ${value}`);
+  const conversion = risky(
+    `${prefix} SET DATA TYPE ${next.type}${collation} USING ${value}`,
+    type?.kind === "domain" ? changes.production.misfits(type, [old]) : undefined,
+  );
   const analyze = safe(`ANALYZE ${next.table} (${column})`);
   if (!isChanged) return [conversion, analyze];
 

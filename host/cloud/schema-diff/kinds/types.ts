@@ -1,8 +1,16 @@
 import { NotImplementedMigrationError } from "../errors.ts";
-import type { CompositeType, Domain, EnumType, Extension, OtherObject, Routine } from "../model.ts";
-import { quoteIdentifier, quoteLiteral } from "../names.ts";
+import type {
+  Column,
+  CompositeType,
+  Domain,
+  EnumType,
+  Extension,
+  OtherObject,
+  Routine,
+} from "../model.ts";
+import { idOf, quoteIdentifier, quoteLiteral } from "../names.ts";
 import { type MigrationStatement, risky, safe } from "../statement.ts";
-import type { KindRules } from "./context.ts";
+import type { Changes, KindRules } from "./context.ts";
 
 export const enumRules: KindRules<EnumType> = {
   create: ({ target, labels }) => [
@@ -78,21 +86,40 @@ export const domainRules: KindRules<Domain> = {
     ];
     return [safe(clauses.filter(Boolean).join(" "))];
   },
-  alter(old, next) {
+  alter(old, next, changes) {
     if (old.baseType !== next.baseType) return null;
+    const columns = columnsThatKeep(old, changes);
+    const alter = (action: string, newRules: Partial<Domain> = {}) => {
+      const rules = { ...next, isRequired: false, checks: {}, ...newRules };
+      const check = changes.production.misfits(rules, columns);
+      return { ...safe(`ALTER DOMAIN ${next.target} ${action}`), check };
+    };
     const [before, after] = [checksOf(old), checksOf(next)];
-    const actions = [
+    const { isRequired } = next;
+    const statements = [
       ...Object.keys(old.checks)
         .filter((name, position) => !after.includes(before[position] ?? name))
-        .map((name) => `DROP CONSTRAINT ${quoteIdentifier(name)}`),
+        .map((name) => alter(`DROP CONSTRAINT ${quoteIdentifier(name)}`)),
       old.default !== next.default &&
-        (next.default === null ? "DROP DEFAULT" : `SET DEFAULT ${next.default}`),
-      old.isRequired !== next.isRequired && `${next.isRequired ? "SET" : "DROP"} NOT NULL`,
-      ...after.filter((check) => !before.includes(check)).map((check) => `ADD ${check}`),
+        alter(next.default === null ? "DROP DEFAULT" : `SET DEFAULT ${next.default}`),
+      old.isRequired !== isRequired &&
+        alter(`${isRequired ? "SET" : "DROP"} NOT NULL`, { isRequired }),
+      ...Object.entries(next.checks).flatMap(([name, check], position) => {
+        const text = after[position] ?? "";
+        return before.includes(text) ? [] : alter(`ADD ${text}`, { checks: { [name]: check } });
+      }),
     ];
-    return actions.filter(Boolean).map((action) => safe(`ALTER DOMAIN ${next.target} ${action}`));
+    return statements.filter((statement) => statement !== false);
   },
 };
+
+function columnsThatKeep(domain: Domain, { old, dropped, converted }: Changes): Column[] {
+  return [...old].flatMap(([id, object]) => {
+    if (object.kind !== "column" || dropped.has(id) || converted.has(id)) return [];
+    const hasDomain = object.uses.has(idOf(domain)) && !object.type.endsWith("[]");
+    return hasDomain && !object.isInherited ? [object] : [];
+  });
+}
 
 function checksOf({ checks }: Domain): string[] {
   return Object.entries(checks).map(

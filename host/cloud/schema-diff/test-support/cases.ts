@@ -385,6 +385,16 @@ export const refusedChanges: [current: string, desired: string, reason: string][
     `Column "a" of "t" becomes public.e, which would change or lose the value of 1 row in production`,
   ],
   [
+    "CREATE TABLE t (a text); INSERT INTO t VALUES ('x'), ('y@z')",
+    "CREATE DOMAIN email AS text CHECK (VALUE LIKE '%@%'); CREATE TABLE t (a email)",
+    `Domain "email" does not allow the value of 1 row in production, for example 'x'`,
+  ],
+  [
+    "CREATE DOMAIN price AS int; CREATE TABLE t (a price); INSERT INTO t VALUES (0), (1)",
+    "CREATE DOMAIN price AS int CHECK (VALUE > 0); CREATE TABLE t (a price)",
+    `Domain "price" does not allow the value of 1 row in production, for example '0'`,
+  ],
+  [
     "CREATE TABLE t (a int); INSERT INTO t VALUES (NULL), (1)",
     "CREATE TABLE t (a int NOT NULL)",
     'Column "a" of "t" is required in development, but empty in 1 row in production.',
