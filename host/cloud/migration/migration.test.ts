@@ -147,8 +147,10 @@ test.each([
   await expect((await addApp(changes)).preview()).rejects.toThrow(message);
 });
 
-test("plans nothing for an app that works on production", async () => {
+test("plans nothing for an app that works on production, or on a branch that is gone", async () => {
   const app = await addApp("");
+  neon.branches.delete(app.development.id);
+  await expect(app.preview()).rejects.toThrow("is no longer in Neon. Disconnect the project");
   updateApp(app.appId, { neonActiveBranchId: app.production.id });
   await expect(app.preview()).rejects.toThrow("Active branch is the production branch.");
 });

@@ -10,6 +10,7 @@ import {
   getNeonProductionBranch,
 } from "../neon/branches.ts";
 import { executeNeonSql } from "../neon/sql.ts";
+import { statusOf } from "../rate-limit.ts";
 import type { MigratedDatabases } from "./statements.ts";
 
 const logger = createLogger("migration_handlers");
@@ -42,7 +43,13 @@ export async function resolveMigrationTarget(
     );
   }
 
-  const databases = await findDatabases(development, target);
+  const databases = await findDatabases(development, target).catch((error: unknown) => {
+    if (statusOf(error) !== 404) throw error;
+    throw preconditionError(
+      "The branch that this app works on is no longer in Neon. Disconnect the project from the app, connect it again, and migrate.",
+      error,
+    );
+  });
   const [devHost, prodHost] = [databases.desiredDatabaseUrl, databases.currentDatabaseUrl].map(
     (uri) => URL.parse(uri)?.hostname,
   );
