@@ -1,21 +1,25 @@
 /// <reference types="@vitest/browser-playwright" />
 import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
-import { chatContracts } from "#bridge/contracts/chat.ts";
+import { type ChatMessage, chatContracts } from "#bridge/contracts/chat.ts";
+import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { speechRuntime } from "../voice/speech-runtime.ts";
 import {
   button,
   ComposerHost,
   expectText,
+  message,
   textFile,
   type,
 } from "../test-support/test-composer.tsx";
 
 /** The composer of one of two chats, and a function that shows one of them. */
-async function openTwoChats() {
+async function openTwoChats(messages: ChatMessage[] = []) {
   const host = new ComposerHost();
+  host.messages = messages;
   host.files = ["src/App.tsx"];
   const { store, router, chatId: first } = await host.openChat();
   const { id: second } = host.addChat({ appId: host.app.id, chatMode: "ask" });
@@ -126,8 +130,27 @@ test("what is open over the composer closes with its chat", async () => {
     await expect.element(shown.first()).toBeVisible();
     show(index % 2 === 0 ? second : first);
     await expect.element(shown).not.toBeInTheDocument();
+    expect(document.activeElement?.hasAttribute("data-composer-editor")).toBe(true);
   }
   await expect.element(button("Chat mode: Ask")).toBeVisible();
+});
+
+test("a new chat for a plan does not take the user from the chat to which he has gone", async () => {
+  const { host, store, second, show } = await openTwoChats([message(1, "user", "Earlier")]);
+  const created = Promise.withResolvers<number>();
+  host.answer(chatContracts.createChat, () => created.promise);
+  await button(/^Chat mode/).click();
+  await page.getByRole("menuitemradio", { name: /^Plan/ }).click();
+  await expect.element(button("Start a voice conversation")).toBeDisabled();
+  await type("Plan it{Enter}");
+  show(second);
+  await type("two");
+  const planChat = host.addChat({ appId: host.app.id, chatMode: "plan" }).id;
+  created.resolve(planChat);
+  expect(await host.machines.turns()).toMatchObject([{ chatId: planChat, prompt: "Plan it" }]);
+  expect(store.get(selectedChatIdAtom)).toBe(second);
+  expect(store.get(openChatTabsAtom)).toContain(planChat);
+  await expectText("two");
 });
 
 test("a prompt that is still being sent, and dropped files, stay with what they were meant for", async () => {

@@ -17,7 +17,8 @@ import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -77,8 +78,13 @@ export function useSubmitChatMessage({
         initialChatMode: "plan",
         fromChatId: chatId,
       });
-      selectChat({ chatId: planChatId, appId: inApp });
-      showInfo(phrase("chat:composer.chat.switchedToNewChat"));
+      if (store.get(selectedChatIdAtom) === chatId) {
+        selectChat({ chatId: planChatId, appId: inApp });
+        showInfo(phrase("chat:composer.chat.switchedToNewChat"));
+      } else {
+        // The user has gone to another chat meanwhile, and may be typing there.
+        store.set(openChatTabAtom, planChatId);
+      }
       const request = requestOf(planChatId, { ...draft, selectedComponents: undefined });
       startTurn({ ...request, requestedChatMode: "plan" });
     } catch (error) {

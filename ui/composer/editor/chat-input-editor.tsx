@@ -78,7 +78,11 @@ function TakeFocus({ disabled = false }: { disabled?: boolean }) {
   const [editor] = useLexicalComposerContext();
   useEffect(() => {
     editor.setEditable(!disabled);
-    if (!disabled && !document.activeElement?.closest("[role=dialog]")) editor.focus();
+    if (disabled) return;
+    // Not at once: a dialog that closes with its chat is marked as closed a moment later.
+    queueMicrotask(() => {
+      if (!document.activeElement?.closest("[role=dialog]:not([data-closed])")) editor.focus();
+    });
   }, [editor, disabled]);
   return null;
 }
