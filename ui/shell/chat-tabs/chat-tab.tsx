@@ -51,8 +51,10 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
           if (event.button === 0 && !isOnClose) actions.activate(chat);
         }}
         onFocus={({ target, relatedTarget }) => {
-          // The press has already shown the chat, whose composer took the focus.
-          if (!target.matches(":focus-visible")) (relatedTarget as HTMLElement | null)?.focus();
+          // The press has already shown the chat, whose composer took the focus. It gets it back after
+          // the press, which could not begin a drag otherwise.
+          if (!target.matches(":focus-visible"))
+            setTimeout(() => (relatedTarget as HTMLElement | null)?.focus());
         }}
         onAuxClick={(event) => {
           if (event.button === 1) actions.close(chat.id);

@@ -45,14 +45,18 @@ test("the keyboard reaches every tab and its close button", async () => {
   expect(address()).toBe("/chat?id=1&appId=1");
 });
 
-test("a pressed tab leaves the focus to the composer", async () => {
-  const { tab, selected } = await openWindow();
+test("a pressed tab leaves the focus to the composer, and can be dragged", async () => {
+  const { tab, tabs, selected } = await openWindow();
   const composer = document.body.appendChild(document.createElement("textarea"));
   onTestFinished(() => composer.remove());
   composer.focus();
   await tab("Bookings").click();
   expect(selected()).toBe("Bookings");
-  expect(document.activeElement).toBe(composer);
+  await expect.poll(() => document.activeElement).toBe(composer);
+
+  const [first, second, third] = tabs();
+  await userEvent.dragAndDrop(tab(first!), tab(second!));
+  await expect.poll(tabs).toEqual([second, first, third]);
 });
 
 test("each chat looks as it was left", async () => {
