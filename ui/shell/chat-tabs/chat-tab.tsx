@@ -51,10 +51,11 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
           if (event.button === 0 && !isOnClose) actions.activate(chat);
         }}
         onFocus={({ target, relatedTarget }) => {
-          // The press has already shown the chat, whose composer took the focus. It gets it back after
-          // the press, which could not begin a drag otherwise.
+          // The press has already shown the chat, whose composer took the focus. It gets it back with the
+          // click: a focus that moves during the press would suppress a drag.
+          const giveBack = () => (relatedTarget as HTMLElement | null)?.focus();
           if (!target.matches(":focus-visible"))
-            setTimeout(() => (relatedTarget as HTMLElement | null)?.focus());
+            target.addEventListener("click", giveBack, { once: true });
         }}
         onAuxClick={(event) => {
           if (event.button === 1) actions.close(chat.id);
