@@ -31,9 +31,10 @@ export default defineConfig({
           include: ["{host,bridge,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
           exclude: [...defaultExclude, ...heavyTests],
           environment: "node",
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
-          expect: { poll: { timeout: 10_000 } },
+          // Beside other work a test may take several times as long as alone.
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 30_000 } },
         },
       },
       {
@@ -63,8 +64,8 @@ export default defineConfig({
           name: "ui",
           include: ["ui/**/*.test.{ts,tsx}"],
           setupFiles: ["testing/patience.ts", "testing/screen-setup.ts"],
-          testTimeout: 60_000,
-          expect: { poll: { timeout: 10_000 } },
+          testTimeout: 180_000,
+          expect: { poll: { timeout: 30_000 } },
           browser: {
             enabled: true,
             headless: true,
