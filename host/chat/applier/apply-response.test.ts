@@ -192,8 +192,6 @@ describe("unsafe paths", () => {
     write("out/secret.txt"),
     write("out"),
     write(".git/hooks/pre-commit"),
-    write("./.morvint/missions/launch/consensus.md"),
-    tag("rename", { from: ".morvint/missions", to: "old" }),
     tag("rename", { from: "out/secret.txt", to: "stolen.txt" }),
     tag("rename", { from: "README.md", to: "out/README.md" }),
   ])("%s stops the answer before any file is written", async (unsafe) => {
@@ -203,6 +201,37 @@ describe("unsafe paths", () => {
     expect(message?.approvalState).toBeNull();
     expect(readdirSync(app.folder).toSorted()).toEqual([".git", "README.md", "out"]);
     expect(readdirSync(app.outside)).toEqual(["secret.txt"]);
+  });
+
+  test.each([
+    write("./.morvint/missions/launch/consensus.md"),
+    write("link.md"),
+    edit(".morvint/missions/launch/consensus.md", "true", "false"),
+    tag("copy", { from: "README.md", to: ".morvint/missions/launch/consensus.md" }),
+    tag("rename", { from: ".morvint/missions", to: "old" }),
+    tag("delete", { path: ".morvint" }),
+  ])("%s leaves the ledger of a mission alone", async (unsafe) => {
+    const ledger = ".morvint/missions/launch/consensus.md";
+    const app = host.addApp({ [ledger]: "HITL_ENABLED: true" });
+    symlinkSync(ledger, join(app.folder, "link.md"));
+    const { result } = await apply(app, [write("a.ts"), unsafe]);
+    expect(result.error).toContain("is a mission's ledger");
+    expect(read(app, ledger)).toBe("HITL_ENABLED: true");
+    expect(existsSync(join(app.folder, "a.ts"))).toBe(false);
+  });
+
+  test("an edit or copy outside the app is reported, and the rest applied", async () => {
+    const app = addLinkedApp();
+    const { outputs } = await apply(app, [
+      write("a.ts"),
+      edit("../b.ts", "a", "b"),
+      tag("copy", { from: "README.md", to: "out/README.md" }),
+    ]);
+    expect(outputs).toEqual([
+      "error: Error applying search-replace to ../b.ts",
+      "error: Failed to copy README.md to out/README.md",
+    ]);
+    expect(read(app, "a.ts")).toBe("new");
   });
 
   test("copies attachments and media, and nothing from outside the app", async () => {

@@ -19,7 +19,7 @@ import {
   saveFilesBeforeTurn,
 } from "#host/apps/turn-files.ts";
 import * as tags from "../response-tags/parsers.ts";
-import { changeFiles, listReplacedPaths } from "./change-files.ts";
+import { assertKeepsMissions, changeFiles, listReplacedPaths } from "./change-files.ts";
 import { type Commit, commitChanges } from "./commit.ts";
 import { EdgeFunctionSync } from "./edge-functions.ts";
 import { installDependencies } from "./install-dependencies.ts";
@@ -83,7 +83,7 @@ export function processFullResponseActions(
     }
     if (message.approvalState === "approved") return {};
 
-    const refusal = await refuseUnsafeDeletes(response, resolveAppDirectory(app));
+    const refusal = await refuseUnsafeChanges(response, resolveAppDirectory(app));
     if (refusal) return { error: refusal };
     if (neonBranchOf(app)) await recordDatabaseVersion(app.id);
 
@@ -107,12 +107,13 @@ export function processFullResponseActions(
   });
 }
 
-async function refuseUnsafeDeletes(response: string, appPath: string): Promise<string | undefined> {
+async function refuseUnsafeChanges(response: string, appPath: string): Promise<string | undefined> {
   try {
     for (const path of tags.parseDeleteTags(response)) await locateRemovable(appPath, path);
+    await assertKeepsMissions(response, appPath);
     return undefined;
   } catch (error) {
-    logger.error("Refusing unsafe delete response:", error);
+    logger.error("Refusing an unsafe answer:", error);
     const skipped = tags.summarizeResponseActions(response);
     return `${errorMessage(error)} No actions from this response were applied. Skipped: ${skipped}.`;
   }

@@ -1,6 +1,5 @@
 import { mkdir, rm } from "node:fs/promises";
 import { dirname } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -10,7 +9,8 @@ import * as tags from "../response-tags/parsers.ts";
 import { copyIntoApp } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
 import type { EdgeFunctionSync } from "./edge-functions.ts";
-import { createFileLocator, locateRemovable } from "./locate.ts";
+import { createFileLocator, locateFile, locateRemovable } from "./locate.ts";
+import { assertHoldsNoMission } from "./mission-ledgers.ts";
 import { type ApplyReport, logger } from "./report.ts";
 
 const writesAtOnce = 32;
@@ -41,12 +41,8 @@ export function listReplacedPaths(response: string): string[] {
   ];
 }
 
-/** The ledger of a mission, or a folder that holds some. */
-const ledger = /^\.morvint(\/missions(\/[^/]+(\/consensus\.md)?)?)?$/i;
-
 /** Carries out the file tags in their fixed order. Throws when the disk or an unsafe path stops it. */
 export async function changeFiles(response: string, context: Context): Promise<FileChanges> {
-  await assertKeepsMissions(response, context.appPath);
   const deleted = await deleteFiles(tags.parseDeleteTags(response), context);
   const renamed = await renameFiles(tags.parseRenameTags(response), context);
   const { writes, edits } = tags.parseFileChanges(response);
@@ -56,16 +52,12 @@ export async function changeFiles(response: string, context: Context): Promise<F
   return { deleted, renamed, written: new Set([...edited, ...copied, ...written]) };
 }
 
-/** An agent could write itself free of the approvals that hold it. Its tools let it add to a ledger. */
-async function assertKeepsMissions(response: string, appPath: string): Promise<void> {
+/** Other paths that no answer may change fail at their own step. */
+export async function assertKeepsMissions(response: string, appPath: string): Promise<void> {
   const sources = tags.parseRenameTags(response).map(({ from }) => from);
   for (const path of [...listReplacedPaths(response), ...sources]) {
-    const { relativePath } = await locateRemovable(appPath, path);
-    if (ledger.test(relativePath))
-      throw new VelkrinStudioError(
-        `Cannot modify the ledger of a mission: ${relativePath}`,
-        ErrorKind.Validation,
-      );
+    const entry = await locateFile(appPath, path).catch(() => undefined);
+    if (entry) await assertHoldsNoMission(appPath, entry);
   }
 }
 

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { executeCopyTag } from "#host/chat/applier/copy-file.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { assertHoldsNoMission } from "../../missions/guard-ledger.ts";
+import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { announceChange } from "./change-files.ts";
 

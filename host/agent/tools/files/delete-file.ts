@@ -2,7 +2,7 @@ import { rm } from "node:fs/promises";
 import { z } from "zod";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
-import { assertHoldsNoMission } from "../../missions/guard-ledger.ts";
+import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
+import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import {
   readGitDiff,
   readGitLog,
@@ -8,7 +9,6 @@ import {
   showGitCommit,
   showGitFile,
 } from "#host/git/index.ts";
-import { assertHoldsNoMission } from "../../missions/guard-ledger.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";

@@ -3,7 +3,7 @@ import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
-import { assertHoldsNoMission } from "../../missions/guard-ledger.ts";
+import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
