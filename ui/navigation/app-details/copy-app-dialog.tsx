@@ -14,7 +14,7 @@ import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { OptionButton } from "#ui/kit/option-button.tsx";
-import { useNewAppName } from "../dialogs/use-new-app-name.ts";
+import { useNewAppName } from "#ui/base/data/use-app-names.ts";
 import type { AppDialogProps } from "./app-dialog-props.ts";
 
 type Variant = "with history" | "without history";

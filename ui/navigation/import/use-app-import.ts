@@ -4,7 +4,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator, phrase } from "#ui/base/translations/translator.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
-import { useNewAppName } from "../dialogs/use-new-app-name.ts";
+import { useNewAppName } from "#ui/base/data/use-app-names.ts";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
 import { useOpenFirstChat } from "./use-open-first-chat.ts";
 

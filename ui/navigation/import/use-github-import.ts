@@ -7,7 +7,7 @@ import { useApps } from "#ui/base/data/use-apps.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useNewAppName } from "../dialogs/use-new-app-name.ts";
+import { useNewAppName } from "#ui/base/data/use-app-names.ts";
 import type { AppImport } from "./use-app-import.ts";
 import { useOpenFirstChat } from "./use-open-first-chat.ts";
 

@@ -10,7 +10,7 @@ import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useCreateApp } from "./use-create-app.ts";
-import { useNewAppName } from "../dialogs/use-new-app-name.ts";
+import { useNewAppName } from "#ui/base/data/use-app-names.ts";
 
 interface CreateAppDialogProps {
   open: boolean;

@@ -1,5 +1,6 @@
 import "#ui/styles/base.css";
 import { beforeEach, expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
@@ -70,7 +71,9 @@ test("an app is created under a free name, and its first chat opens", async () =
     const app = { ...host.addApp({ name: given }), resolvedPath: "/projects/tide-times" };
     return { app, chatId: host.addChat({ id: 7, appId: app.id }).id };
   });
-  await create.click();
+  // Enter counts right after the last letter, before the name was checked.
+  await name.fill("Tide Times");
+  await userEvent.keyboard("{Enter}");
   const appId = () => host.apps.find((app) => app.name === "Tide Times")?.id;
   await expect.poll(address).toBe(`/chat?id=7&appId=${appId()}`);
   expect(store.get(selectedAppIdAtom)).toBe(appId());

@@ -128,7 +128,7 @@ test("a name that is taken is replaced by a free one", async () => {
 
   host.answer(appContracts.renameApp, ({ appName, appPath }) => ({ name: appName, path: appPath }));
   await name.fill("Free");
-  await screen.getByRole("button", { name: "Use name & approve" }).click();
+  await userEvent.keyboard("{Enter}");
   await expect.poll(() => chat.submitted()[0]?.prompt).toContain("App Name: Free\n");
 });
 

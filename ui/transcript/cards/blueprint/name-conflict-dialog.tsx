@@ -4,8 +4,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { useAppNameCheck } from "#ui/base/data/use-app-names.ts";
-import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
+import { useNewAppName } from "#ui/base/data/use-app-names.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface BlueprintNameConflictDialogProps {
@@ -22,16 +21,11 @@ export function BlueprintNameConflictDialog({
   const { t } = useTranslator("chat");
   const formId = useId();
   const [draft, setDraft] = useState(rejectedName);
-  const name = draft.trim();
-  const settledName = useDebouncedValue(name, 300);
-  const check = useAppNameCheck(settledName === rejectedName ? "" : settledName);
-  const isChecked =
-    name !== "" && name !== rejectedName && name === settledName && !check.isFetching;
-  const isTaken = isChecked && check.data?.exists === true;
-  const maySubmit = isChecked && !isTaken;
+  // The host has already refused the first name.
+  const { name, isTaken, isUsable } = useNewAppName(draft.trim() === rejectedName ? "" : draft);
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (maySubmit) onSubmit(name);
+    if (isUsable) onSubmit(name);
   };
   return (
     <Dialog
@@ -47,7 +41,7 @@ export function BlueprintNameConflictDialog({
       footer={
         <>
           <Button onClick={onCancel}>{t("common:cancel")}</Button>
-          <Button type="submit" form={formId} variant="ink" disabled={!maySubmit}>
+          <Button type="submit" form={formId} variant="ink" disabled={!isUsable}>
             {t("transcript.cards.useNameApprove")}
           </Button>
         </>
