@@ -82,22 +82,29 @@ export async function keepChangeBesideTurns(
   }
 }
 
-/** Runs a change of the user's that may concern whole folders, and keeps it in the same way. */
-export async function changeBesideTurns<T>(
+/**
+ * `writeInFolder` for a change of the user's that may concern any file, as most git steps do. Keeps
+ * it in the same way, also one that fails halfway.
+ */
+export function writeBesideTurns<T>(
   appId: number,
-  path: string,
-  change: () => Promise<T>,
+  operation: string,
+  change: (folder: string) => Promise<T> | T,
 ): Promise<T> {
-  if (![...running.values()].some((turn) => turn.appId === appId)) return change();
-  const save = (name: string) =>
-    gitSaveSnapshot({ path, name: `beside-turns/${name}` }).catch(() => null);
-  const from = await save("before");
-  const result = await change();
-  const to = await save("after");
-  // The change itself has succeeded, whatever becomes of its record.
-  const files = from && to ? await gitChangedPaths({ path, from, to }).catch(() => []) : [];
-  await keepChangeBesideTurns({ appId }, files);
-  return result;
+  return writeInFolder(appId, operation, async (path) => {
+    if (![...running.values()].some((turn) => turn.appId === appId)) return change(path);
+    const save = (name: string) =>
+      gitSaveSnapshot({ path, name: `beside-turns/${name}` }).catch(() => null);
+    const from = await save("before");
+    try {
+      return await change(path);
+    } finally {
+      const to = await save("after");
+      // The change is there, whatever becomes of its record.
+      const files = from && to ? await gitChangedPaths({ path, from, to }).catch(() => []) : [];
+      await keepChangeBesideTurns({ appId }, files);
+    }
+  });
 }
 
 /** To be called before a turn replaces or deletes these files or folders: git ignores some of them. */

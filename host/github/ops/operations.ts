@@ -1,6 +1,7 @@
 import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { type AppOperationRequest, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { writeBesideTurns } from "#host/apps/turn-files.ts";
 import { gitRebaseAbort, gitRebaseContinue } from "#host/git/index.ts";
 import {
   createAppBranch,
@@ -65,6 +66,11 @@ export function mayChangeFiles({ type }: GitHubOp): boolean {
 }
 
 export async function performGitHubOp(appId: number, op: GitHubOp): Promise<void> {
+  const run = () => runOp(appId, op);
+  return localFileOps.has(op.type) ? writeBesideTurns(appId, `github:${op.type}`, run) : run();
+}
+
+async function runOp(appId: number, op: GitHubOp): Promise<void> {
   switch (op.type) {
     case "push":
       return pushToGitHub(appId, op.mode);

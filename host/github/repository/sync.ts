@@ -1,5 +1,5 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { writeBesideTurns } from "#host/apps/turn-files.ts";
 import {
   gitFetch,
   gitFetchBranch,
@@ -39,7 +39,7 @@ export async function fetchFromGitHub(appId: number): Promise<void> {
 export async function rebaseOntoRemote(appId: number): Promise<void> {
   const link = await followCurrentBranch(appId, "rebase");
   await gitFetch(link);
-  await writeInFolder(appId, "github:rebase", async () => {
+  await writeBesideTurns(appId, "github:rebase", async () => {
     await requireCleanWorktree(link.path, "rebase");
     await gitRebaseOntoRemote(link);
   });
@@ -67,7 +67,7 @@ async function pullIfOnRemote(
   pull: { path: string; token: string; branch: string },
 ): Promise<void> {
   const merge = (step: (path: string) => Promise<void>) =>
-    writeInFolder(appId, "github:pull", step);
+    writeBesideTurns(appId, "github:pull", step);
   // Git refuses to pull while a merge is open, also one that the user has resolved and staged.
   await merge(concludeResolvedMerge);
   try {

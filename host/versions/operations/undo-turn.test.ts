@@ -3,14 +3,16 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
+import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
-import { openPreview } from "../test-support/test-preview.ts";
+import { commit, openPreview } from "../test-support/test-preview.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 const model = scriptModel();
@@ -116,6 +118,31 @@ test("what the user changes during a turn stays, and ignored files come back", a
     null,
   ]);
   expect([read("page.txt"), read("old/a.txt")]).toEqual(["saved by the user\n", null]);
+});
+
+test("what git changes for the user during a turn stays", async () => {
+  const { app, chat, read, undo } = await setUp({ "page.txt": "one\n", "b.txt": "b\n" });
+  app.git("checkout", "--quiet", "-b", "other");
+  commit(app, { "theirs.txt": "theirs", "b.txt": "merged\n" });
+  app.git("checkout", "--quiet", "-");
+  const ops = await openGitHubOps(host.window, app.id);
+  const answer = model.stream("Working");
+  const intent = await chat.submit("Add a page", { requestedChatMode: "local-agent" });
+  await chat.shows("Working");
+  await ops.run({ type: "merge", branch: "other" });
+  app.write({ "page.txt": "draft" });
+  await host.window.request(gitContracts.discardChanges, { appId: app.id });
+  model.reply("Done.");
+  answer.endWithToolCall("write_file", { file_path: "new.txt", content: "new" });
+  await chat.completionOf(intent);
+
+  await undo();
+  expect(["theirs.txt", "b.txt", "page.txt", "new.txt"].map(read)).toEqual([
+    "theirs",
+    "merged\n",
+    "one\n",
+    null,
+  ]);
 });
 
 test("later changes are kept, merged or asked about", async () => {

@@ -7,6 +7,7 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
+import { writeBesideTurns } from "#host/apps/turn-files.ts";
 import { assertNoMergeOrRebase, gitDiscardAll, gitService } from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
@@ -22,7 +23,9 @@ export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): v
   });
 
   registerContractHandler(gitContracts.discardChanges, async (_event, { appId }) => {
-    await runGitChangeOperation(appId, "discard changes", (path) => gitDiscardAll({ path }));
+    await runGitChangeOperation(appId, "discard changes", () =>
+      writeBesideTurns(appId, "discard-changes", (path) => gitDiscardAll({ path })),
+    );
     scheduleCloudSandboxSync({ appId, fullSync: true });
     previews.recheckInterruptedRestore(appId);
   });

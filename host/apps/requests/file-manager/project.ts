@@ -2,8 +2,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { hasVersions } from "../../app-records.ts";
 import type { CloudSandboxSync } from "../../services.ts";
-import { changeBesideTurns } from "../../turn-files.ts";
-import { writeInFolder } from "../../work-in-folder.ts";
+import { writeBesideTurns } from "../../turn-files.ts";
 
 const log = createLogger("file_manager_handlers");
 
@@ -19,13 +18,14 @@ export type ChangeProject = <T>(
 ) => Promise<T>;
 
 export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
-  return (appId, change) =>
-    writeInFolder(appId, "manage-files", async (folder) => {
-      const result = await changeBesideTurns(appId, folder, () => change(projectIn(appId, folder)));
-      // Whole folders may have moved.
-      sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });
-      return result;
-    });
+  return async (appId, change) => {
+    const result = await writeBesideTurns(appId, "manage-files", (folder) =>
+      change(projectIn(appId, folder)),
+    );
+    // Whole folders may have moved.
+    sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });
+    return result;
+  };
 }
 
 function projectIn(appId: number, folder: string): Project {
