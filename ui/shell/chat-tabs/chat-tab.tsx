@@ -50,12 +50,17 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
           const isOnClose = (event.target as Element).closest("[aria-current]") === null;
           if (event.button === 0 && !isOnClose) actions.activate(chat);
         }}
-        onFocus={({ target, relatedTarget }) => {
-          // The press has already shown the chat, whose composer took the focus. It gets it back with the
-          // click: a focus that moves during the press would suppress a drag.
-          const giveBack = () => (relatedTarget as HTMLElement | null)?.focus();
-          if (!target.matches(":focus-visible"))
-            target.addEventListener("click", giveBack, { once: true });
+        onFocus={({ target, currentTarget, relatedTarget }) => {
+          // The press has already shown the chat, whose composer took the focus. It gets it back when the
+          // press ends: a focus that moves during the press would suppress a drag.
+          if (target.matches(":focus-visible")) return;
+          const ended = new AbortController();
+          const giveBack = () => {
+            ended.abort();
+            (relatedTarget as HTMLElement | null)?.focus();
+          };
+          for (const end of ["click", "dragend"])
+            currentTarget.addEventListener(end, giveBack, ended);
         }}
         onAuxClick={(event) => {
           if (event.button === 1) actions.close(chat.id);

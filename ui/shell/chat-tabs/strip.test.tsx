@@ -57,6 +57,7 @@ test("a pressed tab leaves the focus to the composer, and can be dragged", async
   const [first, second, third] = tabs();
   await userEvent.dragAndDrop(tab(first!), tab(second!));
   await expect.poll(tabs).toEqual([second, first, third]);
+  await expect.poll(() => document.activeElement).toBe(composer);
 });
 
 test("each chat looks as it was left", async () => {
