@@ -208,7 +208,8 @@ const trickyControls = `
   <button class="hint" onclick="note('hint')">Oslo</button>
   <b oncontextmenu="note('right'); return false" onclick="note('shift', event.shiftKey)">File</b>
   <button onclick="alert('Soon full'); note(confirm('Now?'), confirm('Later?'), prompt('Whom?'), confirm('All?'))">Invite</button>
-  <input type="checkbox" aria-label="Public" onclick="note(confirm('Sure?'))">
+  <input type="checkbox" aria-label="Public" onclick="note('public', confirm('Sure?'))">
+  <input type="checkbox" aria-label="Open" onclick="note('open', confirm('Really?'))">
   <canvas width="100" height="50" onclick="note('canvas', event.offsetX)"></canvas>
   <div id="board" ondragover="event.preventDefault()" ondrop="note('drop', event.target.id)">
     <p draggable="true">Card</p><div id="doing"></div><div id="done"></div>
@@ -292,6 +293,8 @@ test("a replay does again what was done, also with controls that hide, cover and
   });
   await page.getByText("Invite").click();
   await page.getByLabel("Public").click();
+  await page.getByLabel("Open").click();
+  await page.getByLabel("Public").click();
   await page.locator("canvas").click({ position: { x: 80, y: 10 } });
   await page.getByText("Card").dragTo(page.locator("#done"));
   const draft = {
@@ -302,7 +305,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   } as const;
   const [, ...statements] = recordedBodyStatements(draft);
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(20);
+  expect(done).toHaveLength(22);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);

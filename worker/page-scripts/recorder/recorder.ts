@@ -20,7 +20,7 @@ export class Recorder {
   constructor({ allowUntrusted }: { allowUntrusted: boolean }) {
     this.#allowUntrusted = allowUntrusted;
     watchQuestions((answer) => {
-      if (this.#listening) this.#steps.post(answer);
+      if (this.#listening) this.#steps.postAnswer(answer);
     });
   }
 

@@ -13,6 +13,8 @@ export class Steps {
   recordKey: (() => void) | undefined;
   #last = { text: "", time: -Infinity };
   #decide: (() => void) | undefined;
+  /** Those to what the app has asked while it handled a step that still has to be decided. */
+  #answers: RecordedAction[] = [];
 
   post(action: RecordedAction, event?: Pick<Event, "timeStamp">): void {
     if (action.kind !== "fill") this.typedField = undefined;
@@ -34,7 +36,7 @@ export class Steps {
 
   /** Calls `decide` once the app has handled the current event, and before any later step. */
   afterApp(decide: () => void): void {
-    this.settle();
+    if (this.#decide) this.settle();
     this.#decide = decide;
     setTimeout(() => {
       if (this.#decide === decide) this.settle();
@@ -46,6 +48,13 @@ export class Steps {
     const decide = this.#decide;
     this.#decide = undefined;
     decide?.();
+    for (const answer of this.#answers.splice(0)) this.post(answer);
+  }
+
+  /** Posts how the user has answered a question, after the step that led to it. */
+  postAnswer(answer: RecordedAction): void {
+    if (this.#decide) this.#answers.push(answer);
+    else this.post(answer);
   }
 
   /** For when another event tells more. */
