@@ -190,7 +190,7 @@ test("editing a queued prompt sets the draft aside, and ends only when the host 
   ]);
 });
 
-test("while the host takes an edit, the user types on, or leaves the chat", async () => {
+test("while the host takes an edit, the user types on, edits another one, or leaves the chat", async () => {
   const { host, machines, chatId, store, router } = await openQueue();
   const { answer } = machines;
   let taken = Promise.withResolvers<void>();
@@ -205,13 +205,23 @@ test("while the host takes an edit, the user types on, or leaves the chat", asyn
   await expectText("draft\n\nnext");
 
   taken = Promise.withResolvers();
-  await edit(1, "B");
+  await edit(0, "A");
   await type("2{Enter}");
-  const other = host.addChat({ appId: host.app.id });
-  selectChat({ store, router: router as never }, { chatId: other.id, appId: host.app.id });
-  await expectText("");
+  await button("Edit").nth(1).click();
   taken.resolve();
-  await expect.poll(() => store.get(chatDraftInputsAtom).get(chatId)).toBe("draft\n\nnext");
+  await expectText("B");
+
+  taken = Promise.withResolvers();
+  await type("2");
+  await button("Edit").first().click();
+  const show = (id: number) =>
+    selectChat({ store, router: router as never }, { chatId: id, appId: host.app.id });
+  show(host.addChat({ appId: host.app.id }).id);
+  await expectText("");
+  show(chatId);
+  await expectText("B2");
+  taken.resolve();
+  await expectText("draft\n\nnext");
 });
 
 test("an edit that is cut short keeps what was typed, and touches no other chat's draft", async () => {

@@ -23,6 +23,7 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const selection = usePreviewSelection();
   const editRef = useChatRef<QueueEdit | null>(chatId, null);
   const savingRef = useChatRef<Promise<boolean> | null>(chatId, null);
+  const isLeftRef = useChatRef(chatId, false);
   const [editedId, setEditedId] = useChatState<string | undefined>(chatId, () => undefined);
 
   /**
@@ -59,10 +60,12 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   };
 
   const start = async (item: QueuedMessage) => {
-    if (editRef.current?.item.id === item.id) return;
-    if (editRef.current && !(await save(readDraft(store, chatId)))) return;
-    // The user has left the chat meanwhile, where nothing would bring the draft back.
-    if (store.get(selectedChatIdAtom) !== chatId) return;
+    while (editRef.current) {
+      if (editRef.current.item.id === item.id) return;
+      if (!(await (savingRef.current ?? save(readDraft(store, chatId))))) return;
+    }
+    // The user has left the chat meanwhile, and nothing would bring the draft back.
+    if (isLeftRef.current) return;
     editRef.current = { item, setAside: readDraft(store, chatId) };
     setEditedId(item.id);
     const { prompt: text, attachments = [], selectedComponents } = item;
@@ -76,6 +79,7 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     if (isGone) interrupt();
   }, [isGone]);
   useOnLeaveChat(chatId, () => {
+    isLeftRef.current = true;
     const leave = () => end({ keepChanges: true });
     // What the host takes would otherwise be sent twice.
     if (savingRef.current) void savingRef.current.then(leave);
