@@ -7,6 +7,7 @@ import {
   gitAddToSnapshot,
   gitChangedPaths,
   gitFindSnapshot,
+  gitForgetIgnoredFiles,
   gitListIgnoredFiles,
   gitPruneSnapshots,
   gitSaveSnapshot,
@@ -42,8 +43,12 @@ export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {
   await attempt(turn, async (path) => {
     const name = nameOf(turn, "before");
     const { before, after } = isNew ? noFiles : await findFilesOfTurn(path, turn.requestId);
-    if (!before || !after) await gitSaveSnapshot({ path, name });
-    else {
+    if (!before || !after) {
+      // What an earlier turn has changed of them would else belong to this one, too.
+      const others = [...running.values()].filter((one) => one.requestId !== turn.requestId);
+      if (!others.some(({ appId }) => appId === turn.appId)) await gitForgetIgnoredFiles({ path });
+      await gitSaveSnapshot({ path, name });
+    } else {
       const now = await gitSaveSnapshot({ path, name: "now" });
       const files = await gitChangedPaths({ path, from: after, to: now });
       await gitAddToSnapshot({ path, name, files });

@@ -51,6 +51,16 @@ test("a restore leaves them out of the version that it makes", async () => {
   expect([app.git("status", "--porcelain"), app.git("ls-files")]).toEqual(["", "page.txt"]);
 });
 
+test("a restore leaves alone what only later versions do not ignore", async () => {
+  const { path } = app;
+  const targetHash = app.commit({ ".gitignore": "data\n" });
+  app.commit({ ".gitignore": "", "data/shop.db": "rows", "new.txt": "" });
+  await gitRevertToCommit({ path, targetHash });
+  await gitCommit({ path, message: "Restored" });
+  expect(app.read("data/shop.db")).toBe("rows");
+  expect([app.git("status", "--porcelain"), app.git("diff", targetHash)]).toEqual(["", ""]);
+});
+
 test("they also survive a restore that is taken back", async () => {
   const { path } = app;
   const [targetHash = ""] = ignoreFiles();

@@ -1,11 +1,14 @@
 // What git ignores belongs to no version: secrets, data, packages. Git itself takes it for expendable,
 // and overwrites it by the file of an older version that still had it.
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { safeRef } from "./arguments.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { describeLock, isLocked } from "./locks.ts";
-import { ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
+import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
+import { withTemporaryIndex } from "./snapshots.ts";
 import {
   type IndexEntry,
   listIndex,
@@ -94,11 +97,59 @@ export async function assertSparesIgnored(
   if (found.length > 0) throw refusalFor(namesOf(found));
 }
 
+/**
+ * The files of `from` that `to` does not have, and which only its rules ignore. They may have been
+ * there before: a commit that replaces `.gitignore` seems to have made all that was ignored until
+ * then, such as data.
+ */
+export async function gitFindUncovered({
+  path,
+  from,
+  to,
+}: Record<"path" | "from" | "to", string>): Promise<Set<string>> {
+  const [files, others] = await Promise.all([listFilesOf(path, from), listFilesOf(path, to)]);
+  const known = new Set(namesOf(others));
+  const added = namesOf(files).filter((file) => !known.has(file));
+  if (added.length === 0 || hasSameRules(files, others)) return new Set();
+  const ignored = await listIgnoredBy(path, from, files.filter(hasRules), added);
+  const uncovered = await listIgnoredBy(path, to, others.filter(hasRules), added);
+  return new Set([...uncovered].filter((file) => !ignored.has(file)));
+}
+
+async function listIgnoredBy(
+  path: string,
+  ref: string,
+  rules: IndexEntry[],
+  files: readonly string[],
+): Promise<Set<string>> {
+  const folder = await mkdtemp(join(tmpdir(), "git-rules-"));
+  try {
+    const write = ["checkout-index", "-z", "--stdin", `--prefix=${folder}/`];
+    await withTemporaryIndex(path, ref, (env) =>
+      runGitChecked(write, path, "Failed to read .gitignore", ErrorKind.External, {
+        env,
+        stdin: namesOf(rules).join("\0"),
+      }),
+    );
+    return await checkIgnored(path, files, `--work-tree=${folder}`);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function checkIgnored(path: string, files: readonly string[], ...options: string[]) {
+  const args = [...options, "check-ignore", "--no-index", "-z", "--stdin"];
+  const stdin = files.map((file) => `${file}\0`).join("");
+  return new Set((await runGit(args, path, { stdin })).stdout.split("\0"));
+}
+
+const hasRules = ({ file }: IndexEntry) => /(^|\/)\.gitignore$/.test(file);
+
 /** Whether git ignores the same files before and after a step. */
 function hasSameRules(before: readonly IndexEntry[], after: readonly IndexEntry[]): boolean {
   const [one, other] = [before, after].map((entries) =>
     entries
-      .filter(({ file }) => /(^|\/)\.gitignore$/.test(file))
+      .filter(hasRules)
       .map(({ state, file }) => `${/\w{40,}/.exec(state)?.[0]} ${file}`)
       .join("\n"),
   );
@@ -173,9 +224,7 @@ class KeptRules {
   async dropNeedless(): Promise<void> {
     const rules = await this.#excludes.read();
     await this.#excludes.write([]);
-    const stdin = this.#ignored.map((file) => `${file}\0`).join("");
-    const args = ["check-ignore", "--no-index", "-z", "--stdin"];
-    const known = new Set((await runGit(args, this.#path, { stdin })).stdout.split("\0"));
+    const known = await checkIgnored(this.#path, this.#ignored);
     const forgotten = this.#ignored.filter((file) => !known.has(file));
     const needed = new Set(
       forgotten.flatMap((file) => [file, ...foldersOf(file)].map(toExcludeRule)),

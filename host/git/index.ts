@@ -65,6 +65,7 @@ export { runGit, runGitChecked } from "./run.ts";
 export {
   gitAddToSnapshot,
   gitFindSnapshot,
+  gitForgetIgnoredFiles,
   gitListIgnoredFiles,
   gitPruneSnapshots,
   gitSaveSnapshot,

@@ -25,14 +25,33 @@ interface Repository {
 /**
  * Saves all files but the ignored ones, and returns the commit, whose parent is HEAD. Files, HEAD and
  * the user's index stay as they are. Snapshots have an index of their own, which is kept, so that
- * git reads only what has changed since the last one.
+ * git reads only what has changed since the last one. Of the ignored files it holds `files`, and
+ * those of the snapshots before it.
  */
 export async function gitSaveSnapshot({
   path,
   name,
-}: Repository & { name: string }): Promise<string> {
+  files = [],
+}: Repository & { name: string; files?: readonly string[] }): Promise<string> {
   return withKeyedLock(`git-snapshot:${resolve(path)}`, async () => {
-    return store({ path, name }, await writeTree(path), "HEAD");
+    return store({ path, name }, await writeTree(path, files), "HEAD");
+  });
+}
+
+/** Lets the next snapshots know no ignored file but those that the user has committed. */
+export async function gitForgetIgnoredFiles({ path }: Repository): Promise<void> {
+  await withKeyedLock(`git-snapshot:${resolve(path)}`, async () => {
+    const env = await snapshotIndex(path);
+    const list = async (options?: { env: { GIT_INDEX_FILE: string } }) => {
+      const args = ["ls-files", "-z", "--cached", "--ignored", "--exclude-standard"];
+      return (await runGit(args, path, options)).stdout.split("\0").filter(Boolean);
+    };
+    const known = await list({ env });
+    if (known.length === 0) return;
+    const committed = new Set(await list());
+    const stdin = known.filter((file) => !committed.has(file)).join("\0");
+    const args = ["update-index", "--force-remove", "-z", "--stdin"];
+    await runGitChecked(args, path, failure, ErrorKind.External, { env, stdin });
   });
 }
 
@@ -123,7 +142,7 @@ export async function snapshotIndex(path: string): Promise<{ GIT_INDEX_FILE: str
   return { GIT_INDEX_FILE: resolve(path, file.trim()) };
 }
 
-async function writeTree(path: string): Promise<string> {
+async function writeTree(path: string, ignored: readonly string[]): Promise<string> {
   const env = await snapshotIndex(path);
   const index = env.GIT_INDEX_FILE;
   // Of a git that was killed: nobody else uses this index.
@@ -131,25 +150,29 @@ async function writeTree(path: string): Promise<string> {
   if (!(await lstat(index).catch(() => null)))
     await copyFile(join(index, "../index"), index).catch(() => {});
   try {
-    return await updateTree(path, env);
+    return await updateTree(path, env, ignored);
   } catch {
     // The user's index may have held a merge with conflicts.
     await rm(index, { force: true });
-    return updateTree(path, env);
+    return updateTree(path, env, ignored);
   }
 }
 
-async function updateTree(path: string, env: { GIT_INDEX_FILE: string }): Promise<string> {
+async function updateTree(
+  path: string,
+  env: { GIT_INDEX_FILE: string },
+  ignored: readonly string[],
+): Promise<string> {
   const options = ["--modified", "--others", "--exclude-standard", "--deduplicate"];
   const listed = await runGit(["ls-files", "-z", ...options], path, { env });
-  const files = listed.stdout
-    .split("\0")
-    .filter((file) => !/^$|\/$/.test(file) && !isUnfinishedWrite(basename(file)));
-  const isSmall = await mapConcurrently(files, 32, async (file) => {
+  const files = [...new Set([...listed.stdout.split("\0"), ...ignored])].filter(
+    (file) => !/^$|\/$/.test(file) && !isUnfinishedWrite(basename(file)),
+  );
+  const isTaken = await mapConcurrently(files, 32, async (file) => {
     const status = await lstat(join(path, file)).catch(() => null);
-    return status === null || status.size <= maxNewFileBytes;
+    return status === null || (status.size <= maxNewFileBytes && !status.isDirectory());
   });
-  const stdin = files.filter((_, index) => isSmall[index]).map((file) => `${file}\0`);
+  const stdin = files.filter((_, index) => isTaken[index]).map((file) => `${file}\0`);
   if (stdin.length > 0) {
     const update = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"];
     await runGitChecked(update, path, failure, ErrorKind.External, { env, stdin: stdin.join("") });

@@ -5,6 +5,7 @@ import { ErrorKind } from "#bridge/shared/errors.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
+import { gitFindUncovered } from "./ignored-files.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 import { gitListIgnoredFiles, snapshotIndex, withTemporaryIndex } from "./snapshots.ts";
@@ -47,7 +48,9 @@ export async function gitPlanTransfer({
 }: Transfer): Promise<TransferPlan> {
   const plan: TransferPlan = { deleted: [], restored: [], merged: new Map(), overlapping: [] };
   const later = await compare(path, from, current);
+  const uncovered = await gitFindUncovered({ path, from, to });
   for (const [file, { before, after: target }] of await compare(path, from, to)) {
+    if (uncovered.has(file)) continue;
     const since = later.get(file);
     if (since && isSame(since.after, target)) continue;
     const text = since && (await merge(path, { mine: since.after, base: before, other: target }));

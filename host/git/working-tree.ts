@@ -5,7 +5,12 @@ import { safeRef, toGitPath } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
 import { gitCommitExists, gitResolveRef } from "./refs.ts";
-import { hasFilesOf, sparingIgnoredFiles, resetSparedFiles } from "./ignored-files.ts";
+import {
+  gitFindUncovered,
+  hasFilesOf,
+  resetSparedFiles,
+  sparingIgnoredFiles,
+} from "./ignored-files.ts";
 import { excludePackagesAndSecrets } from "./local-excludes.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
@@ -17,7 +22,7 @@ import {
   runGitChecked,
 } from "./run.ts";
 import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
-import { dropMarksOfKilledHost } from "./untouched-files.ts";
+import { dropMarksOfKilledHost, markUntouched } from "./untouched-files.ts";
 
 const log = createLogger("git_utils");
 
@@ -246,9 +251,12 @@ export async function gitRevertToCommit({
 
   await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "hard-reset" });
   const hardMessage = `Failed to reset to target commit '${target}'`;
-  await sparingIgnoredFiles(path, target, () =>
-    runGitChecked(["reset", "--hard", target, "--"], path, hardMessage),
-  );
+  const uncovered = await gitFindUncovered({ path, from: preRestoreHead, to: target });
+  await sparingIgnoredFiles(path, target, async () => {
+    // Git leaves alone what it does not know.
+    await markUntouched(path, [...uncovered], []);
+    await runGitChecked(["reset", "--hard", target, "--"], path, hardMessage);
+  });
   await resetSparedFiles(path, preRestoreHead);
   await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "soft-reset" });
   const softMessage = "Failed to reset back to original HEAD";

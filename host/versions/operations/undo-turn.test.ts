@@ -145,6 +145,28 @@ test("what git changes for the user during a turn stays", async () => {
   ]);
 });
 
+test("no undo touches data that git ignores, unless the answer changed it", async () => {
+  const rules = "data/\n*.db\n";
+  const { app, read, undo, redo, ...turns } = await setUp({ "page.txt": "", ".gitignore": rules });
+  app.write({ "data/a.txt": "a", "shop.db": "1 order" });
+  const state = () => [".gitignore", "data/a.txt", "shop.db"].map(read);
+  await turns.agentWrites("shop.db", "empty");
+  app.write({ "shop.db": "2 orders" });
+  for (const change of [turns.agentWrites, turns.buildWrites]) {
+    // From now on git sees the data, as if the answer had made them.
+    await change(".gitignore", "dist");
+    app.write({ "shop.db": "3 orders" });
+    await undo();
+    expect(state()).toEqual([rules, "a", "3 orders"]);
+    await redo();
+    expect(state()).toEqual(["dist", "a", "3 orders"]);
+    await undo();
+  }
+  expect((await undo()).message).toContain("These files changed since you confirmed: shop.db");
+  await undo({ overwrite: true });
+  expect(state()).toEqual([rules, "a", "1 order"]);
+});
+
 test("later changes are kept, merged or asked about", async () => {
   const lines = "a\nb\nc\nd\ne\n";
   const { app, chat, read, undo, agentWrites } = await setUp({ "list.txt": lines });

@@ -10,6 +10,7 @@ import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { db, type MessageRow, messages } from "#host/core/database/index.ts";
 import {
   gitCarryOutTransfer,
+  gitChangedPaths,
   gitIsClean,
   gitParentCommit,
   gitPlanTransfer,
@@ -152,11 +153,12 @@ async function carryOut(path: string, change: FileChange, overwrite: boolean) {
 }
 
 async function plan(path: string, { from, to }: FileChange, name = "now") {
-  const current = await saveFiles(path, name);
+  const current = await saveFiles(path, name, await gitChangedPaths({ path, from, to }));
   return { current, transfer: await gitPlanTransfer({ path, from, to, current }) };
 }
 
-const saveFiles = (path: string, name: string) => gitSaveSnapshot({ path, name: `undo/${name}` });
+const saveFiles = (path: string, name: string, files?: string[]) =>
+  gitSaveSnapshot({ path, name: `undo/${name}`, files });
 
 /** Null when no file is to change. */
 async function findChange(
