@@ -48,7 +48,6 @@ export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
 
 function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">) {
   const { t } = useTranslator("chat");
-  const discardEdit = () => editing.end({ keepChanges: false });
   return (
     <>
       <QueuedMessagesPanel
@@ -62,7 +61,7 @@ function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">)
         onEdit={(message) => void editing.start(message)}
         onMove={(from, to) => void stream.reorderQueuedMessages(from, to)}
         onDelete={(id) => {
-          if (id === editing.editedId) discardEdit();
+          if (id === editing.editedId) editing.discard();
           void stream.removeQueuedMessage(id);
         }}
       />
@@ -70,7 +69,7 @@ function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">)
         <div className="flex h-form items-center gap-2 bg-sunken pr-2 pl-3 text-small icon-14">
           <Pencil className="text-accent" />
           <span className="flex-1 font-medium">{t("composer.chat.editingQueuedMessage")}</span>
-          <Button size="sm" variant="ghost" onClick={discardEdit}>
+          <Button size="sm" variant="ghost" onClick={editing.discard}>
             {t("common:cancel")}
           </Button>
         </div>

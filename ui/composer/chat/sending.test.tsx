@@ -190,7 +190,7 @@ test("editing a queued prompt sets the draft aside, and ends only when the host 
   ]);
 });
 
-test("while the host takes an edit, the user types on, edits another one, or leaves the chat", async () => {
+test("while the host takes an edit, the user types on, stops the turn, edits another one, or leaves the chat", async () => {
   const { host, machines, chatId, store, router } = await openQueue();
   const { answer } = machines;
   let taken = Promise.withResolvers<void>();
@@ -207,6 +207,13 @@ test("while the host takes an edit, the user types on, edits another one, or lea
   taken = Promise.withResolvers();
   await edit(0, "A");
   await type("2{Enter}");
+  await button("Stop generating").click();
+  taken.resolve();
+  await expectText("draft\n\nnext");
+
+  taken = Promise.withResolvers();
+  await edit(0, "A");
+  await type("3{Enter}");
   await button("Edit").nth(1).click();
   taken.resolve();
   await expectText("B");

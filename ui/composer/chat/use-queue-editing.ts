@@ -73,20 +73,23 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     selection.showInPreview();
   };
 
-  const interrupt = useEffectEvent(() => end({ keepChanges: true }));
+  const interrupt = () => {
+    const keep = () => end({ keepChanges: true });
+    // What the host takes would otherwise be sent twice.
+    if (savingRef.current) void savingRef.current.then(keep);
+    else keep();
+  };
+  const interruptLatest = useEffectEvent(interrupt);
   const isGone = editedId !== undefined && !stream.queuedMessages.some(({ id }) => id === editedId);
   useEffect(() => {
-    if (isGone) interrupt();
+    if (isGone) interruptLatest();
   }, [isGone]);
   useOnLeaveChat(chatId, () => {
     isLeftRef.current = true;
-    const leave = () => end({ keepChanges: true });
-    // What the host takes would otherwise be sent twice.
-    if (savingRef.current) void savingRef.current.then(leave);
-    else leave();
+    interrupt();
   });
 
-  return { editedId, start, save, end };
+  return { editedId, start, save, interrupt, discard: () => end({ keepChanges: false }) };
 }
 
 /** The user types on while the host takes a draft. */
