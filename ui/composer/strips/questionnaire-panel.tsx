@@ -1,3 +1,4 @@
+import { atom, useAtom } from "jotai";
 import { ArrowLeft, ArrowRight, MessageCircleQuestion, Send, X } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -21,6 +22,8 @@ import {
   offeredOptions,
 } from "./questionnaire-answers.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
+import { findComposer } from "#ui/base/main-content.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
@@ -33,18 +36,32 @@ export function QuestionnairePanel({ chatId }: { chatId: number }) {
 /** Of a group of radio buttons, the one that Tab leads to. A text field takes the focus by itself. */
 const answerControls = "[role=radio][tabindex='0'], [role=checkbox]";
 
-function Questionnaire({ requestId, questions, isResponding }: PendingQuestionnaire) {
+interface Entries {
+  requestId: string;
+  /** The question that is shown. */
+  index: number;
+  drafts: ReadonlyMap<string, DraftAnswer>;
+}
+
+/** By chat: the user may look something up in another one before he answers. */
+const entriesAtom = atom<ReadonlyMap<number, Entries>>(new Map());
+
+function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQuestionnaire) {
   const { t } = useTranslator("chat");
   const requests = useUserInputRequestStore();
-  const [index, setIndex] = useState(0);
+  const [allEntries, setAllEntries] = useAtom(entriesAtom);
   const [isExpanded, setExpanded] = useState(true);
-  const [drafts, setDrafts] = useState<ReadonlyMap<string, DraftAnswer>>(new Map());
   const fields = useRef<HTMLFieldSetElement>(null);
+  const last = allEntries.get(chatId);
+  const entries = last?.requestId === requestId ? last : { requestId, index: 0, drafts: new Map() };
+  const { index, drafts } = entries;
   const question = questions[index];
   if (!question) return null;
 
+  const enter = (changes: Partial<Entries>) =>
+    setAllEntries((all) => withEntry(all, chatId, { ...entries, ...changes }));
   const showQuestion = (next: number) => {
-    flushSync(() => setIndex(next));
+    flushSync(() => enter({ index: next }));
     fields.current?.querySelector<HTMLElement>(answerControls)?.focus();
   };
 
@@ -127,7 +144,7 @@ function Questionnaire({ requestId, questions, isResponding }: PendingQuestionna
             key={question.id}
             question={question}
             draft={draftOf(question)}
-            onChange={(draft) => setDrafts(new Map(drafts).set(question.id, draft))}
+            onChange={(draft) => enter({ drafts: withEntry(drafts, question.id, draft) })}
             onEnter={advance}
           />
           <footer className="mt-1 flex justify-between">
@@ -152,6 +169,14 @@ interface AnswerFieldsProps {
   onEnter: () => void;
 }
 
+/** A question may arrive in the middle of a word that is meant for something else. */
+function focusUnlessTyping(field: HTMLElement | null): void {
+  const active = document.activeElement;
+  const isTyping = active?.matches("input, textarea, iframe, [contenteditable=true]");
+  const isEmptyComposer = active === findComposer() && active?.textContent === "";
+  if (!isTyping || isEmptyComposer) field?.focus();
+}
+
 /** The radio value of the "Other..." row; the options go by their position. */
 const other = -1;
 
@@ -172,7 +197,7 @@ function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps)
   if (options.length === 0)
     return (
       <TextField
-        autoFocus
+        ref={focusUnlessTyping}
         aria-label={question.question}
         placeholder={question.placeholder ?? t("composer.strips.typeAnswer")}
         {...field}

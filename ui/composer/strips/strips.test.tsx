@@ -11,8 +11,9 @@ import {
   recordVisualEditAtom,
   visualEditingComponentAtom,
 } from "#ui/shared/preview/state.ts";
+import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
-import { button, ComposerHost, message, type } from "../test-support/test-composer.tsx";
+import { button, ComposerHost, expectText, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
 import { readablePreview, revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 
@@ -142,6 +143,34 @@ test("a questionnaire sends an answer for every question", async () => {
   expect(host.take(userInputContracts.respond)).toEqual([
     { requestId: "q", response: { kind: "questionnaire", answers } },
   ]);
+});
+
+test("a question takes no words of a prompt, and keeps its answer while another chat is shown", async () => {
+  const host = new ComposerHost();
+  const { chatId, store, router } = await host.openChat("plan");
+  const appId = host.app.id;
+  const { id: other } = host.addChat({ appId });
+  const show = (id: number) =>
+    selectChat({ store, router: router as never }, { chatId: id, appId });
+  await type("One ");
+  const questions = [{ id: "who", type: "text", question: "For whom?" }] as const;
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "questionnaire",
+    requestId: "q",
+    questions: [...questions],
+  });
+  const answer = page.getByRole("textbox", { name: "For whom?" });
+  await expect.element(answer).toBeVisible();
+  await userEvent.keyboard("prompt");
+  await expectText("One prompt");
+
+  await answer.fill("Anglers");
+  show(other);
+  await expect.element(answer).not.toBeInTheDocument();
+  show(chatId);
+  await expect.element(answer).toHaveValue("Anglers");
 });
 
 test("to-dos show, and so do sub-agents that start after the chat was opened", async () => {
