@@ -37,43 +37,53 @@ function locatorOptions({ kind, name, exact }: RecorderLocator): string[] {
   return kind === "testid" || kind === "css" ? [] : exactness;
 }
 
-export function recordedActionStatement(action: RecordedAction): string {
-  // On one line, whatever the page put into it.
-  if (action.kind === "skipped") return `// Not recorded: ${action.what.replaceAll(/\s+/g, " ")}`;
-  if (action.kind === "scroll") return scrollStatement(action);
-  if (isAnswer(action)) return answersStatement([action]);
-  const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
-  return `await page.${target ? `${target}.` : ""}${callOf(action)};`;
-}
-
 type Answer = Extract<RecordedAction, { kind: "accept" | "dismiss" }>;
 
 const isAnswer = (action: RecordedAction): action is Answer =>
   action.kind === "accept" || action.kind === "dismiss";
 
-/** Each question waits for the listener that the one before it has added. */
-function answersStatement([first, ...others]: Answer[]): string {
-  const text = first?.kind === "accept" && first.answer !== undefined ? quote(first.answer) : "";
-  const answer = `dialog.${first?.kind}(${text})`;
-  const run = others.length > 0 ? `{ ${answersStatement(others)} return ${answer}; }` : answer;
-  return `page.once("dialog", (dialog) => ${run});`;
+/** `answers` are those to what the page asks because of the action, maybe only after a while. */
+export function recordedActionStatement(
+  action: RecordedAction,
+  answers: readonly Answer[] = [],
+): string {
+  // On one line, whatever the page put into it.
+  if (action.kind === "skipped") return `// Not recorded: ${action.what.replaceAll(/\s+/g, " ")}`;
+  const calls = isAnswer(action)
+    ? answerCalls([action])
+    : [...answerCalls(answers), callCode(action)];
+  return `await ${together(calls)};`;
+}
+
+/** The test waits for each question, or the next step would answer a late one. */
+function answerCalls([first, ...others]: readonly Answer[]): string[] {
+  if (!first) return [];
+  const text = first.kind === "accept" && first.answer !== undefined ? quote(first.answer) : "";
+  const answer = together([...answerCalls(others), `dialog.${first.kind}(${text})`]);
+  return [`page.waitForEvent("dialog").then((dialog) => ${answer})`];
+}
+
+const together = (calls: string[]) =>
+  calls.length === 1 ? calls[0] : `Promise.all([${calls.join(", ")}])`;
+
+type Step = Exclude<RecordedAction, Answer | { kind: "skipped" }>;
+
+function callCode(action: Step): string {
+  if (action.kind === "scroll") return scrollCall(action);
+  const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
+  return `page.${target ? `${target}.` : ""}${callOf(action)}`;
 }
 
 /** A list that loads its rows in parts has to be scrolled again after each. */
-function scrollStatement({
-  locator,
-  list,
-  left,
-  top,
-}: Extract<RecordedAction, { kind: "scroll" }>): string {
+function scrollCall({ locator, list, left, top }: Extract<Step, { kind: "scroll" }>): string {
   const scroll = list
     ? `page.${playwrightLocatorCode(list)}.evaluate((list) => list.scrollTo(${left}, ${top}))`
     : `page.evaluate(() => scrollTo(${left}, ${top}))`;
   const row = `page.${playwrightLocatorCode(locator)}.waitFor({ timeout: 1000 })`;
-  return `await expect(async () => { await ${scroll}; await ${row}; }).toPass();`;
+  return `expect(async () => { await ${scroll}; await ${row}; }).toPass()`;
 }
 
-function callOf(action: Exclude<RecordedAction, Answer | { kind: "skipped" | "scroll" }>): string {
+function callOf(action: Exclude<Step, { kind: "scroll" }>): string {
   switch (action.kind) {
     case "navigate":
       return `goto(${quote(action.path)})`;
@@ -134,20 +144,14 @@ export function recordedBodyStatements(draft: RecordedTestDraft): string[] {
   ];
 }
 
-/** The test has to know its answers before the step that asks. */
+/** An answer belongs to the step before it. */
 function stepStatements(actions: readonly RecordedAction[]): string[] {
-  const statements: string[] = [];
-  let answers: Answer[] = [];
-  for (const action of actions.toReversed()) {
-    // Playwright itself dismisses what no listener answers.
-    if (action.kind === "accept" || (action.kind === "dismiss" && answers.length > 0))
-      answers.unshift(action);
-    if (isAnswer(action)) continue;
-    statements.push(recordedActionStatement(action));
-    if (answers.length > 0) statements.push(answersStatement(answers));
-    answers = [];
+  const steps: { action: RecordedAction; answers: Answer[] }[] = [];
+  for (const action of actions) {
+    if (isAnswer(action)) steps.at(-1)?.answers.push(action);
+    else steps.push({ action, answers: [] });
   }
-  return statements.toReversed();
+  return steps.map(({ action, answers }) => recordedActionStatement(action, answers));
 }
 
 export function renderRecordedSpec(spec: {

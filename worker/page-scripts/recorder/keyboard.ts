@@ -123,7 +123,7 @@ export class Keyboard {
     } else {
       if (!isEditable(target) && event.key !== "Tab") this.#steps.recordKey = post;
       this.#steps.afterApp(() => {
-        if (event.defaultPrevented) post();
+        if (event.defaultPrevented || this.#steps.hasAsked()) post();
       });
     }
   }

@@ -94,7 +94,8 @@ async function takeActions() {
   return collapseActions(messages.flatMap(({ action }) => parseRecordedAction(action) ?? []));
 }
 
-const takeStatements = async () => (await takeActions()).map(recordedActionStatement);
+const takeStatements = async () =>
+  (await takeActions()).map((action) => recordedActionStatement(action));
 
 test("Playwright finds exactly the element that was used by each recorded locator", async () => {
   const rows = (count: number, html: string) => html.repeat(count);
@@ -207,7 +208,7 @@ const trickyControls = `
   <nav onmouseenter="this.lastChild.hidden = false"><b>Products</b><menu hidden><a href="#" onclick="note('menu')">Chairs</a></menu></nav>
   <button class="hint" onclick="note('hint')">Oslo</button>
   <b oncontextmenu="note('right'); return false" onclick="note('shift', event.shiftKey)">File</b>
-  <button onclick="alert('Soon full'); note(confirm('Now?'), confirm('Later?'), prompt('Whom?'), confirm('All?'))">Invite</button>
+  <button onclick="alert('Soon full'); note(confirm('Now?'), confirm('Later?'), prompt('Whom?'), confirm('All?')); setTimeout(() => note('late', confirm('Next?')), 300)">Invite</button>
   <input type="checkbox" aria-label="Public" onclick="note('public', confirm('Sure?'))">
   <input type="checkbox" aria-label="Open" onclick="note('open', confirm('Really?'))">
   <canvas width="100" height="50" onclick="note('canvas', event.offsetX)"></canvas>
@@ -292,6 +293,7 @@ test("a replay does again what was done, also with controls that hide, cover and
     void (isAccepted ? box.accept("Ada") : box.dismiss());
   });
   await page.getByText("Invite").click();
+  await page.getByText("late false").waitFor();
   await page.getByLabel("Public").click();
   await page.getByLabel("Open").click();
   await page.getByLabel("Public").click();
@@ -305,7 +307,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   } as const;
   const [, ...statements] = recordedBodyStatements(draft);
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(22);
+  expect(done).toHaveLength(23);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);
@@ -350,6 +352,7 @@ test("no secret leaves the page, also from a field that is shown in the clear", 
     <input id="a" type="password" onkeydown="this.type = 'text'">
     <input id="b" name="api_key"><input id="c" autocomplete="one-time-code">
     <input id="f" role="combobox" autocomplete="cc-number">
+    <input id="g" placeholder="Contraseña"><label for="h">Your PIN</label><input id="h">
     <input id="e" type="search" autocomplete="new-password">`);
   await page.evaluate(`{
     const late = Object.assign(document.createElement("input"), { id: "d", type: "password" });
@@ -357,16 +360,15 @@ test("no secret leaves the page, also from a field that is shown in the clear", 
     late.type = "text";
   }`);
   await page.locator("#e").fill("open");
-  for (const id of "abcdf") await page.locator(`#${id}`).pressSequentially("s3cret");
+  for (const id of "abcdfgh") await page.locator(`#${id}`).pressSequentially("s3cret");
   panel.removeAllListeners("dialog").once("dialog", (box) => void box.accept("s3cret"));
   await page.evaluate("prompt('Your API key?')");
   await panel.keyboard.press("Alt+q");
   const [search, ...others] = await takeStatements();
   expect(search).toContain("open");
   expect(others.pop()).toContain('accept("REPLACE_WITH_PASSWORD")');
-  expect(others).toEqual(
-    Array.from("abcdf", (id) => `await page.locator("#${id}").fill("REPLACE_WITH_PASSWORD");`),
-  );
+  expect(others).toHaveLength(7);
+  for (const statement of others) expect(statement).toContain('.fill("REPLACE_WITH_PASSWORD")');
 });
 
 test("the app can't read the token, and nothing is armed without it or from another window", async () => {

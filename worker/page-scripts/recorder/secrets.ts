@@ -2,10 +2,24 @@ import { isInputOfType } from "./elements.ts";
 
 export const secretPlaceholder = "REPLACE_WITH_PASSWORD";
 
-const secretName =
-  /passw(or)?d|passphrase|secret|token|credential|(api|private)[-_ ]?key|\b(t?otp|mfa|2fa)/i;
+/** Names of fields and what a page asks for, with "password" in the languages of the application. */
+const secretNames = [
+  /passw(d|or[dt])|passphrase|passcode|secret|token|credential|\b(t?otp|mfa|2fa|cvc|cvv)/i,
+  /(api|private|access|licen[cs]e|recovery)[-_ ]?key|(access|security|recovery) code|card number/i,
+  /contraseña|\bsenha|비밀번호|密码/i,
+  // In small letters it marks a place on a map.
+  /\bPINs?\b/,
+];
 const secretAutocomplete = /password|^(one-time-code|cc-number|cc-csc)$/i;
-const namingAttributes = ["name", "id", "data-testid", "aria-label"];
+const namingAttributes = ["name", "id", "data-testid", "aria-label", "placeholder"];
+
+const isSecretName = (name: string) => secretNames.some((pattern) => pattern.test(name));
+
+/** What the user knows the field by, and what its developer does. */
+const namesOf = (field: Element) => [
+  ...namingAttributes.map((name) => field.getAttribute(name) ?? ""),
+  ...Array.from((field as HTMLInputElement).labels ?? [], ({ textContent }) => textContent),
+];
 
 /** Some lists call their search a new password only to keep the browser from filling it in. */
 const isOpenSearch = (field: Element) =>
@@ -14,7 +28,7 @@ const isOpenSearch = (field: Element) =>
 
 /** For what the user has answered to a question of the page. */
 export const withoutSecret = (question: string, answer: string) =>
-  secretName.test(question) ? secretPlaceholder : answer;
+  isSecretName(question) ? secretPlaceholder : answer;
 
 /** Knows the fields whose text must not leave the page, also after "show password". */
 export class SecretFields {
@@ -42,7 +56,7 @@ export class SecretFields {
     return (
       this.#passwords.has(field) ||
       (!isOpenSearch(field) && secretAutocomplete.test(field.getAttribute("autocomplete") ?? "")) ||
-      namingAttributes.some((name) => secretName.test(field.getAttribute(name) ?? ""))
+      namesOf(field).some(isSecretName)
     );
   }
 

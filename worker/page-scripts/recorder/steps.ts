@@ -57,6 +57,8 @@ export class Steps {
     else this.post(answer);
   }
 
+  hasAsked = () => this.#answers.length > 0;
+
   /** For when another event tells more. */
   forget(): void {
     this.#decide = undefined;
