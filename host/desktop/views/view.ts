@@ -92,11 +92,16 @@ export class View implements EmbeddedView {
     // A form is sent in a task of its own. The page may be gone before it replies.
     const pageIsIdle = this.act("afterQueuedTasks").catch(() => {});
     const loaded = pageIsIdle.then(() => this.#untilLoaded());
-    await withTimeLimit(untilAborted(loaded, this.#end.signal), longestLoadMs).catch(
-      (error: unknown) => {
+    // It loads no further until somebody answers.
+    const asks = Promise.withResolvers<unknown>();
+    const stop = this.on("dialog", asks.resolve);
+    if (this.#dialog) asks.resolve(null);
+    const settled = untilAborted(Promise.race([loaded, asks.promise]), this.#end.signal);
+    await withTimeLimit(settled, longestLoadMs)
+      .catch((error: unknown) => {
         if (!(error instanceof TimeLimitError)) throw error;
-      },
-    );
+      })
+      .finally(stop);
   }
 
   async reload(): Promise<void> {

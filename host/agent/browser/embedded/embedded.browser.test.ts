@@ -248,6 +248,34 @@ describe("the agent's tool", () => {
     expect(await run("close_tab")).toContain("stays available");
   });
 
+  test("goes back to a window that a page uses again, and answers one that asks first", async () => {
+    const serve = (path: RegExp, html: string) =>
+      server.script(path, () => new Response(html, { headers: { "Content-Type": "text/html" } }), {
+        times: 9,
+      });
+    serve(
+      /links/,
+      "<button onclick='window.open(`help`, `help`)'>Help</button><a href=hello target=_blank>Hello</a>",
+    );
+    serve(/help/, "<button onclick='confirm(\"Close?\") && window.close()'>Close</button>");
+    serve(/hello/, "<script>alert('Hello')</script>");
+    Object.assign(host.desktop.shell.dialogs, { message: () => new Promise(() => {}) });
+    const opened = async (index: number) => {
+      await run("go_to_url", { url: site("links") });
+      await run("read_page");
+      return run("click", { index });
+    };
+    for (let round = 1; round <= 2; round++)
+      expect(JSON.parse(await opened(0))).toHaveProperty("url", site("help"));
+    await run("read_page");
+    expect(await run("click", { index: 0 })).toContain("Close?");
+    expect(await result("answer_dialog")).toMatchObject({ answered: true, url: site("links") });
+
+    expect(await opened(1)).toContain("dialog (alert)");
+    expect(await result("answer_dialog")).toMatchObject({ answered: true, url: site("hello") });
+    await run("close_tab");
+  });
+
   test.each([
     ["go_to_url", { url: "file:///" }, "Browser navigation only supports HTTP(S) URLs."],
     ["execute_js", { code: " " }, "JavaScript code is required."],

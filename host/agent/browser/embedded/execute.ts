@@ -41,13 +41,18 @@ export function executeEmbeddedBrowserOperation(
       const waiting = view.openDialog();
       if (waiting && !worksBesideDialogs.has(tool)) throw new Error(describeDialog(waiting));
       const dialog = Promise.withResolvers<PageDialog>();
+      // The agent may be in another window by now, which asks as soon as it opens.
+      const orOpenDialog = (result: unknown) => {
+        const shown = currentPage.get().openDialog();
+        return shown ? new DialogNotice(describeDialog(shown)) : result;
+      };
       const stopListening = view.on("dialog", dialog.resolve);
       try {
         const ready = readsFirstPage.has(tool) ? opened : Promise.resolve();
         const work = ready.then(() => embeddedOperations[tool](view, args, currentPage));
         // A page does nothing more, and answers nothing, until its dialog is closed.
         const notice = dialog.promise.then((shown) => new DialogNotice(describeDialog(shown)));
-        const until = Promise.race([work, notice]);
+        const until = Promise.race([work.then(orOpenDialog), notice]);
         const limited = withTimeLimit(until, longestOperationMs, "The page did not respond.").catch(
           async (error: unknown) => {
             // Else the next operation would wait for the same server.

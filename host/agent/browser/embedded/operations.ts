@@ -51,7 +51,7 @@ async function effectsOf(
       notes.push("The page wants a file, and only the user can choose one. He is being asked."),
     ),
   ];
-  const stops = follow(view);
+  const stops = [...follow(view), ...current.followLoads()];
   try {
     await unlessClosed(view, input());
     await wait(momentMs);
@@ -179,12 +179,12 @@ export const embeddedOperations = {
     view.close();
     return { closed: true, url: current.get().url() };
   },
-  browser_answer_dialog: withUrl(async (view, args) => {
+  browser_answer_dialog: withUrl(async (view, args, current) => {
     if (!view.openDialog()) throw new Error("No dialog is open.");
     const accept = args.accept !== false && args.accept !== "false";
-    await view.answerDialog(accept, args.text === undefined ? undefined : asText(args.text));
-    await view.settle();
-    return { answered: true, accept };
+    const text = args.text === undefined ? undefined : asText(args.text);
+    const effects = await effectsOf(view, current, () => view.answerDialog(accept, text));
+    return { answered: true, accept, ...effects };
   }),
   browser_done: withUrl(async () => ({ completed: true })),
 } satisfies Record<string, Operation>;

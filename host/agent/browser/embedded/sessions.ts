@@ -31,6 +31,8 @@ export class CurrentPage {
   readonly #view: EmbeddedView;
   /** The newest last. */
   #opened: EmbeddedView[] = [];
+  /** Windows that the agent has left open. */
+  #left: EmbeddedView[] = [];
 
   constructor(view: EmbeddedView) {
     this.#view = view;
@@ -42,16 +44,31 @@ export class CurrentPage {
 
   /** The other windows stay open for the user. */
   backToPanel(): void {
+    this.#left.push(...this.#opened);
     this.#opened = [];
+  }
+
+  /** Goes back to a window that the agent has left when a link or button loads its page there. */
+  followLoads(): (() => void)[] {
+    return this.#left.map((page) =>
+      page.on("changed", () => {
+        if (!page.isLoading() || !this.#left.includes(page)) return;
+        this.#forget(page);
+        this.#opened.push(page);
+      }),
+    );
+  }
+
+  #forget(page: EmbeddedView): void {
+    this.#opened = this.#opened.filter((one) => one !== page);
+    this.#left = this.#left.filter((one) => one !== page);
   }
 
   #follow(page: EmbeddedView): void {
     page.on("page-opened", (opened) => {
       this.#opened.push(opened);
       this.#follow(opened);
-      opened.on("destroyed", () => {
-        this.#opened = this.#opened.filter((one) => one !== opened);
-      });
+      opened.on("destroyed", () => this.#forget(opened));
     });
   }
 }
