@@ -12,6 +12,7 @@ import {
   gitPruneSnapshots,
   gitSaveSnapshot,
 } from "#host/git/index.ts";
+import { fromAppRoot, locateEntry } from "./files/locate-entry.ts";
 import { writeInFolder } from "./work-in-folder.ts";
 
 const log = createLogger("turn_files");
@@ -112,7 +113,10 @@ export function writeBesideTurns<T>(
   });
 }
 
-/** To be called before a turn replaces or deletes these files or folders: git ignores some of them. */
+/**
+ * To be called before a turn replaces or deletes these files or folders, named as the model names
+ * them: git ignores some of them.
+ */
 export async function keepIgnoredFiles(
   { appId, chatId }: { appId: number; chatId: number },
   entries: string[],
@@ -120,7 +124,17 @@ export async function keepIgnoredFiles(
   const turn = [...running.values()].find((one) => one.appId === appId && one.chatId === chatId);
   if (!turn) return;
   await attempt(turn, async (path) => {
-    const existing = entries.filter((entry) => existsSync(join(path, entry)));
+    const located = entries.flatMap((entry) =>
+      [true, false].map(async (followFinalSymlink) => {
+        const options = { followFinalSymlink };
+        return (await locateEntry(path, fromAppRoot(path, entry), options)).relativePath;
+      }),
+    );
+    // The change itself refuses a path that leads elsewhere.
+    const places = (await Promise.allSettled(located)).flatMap((one) =>
+      "value" in one ? one.value : [],
+    );
+    const existing = [...new Set(places)].filter((place) => existsSync(join(path, place)));
     if (existing.length === 0) return;
     const ignored = await gitListIgnoredFiles({ path, entries: existing });
     const ages = await Promise.all(ignored.map((file) => lstat(join(path, file))));

@@ -1,6 +1,8 @@
 import { realpath } from "node:fs/promises";
-import { join } from "node:path";
-import { resolveModifiablePath } from "#host/base/safe-paths.ts";
+import { isAbsolute, join, relative } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isWithin, resolveModifiablePath } from "#host/base/safe-paths.ts";
+import { isInsideAppsFolder } from "#host/core/folders.ts";
 
 /**
  * Finds the place in a project that a path from a window stands for, whether something is there or
@@ -17,4 +19,18 @@ export async function locateEntry(
     followFinalSymlink,
   });
   return { relativePath, fullPath: join(await realpath(folder), relativePath) };
+}
+
+/**
+ * Models also name a file from the root of the disk, or begin with a slash that means the app. The
+ * app may have been moved since they saw its folder.
+ */
+export function fromAppRoot(appPath: string, path: string): string {
+  if (isAbsolute(path) && isWithin(appPath, path)) return relative(appPath, path);
+  if (isAbsolute(path) && isInsideAppsFolder(path))
+    throw new VelkrinStudioError(
+      `${path} is not in this app's folder. Name files from that folder, such as src/App.tsx`,
+      ErrorKind.Validation,
+    );
+  return path.replace(/^\/(?!\/)/, "");
 }

@@ -3,6 +3,7 @@ import { mkdir, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
+import { fromAppRoot } from "#host/apps/files/locate-entry.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
@@ -18,7 +19,7 @@ import {
 import { gitStageFile } from "#host/git/index.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
-import { fromAppRoot, locateFile } from "./locate.ts";
+import { locateFile } from "./locate.ts";
 import { logger } from "./report.ts";
 
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;

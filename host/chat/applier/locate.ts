@@ -1,26 +1,11 @@
-import { basename, dirname, isAbsolute, join, posix, relative } from "node:path";
+import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { locateEntry } from "#host/apps/files/locate-entry.ts";
-import { isInsideAppsFolder } from "#host/core/folders.ts";
-import { findEntry, isWithin, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
+import { fromAppRoot, locateEntry } from "#host/apps/files/locate-entry.ts";
+import { findEntry, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
 
 export interface AppEntry {
   relativePath: string;
   fullPath: string;
-}
-
-/**
- * Models also name a file from the root of the disk, or begin with a slash that means the app. The
- * app may have been moved since they saw its folder.
- */
-export function fromAppRoot(appPath: string, path: string): string {
-  if (isAbsolute(path) && isWithin(appPath, path)) return relative(appPath, path);
-  if (isAbsolute(path) && isInsideAppsFolder(path))
-    throw new VelkrinStudioError(
-      `${path} is not in this app's folder. Name files from that folder, such as src/App.tsx`,
-      ErrorKind.Validation,
-    );
-  return path.replace(/^\/(?!\/)/, "");
 }
 
 /** Where a write to the path lands, links followed. */

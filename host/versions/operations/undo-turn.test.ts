@@ -99,8 +99,8 @@ test("what the user changes during a turn stays, and ignored files come back", a
   });
   await host.window.request(fileManagerContracts.deletePaths, { appId: app.id, paths: ["old"] });
   model.reply(
-    { tools: { write_file: { file_path: ".env.local", content: "KEY=" } } },
-    { tools: { delete_file: { file_path: "data" } } },
+    { tools: { write_file: { file_path: "/.env.local", content: "KEY=" } } },
+    { tools: { delete_file: { file_path: join(app.folder, "data") } } },
     "Done.",
   );
   answer.endWithToolCall("write_file", { file_path: "new.txt", content: "new" });

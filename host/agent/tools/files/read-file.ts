@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
-import { fromAppRoot } from "#host/chat/applier/locate.ts";
+import { fromAppRoot } from "#host/apps/files/locate-entry.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
 
