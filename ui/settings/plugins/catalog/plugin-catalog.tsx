@@ -31,7 +31,7 @@ export function PluginCatalog() {
       key={entry.slug}
       entry={entry}
       status={mcpCatalogEntryStatus(entry, servers, connectingServerId)}
-      isAdding={adding.addingSlug === entry.slug}
+      isAdding={adding.addingSlugs.has(entry.slug)}
       onAdd={adding.addFromCatalog}
     />
   );

@@ -67,9 +67,9 @@ export function KeyValueListEditor({
   });
   const rows: Row[] = Object.entries(record ?? {});
 
-  function save(newRows: Row[]): void {
+  function save(newRows: Row[], onSaved?: () => void): void {
     onSave(Object.fromEntries(newRows), () => {
-      setEdited(undefined);
+      onSaved?.();
       showSuccess(texts.saved);
     });
   }
@@ -79,8 +79,13 @@ export function KeyValueListEditor({
     if (!key || !value) showError(t("toolsMcp.keyValueRequired"));
     else if (key !== editedKey && rows.some(([other]) => other === key))
       showError(t("toolsMcp.duplicateKey"));
-    else if (edited === null) save([...rows, row]);
-    else save(rows.map((other) => (other[0] === editedKey ? row : other)));
+    else
+      save(
+        edited === null
+          ? [...rows, row]
+          : rows.map((other) => (other[0] === editedKey ? row : other)),
+        () => setEdited(undefined),
+      );
   }
 
   const formFor = (row: Row) => (

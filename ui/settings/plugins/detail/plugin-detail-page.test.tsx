@@ -83,8 +83,9 @@ test.each([null, "keyed"])(
   },
 );
 
-test("a header is renamed, but not to the name of another", async () => {
-  const { host, server } = await open({ headersJson: { A: "masked", B: "masked" } });
+test("a header is renamed, but not to the name of another, and another is deleted meanwhile", async () => {
+  const headersJson = { A: "masked", B: "masked", Old: "masked" };
+  const { host, server } = await open({ headersJson });
   host.answer(mcp.revealValues, () => ({ A: "1", B: "2" }));
   await button("Edit A").click();
   const key = page.getByLabelText("Key", { exact: true });
@@ -92,7 +93,8 @@ test("a header is renamed, but not to the name of another", async () => {
   await button("Save").click();
   await shows("This key already exists");
   await key.fill("C");
-  await button("Save").click();
+  await button("Delete Old").click();
   await shows("Headers saved");
-  expect(server.headersJson).toEqual({ C: "1", B: "masked" });
+  await button("Save").click();
+  await expect.poll(() => server.headersJson).toEqual({ C: "1", B: "masked" });
 });
