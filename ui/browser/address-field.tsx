@@ -39,7 +39,6 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") go(suggestions[highlight]?.url ?? text);
     else if (event.key === "Escape") setIsOpen(false);
     else if (event.key === "ArrowDown" || event.key === "ArrowUp") {

@@ -2,6 +2,7 @@ import { Field } from "@base-ui/react/field";
 import type { ComponentProps } from "react";
 import { cn } from "./cn.ts";
 import { fieldFrame } from "./field-frame.ts";
+import { ownKeys } from "./own-keys.ts";
 
 interface TextAreaProps extends ComponentProps<"textarea"> {
   /** Code and keys. */
@@ -9,7 +10,7 @@ interface TextAreaProps extends ComponentProps<"textarea"> {
 }
 
 /** Several lines of text. It grows with its content; `max-h-*` in its class name stops it. */
-export function TextArea({ mono, rows = 3, className, style, ...props }: TextAreaProps) {
+export function TextArea({ mono, rows = 3, className, style, onKeyDown, ...props }: TextAreaProps) {
   return (
     <Field.Control
       render={
@@ -23,6 +24,7 @@ export function TextArea({ mono, rows = 3, className, style, ...props }: TextAre
             className,
           )}
           {...props}
+          onKeyDown={ownKeys(onKeyDown)}
         />
       }
     />

@@ -2,6 +2,7 @@ import { Input } from "@base-ui/react/input";
 import type { ReactNode } from "react";
 import { cn } from "./cn.ts";
 import { fieldFrame } from "./field-frame.ts";
+import { ownKeys } from "./own-keys.ts";
 
 export interface TextFieldProps extends Omit<Input.Props, "className" | "size"> {
   /** `lg` in forms. */
@@ -24,6 +25,7 @@ export function TextField({
   trailing,
   mono,
   className,
+  onKeyDown,
   ...props
 }: TextFieldProps) {
   return (
@@ -32,6 +34,7 @@ export function TextField({
       <Input
         className={cn("h-full min-w-0 flex-1 truncate outline-none", mono && "font-mono text-code")}
         {...props}
+        onKeyDown={ownKeys(onKeyDown)}
       />
       {trailing}
     </span>

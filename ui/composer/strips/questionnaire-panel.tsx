@@ -188,7 +188,7 @@ function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps)
     value: draft.text,
     onValueChange: (text: string) => onChange({ options: isRadio ? [] : draft.options, text }),
     onKeyDown: (event: KeyboardEvent) => {
-      if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+      if (event.key !== "Enter" || event.shiftKey) return;
       event.preventDefault();
       onEnter();
     },

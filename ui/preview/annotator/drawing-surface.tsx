@@ -1,5 +1,6 @@
-import { type PointerEvent, useState } from "react";
+import { type KeyboardEvent, type PointerEvent, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
+import { ownKeys } from "#ui/kit/own-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { lineWidth, type Mark, type Point, textFont } from "./marks.ts";
 
@@ -82,10 +83,10 @@ export function DrawingSurface(props: DrawingSurfaceProps) {
             style={{ font: textFont, color }}
             className="size-full outline-none"
             onBlur={({ target }) => commitText(textAt, target.value)}
-            onKeyDown={({ key, currentTarget }) => {
+            onKeyDown={ownKeys(({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
               if (key === "Escape") currentTarget.value = "";
               if (key === "Enter" || key === "Escape") currentTarget.blur();
-            }}
+            })}
           />
         </foreignObject>
       )}

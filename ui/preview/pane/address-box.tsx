@@ -19,7 +19,7 @@ export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProp
   const [typed, setTyped] = useState<string | null>(null);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key === "Escape") event.currentTarget.blur();
-    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter") return;
     onNavigate(typed ?? path);
     setTyped(null);
   };

@@ -119,7 +119,7 @@ function DescriptionField({ text, onEnd }: { text: string; onEnd(text?: string):
       onKeyDown={(event) => {
         isCancelled.current = event.key === "Escape";
         const isDone = isCancelled.current || (event.key === "Enter" && !event.shiftKey);
-        if (!isDone || event.nativeEvent.isComposing) return;
+        if (!isDone) return;
         event.preventDefault();
         event.currentTarget.closest("li")?.focus();
       }}

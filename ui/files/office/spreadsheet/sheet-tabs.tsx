@@ -27,9 +27,12 @@ export function SheetTabs({ session }: SessionProps) {
               renameSheet(session, index, currentTarget.value);
               setRenamedId(undefined);
             }}
-            onKeyDown={({ key, currentTarget }) => {
-              if (key === "Escape") currentTarget.value = name;
-              if (key === "Escape" || key === "Enter") session.focusGrid();
+            onKeyDown={(event) => {
+              if (event.key === "Escape") event.currentTarget.value = name;
+              else if (event.key !== "Enter") return;
+              // Else the line break would go into the cell.
+              event.preventDefault();
+              session.focusGrid();
             }}
           />
         ) : (

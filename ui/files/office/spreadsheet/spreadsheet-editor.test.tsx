@@ -62,8 +62,8 @@ test("typing, picking a range, cancelling and the formula bar edit cells; the ha
   ]);
 });
 
-test("an input method types into the selected cell", async () => {
-  const { saved } = await open([["", "old"]]);
+test("an input method types into the selected cell, and into a sheet's name", async () => {
+  const { disk, saved } = await open([["", "old"]]);
   await userEvent.click(cell("A1"));
   const compose = (text: string) =>
     cdp().send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 });
@@ -74,7 +74,18 @@ test("an input method types into the selected cell", async () => {
   await compose("ㅎ");
   await cdp().send("Input.insertText", { text: "한" });
   await userEvent.keyboard("{Enter}");
-  expect(await saved(1, 2)).toEqual([["日本", "한"]]);
+  await button("Sheet1").dblClick();
+  await compose("に");
+  // Takes the word over, and leaves the field open.
+  const enter = { type: "rawKeyDown", key: "Enter", windowsVirtualKeyCode: 229 } as const;
+  await cdp().send("Input.dispatchKeyEvent", enter);
+  await cdp().send("Input.insertText", { text: "日" });
+  await userEvent.keyboard("{Enter}");
+  expect(await saved(2, 2)).toEqual([
+    ["日本", "한"],
+    ["", ""],
+  ]);
+  expect(disk.sheets[0]?.name).toBe("日");
 });
 
 test("the sheet is unsaved after a failure, and after an undo and another edit", async () => {

@@ -39,7 +39,7 @@ export function HelpBotChat({ isOpen, onClose }: HelpBotChatProps) {
     ask(question);
   };
   const sendOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey) return;
     event.preventDefault();
     send();
   };

@@ -10,7 +10,6 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 /** Enter saves one line, Ctrl or Cmd with Enter saves several, and Escape cancels. */
 export function editorKeys(multiline: boolean, save: () => void, cancel: () => void) {
   return (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === "Escape") cancel();
     else if (event.key === "Enter" && (!multiline || event.ctrlKey || event.metaKey)) save();
   };
