@@ -8,7 +8,7 @@ import {
   gitChangedPaths,
   gitFindSnapshot,
   gitForgetIgnoredFiles,
-  gitListIgnoredFiles,
+  gitListUntrackedFiles,
   gitPruneSnapshots,
   gitSaveSnapshot,
 } from "#host/git/index.ts";
@@ -115,9 +115,9 @@ export function writeBesideTurns<T>(
 
 /**
  * To be called before a turn replaces or deletes these files or folders, named as the model names
- * them: git ignores some of them.
+ * them. Snapshots lack the large ones of them, and those that git ignores.
  */
-export async function keepIgnoredFiles(
+export async function keepUntrackedFiles(
   { appId, chatId }: { appId: number; chatId: number },
   entries: string[],
 ): Promise<void> {
@@ -136,10 +136,10 @@ export async function keepIgnoredFiles(
     );
     const existing = [...new Set(places)].filter((place) => existsSync(join(path, place)));
     if (existing.length === 0) return;
-    const ignored = await gitListIgnoredFiles({ path, entries: existing });
-    const ages = await Promise.all(ignored.map((file) => lstat(join(path, file))));
+    const untracked = await gitListUntrackedFiles({ path, entries: existing });
+    const ages = await Promise.all(untracked.map((file) => lstat(join(path, file))));
     // A newer one was written by the turn itself.
-    const files = ignored.filter((_, index) => ages[index]!.ctimeMs < turn.startedAt);
+    const files = untracked.filter((_, index) => ages[index]!.ctimeMs < turn.startedAt);
     if (files.length > 0) await gitAddToSnapshot({ path, name: nameOf(turn, "before"), files });
   });
 }

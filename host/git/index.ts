@@ -67,6 +67,7 @@ export {
   gitFindSnapshot,
   gitForgetIgnoredFiles,
   gitListIgnoredFiles,
+  gitListUntrackedFiles,
   gitPruneSnapshots,
   gitSaveSnapshot,
 } from "./snapshots.ts";

@@ -97,15 +97,22 @@ export async function gitAddToSnapshot({
   });
 }
 
+interface Entries extends Repository {
+  entries: string[];
+}
+
 /** Of these files and what is in these folders, those that git ignores, but no installed packages. */
-export async function gitListIgnoredFiles({
-  path,
-  entries,
-}: Repository & { entries: string[] }): Promise<string[]> {
-  const options = ["-z", "--others", "--ignored", "--exclude-standard"];
-  const args = ["--literal-pathspecs", "ls-files", ...options, "--", ...entries];
-  const files = (await readGit(args, path, "Failed to list ignored files")).split("\0");
-  return files.filter((file) => file !== "" && !/(^|\/)node_modules\//.test(file));
+export const gitListIgnoredFiles = (request: Entries): Promise<string[]> =>
+  listUntracked(request, "--ignored", "--exclude-standard");
+
+/** The same with those that git does not ignore, and that no commit has. */
+export const gitListUntrackedFiles = (request: Entries): Promise<string[]> =>
+  listUntracked(request);
+
+async function listUntracked({ path, entries }: Entries, ...options: string[]): Promise<string[]> {
+  const args = ["--literal-pathspecs", "ls-files", "-z", "--others", ...options, "--", ...entries];
+  const files = (await readGit(args, path, "Failed to list untracked files")).split("\0");
+  return files.filter((file) => !/^$|\/$|(^|\/)node_modules\//.test(file));
 }
 
 /** Runs `work` with an index that holds the files of a commit, and forgets it. */

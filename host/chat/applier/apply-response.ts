@@ -14,7 +14,7 @@ import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts
 import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
 import {
   keepChangeBesideTurns,
-  keepIgnoredFiles,
+  keepUntrackedFiles,
   saveFilesAfterTurn,
   saveFilesBeforeTurn,
 } from "#host/apps/turn-files.ts";
@@ -23,7 +23,7 @@ import { assertKeepsMissions, changeFiles, listReplacedPaths } from "./change-fi
 import { type Commit, commitChanges } from "./commit.ts";
 import { EdgeFunctionSync } from "./edge-functions.ts";
 import { installDependencies } from "./install-dependencies.ts";
-import { locateRemovable } from "./locate.ts";
+import { locateDeletable } from "./locate.ts";
 import { ApplyReport, logger } from "./report.ts";
 import { runSqlTags } from "./run-sql.ts";
 
@@ -109,7 +109,7 @@ export function processFullResponseActions(
 
 async function refuseUnsafeChanges(response: string, appPath: string): Promise<string | undefined> {
   try {
-    for (const path of tags.parseDeleteTags(response)) await locateRemovable(appPath, path);
+    for (const path of tags.parseDeleteTags(response)) await locateDeletable(appPath, path);
     await assertKeepsMissions(response, appPath);
     return undefined;
   } catch (error) {
@@ -195,7 +195,7 @@ function applyToFiles(
       const project = linked && { ...linked, appId };
       const functions = new EdgeFunctionSync({ project, appPath, report });
       const changes = await writeInFolder(appId, "apply-response", async () => {
-        await keepIgnoredFiles({ appId, chatId }, listReplacedPaths(response));
+        await keepUntrackedFiles({ appId, chatId }, listReplacedPaths(response));
         return changeFiles(response, { appPath, report, functions });
       });
       await functions.finish();

@@ -1,3 +1,4 @@
+import { readdir } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fromAppRoot, locateEntry } from "#host/apps/files/locate-entry.ts";
@@ -36,6 +37,23 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Ap
 /** What is to be deleted or moved: a link stands for itself. */
 export async function locateRemovable(appPath: string, path: string): Promise<AppEntry> {
   return outsideRepository(await resolveExistingAppEntry(appPath, fromAppRoot(appPath, path)));
+}
+
+/** What is to be deleted. No undo brings back the history of a repository inside of it. */
+export async function locateDeletable(appPath: string, path: string): Promise<AppEntry> {
+  const entry = await locateRemovable(appPath, path);
+  const folders = [entry.fullPath];
+  for (const folder of folders)
+    for (const inner of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      if (!inner.isDirectory() || inner.name === "node_modules") continue;
+      if (inner.name === ".git")
+        throw new VelkrinStudioError(
+          `${entry.relativePath} holds a git repository of its own, with its history. Ask the user to delete it.`,
+          ErrorKind.Precondition,
+        );
+      folders.push(join(folder, inner.name));
+    }
+  return entry;
 }
 
 /** An answer could otherwise erase the app's history, or plant a hook that its own commit runs. */

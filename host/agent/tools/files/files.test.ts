@@ -167,6 +167,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
   writeFileSync(join(app.folder, "logo.png"), Buffer.from([0x89, 0x50, 0, 0xff]));
   symlinkSync(".env.local", join(app.folder, "settings.txt"));
   execFileSync("mkfifo", [join(app.folder, "pipe")]);
+  app.write({ "lib/inner/.git/HEAD": "" });
   const secret = join(outside, "secret.ts");
 
   const cases: [tool: string, input: unknown, result: RegExp][] = [
@@ -211,6 +212,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     ["search_replace", { file_path: "logo.png", search: "P", replace: "Q" }, /binary file/],
     ["delete_file", { file_path: "." }, /Refusing to delete project root/],
     ["delete_file", { file_path: ".git" }, /git's own files/],
+    ["delete_file", { file_path: "lib" }, /a git repository of its own/],
     ["delete_file", { file_path: "out/secret.ts" }, /outside the app/],
     ["rename_file", { from: "a.txt", to: "out/a.txt" }, /outside the app/],
     ["rename_file", { from: "out/secret.ts", to: "b.txt" }, /outside the app/],
