@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createMarkdownSplitter, splitMarkdown } from "./markdown-segments.ts";
+import { createMarkdownSplitter, splitMarkdown, withDefinitions } from "./markdown-segments.ts";
 
 const paragraph = `${"The tide turns twice a day. ".repeat(60)}\n\n`;
 const list = "1. one\n\n   ```sh\n   a\n\n   ```\n\n2. two\n\n";
@@ -27,4 +27,18 @@ test("a text that grows is cut like the whole text", () => {
     const soFar = text.slice(0, end);
     expect(split(soFar)).toEqual(splitMarkdown(soFar));
   }
+});
+
+test("a segment gets the addresses and footnotes that stand in others", () => {
+  const code = "```\n[a]: b\n```\n";
+  const segments = splitMarkdown(
+    `[Manual][M], note[^1]\n${code}[m] [^2] [own]\n\n[own]: /own\n${code}[m]: /m "Title"\n[^1]: First\nnote.\n[^2]: Second.\n\n[Remark]: no address`,
+  );
+  expect(
+    segments.flatMap((segment) => (segment.fence ? [] : withDefinitions(segment, segments))),
+  ).toEqual([
+    '[Manual][M], note[^1]\n\n\n[m]: /m "Title"\n\n[^1]: First\nnote.',
+    '[m] [^2] [own]\n\n[own]: /own\n\n\n[m]: /m "Title"\n\n[^2]: Second.',
+    segments.at(-1)?.text,
+  ]);
 });

@@ -5,6 +5,8 @@ export interface MarkdownSegment {
   text: string;
   /** Set for a fenced code block, whose `text` is the code alone. */
   fence?: { language: string | undefined };
+  /** The addresses and footnotes that others may refer to, such as "[1]: https://..." by "[1]". */
+  definitions?: ReadonlyMap<string, string>;
 }
 
 // A segment ends at the best kind of boundary that its length allows.
@@ -14,6 +16,9 @@ const cutAtAnyLine = 16_000;
 
 const openingFence = /^( {0,3})(?:(`{3,})(?=[^`]*$)|(~{3,}))\s*(\w*)/;
 const closingFence = /^ {0,3}(`{3,}|~{3,})\s*$/;
+/** A footnote, which ends before a blank line, or the address of links and pictures. */
+const definitionLines =
+  /^ {0,3}\[(?:(\^[^\]\n]+)\]:.*(?:\n(?! {0,3}\[).*\S.*)*|([^\]\n^][^\]\n]*)\]:[ \t]*\S+(?:[ \t]+["'(].*)?$)/gm;
 const continuesBlock = /^(?:\s|[-*+>]|\d+[.)])/;
 
 /**
@@ -25,7 +30,14 @@ export function splitMarkdown(text: string, from = 0): MarkdownSegment[] {
   let start = from;
   const endProse = (end: number) => {
     const prose = text.slice(start, end);
-    if (prose.trim()) segments.push({ start, text: prose });
+    const definitions = new Map(
+      Array.from(prose.matchAll(definitionLines), ([whole, note, label]) => [
+        `[${note ?? label}]`.toLowerCase(),
+        whole,
+      ]),
+    );
+    if (prose.trim())
+      segments.push({ start, text: prose, ...(definitions.size > 0 && { definitions }) });
     start = end;
   };
 
@@ -59,6 +71,19 @@ export function splitMarkdown(text: string, from = 0): MarkdownSegment[] {
   }
   endProse(text.length);
   return segments;
+}
+
+/** The text of a segment, with the definitions of the others to which it refers. */
+export function withDefinitions(
+  { text, definitions: own }: MarkdownSegment,
+  segments: readonly MarkdownSegment[],
+): string {
+  const all = new Map(segments.flatMap(({ definitions = [] }) => [...definitions]));
+  const lowerText = all.size > 0 ? text.toLowerCase() : "";
+  const needed = [...all].filter(
+    ([reference]) => !own?.has(reference) && lowerText.includes(reference),
+  );
+  return [text, ...needed.map(([, definition]) => definition)].join("\n\n");
 }
 
 function startOfNextLine(text: string, at: number): number {

@@ -2,7 +2,7 @@ import { type ComponentType, type MouseEvent, useEffect, useState } from "react"
 import { cn } from "./cn.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { LazyStack } from "./lazy-mount.tsx";
-import { createMarkdownSplitter } from "./markdown-segments.ts";
+import { createMarkdownSplitter, withDefinitions } from "./markdown-segments.ts";
 import type { MarkdownViewProps } from "./markdown-view.tsx";
 
 let renderer: { View: ComponentType<MarkdownViewProps> } | undefined;
@@ -76,7 +76,7 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
             ) : (
               <markdown.View
                 key={segment.start}
-                text={segment.text}
+                text={withDefinitions(segment, segments)}
                 streaming={streaming && segment === segments.at(-1)}
                 components={components}
               />
