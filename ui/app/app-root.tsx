@@ -13,6 +13,7 @@ import { keepDrafts, showDrafts } from "./keep-drafts.ts";
 import { appRouter } from "./routes/router.tsx";
 import { useEntityDisposal } from "#ui/base/services/entity-disposal.tsx";
 import { telemetryEventBus } from "#ui/base/services/shell-events.ts";
+import { keepPresses } from "#ui/base/services/steady-presses.ts";
 import { appsQuery } from "#ui/base/data/use-apps.ts";
 import { followOtherWindows, userSettingsQuery } from "#ui/base/data/use-settings.ts";
 import { forwardHostTelemetryEvent, getTelemetry } from "#ui/base/telemetry/telemetry.ts";
@@ -34,6 +35,7 @@ export function AppRoot() {
   );
   useEffect(() => telemetryEventBus.subscribe(forwardHostTelemetryEvent), []);
   useEffect(() => followOtherWindows(queryClient), []);
+  useEffect(keepPresses, []);
   useEffect(
     () =>
       bootstrapWindow(
