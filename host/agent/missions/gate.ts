@@ -5,6 +5,7 @@ import { restoreInput } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { missionHitlPolicy, requestMissionApproval } from "./approvals.ts";
 import { evaluateHitlPolicy } from "./hitl-policy.ts";
+import { missionWorkers } from "./workers.ts";
 
 const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.string()) });
 
@@ -17,9 +18,9 @@ interface GateAnswer {
   isApproved?: boolean;
 }
 
-/** Holds a risky call of a mission's sub-agent until the user has decided. */
+/** Holds a risky call of a mission's worker, or of its sub-agents, until the user has decided. */
 export async function passMissionGate(
-  { appId, agentTaskContext: task }: LocalAgentToolOptions,
+  { appId, chatId, agentTaskContext }: LocalAgentToolOptions,
   call: {
     /** An MCP tool has two names, and the policy may know either. */
     names: string[];
@@ -29,9 +30,10 @@ export async function passMissionGate(
     abortSignal: AbortSignal | undefined;
   },
 ): Promise<GateAnswer> {
-  if (!task?.missionSlug) return {};
+  const { missionSlug, botName } = agentTaskContext ?? missionWorkers.get(chatId) ?? {};
+  if (!missionSlug) return {};
   const projectFolder = () => folderOfApp(appId);
-  const policy = missionHitlPolicy(projectFolder(), task.missionSlug);
+  const policy = missionHitlPolicy(projectFolder(), missionSlug);
   const args = joinCommandLine(call.input);
   for (const toolName of call.names) {
     const category = evaluateHitlPolicy(toolName, args, policy);
@@ -40,12 +42,12 @@ export async function passMissionGate(
     const answer = await requestMissionApproval(
       {
         projectFolder,
-        missionSlug: task.missionSlug,
-        requestingBot: task.botName ?? task.agentRole,
+        missionSlug,
+        requestingBot: botName ?? agentTaskContext?.agentRole ?? call.defaultBot,
         toolName,
         command: command.slice(0, longestShownCall),
         category,
-        summary: `${task.botName ?? call.defaultBot} requested ${category}.`,
+        summary: `${botName ?? call.defaultBot} requested ${category}.`,
       },
       call.abortSignal,
     );

@@ -193,6 +193,22 @@ test("a decision whose call is gone, as after a crash, stops the mission or take
   expect((await mission.becomes("DONE")).approvalsPending).toHaveLength(1);
 });
 
+test("a worker's own call is held like those of its sub-agents", async () => {
+  const app = host.addApp({ "a.txt": "" });
+  model.reply({ tools: { delete_file: { file_path: "a.txt" } } }, passed, passed, passed);
+  const mission = await launch(app.id);
+  const { approvalsPending } = await mission.becomes("BLOCKED");
+  expect(approvalsPending).toMatchObject([
+    { summary: "Lead-Strategist requested destructive_fs." },
+  ]);
+  expect(existsSync(join(app.folder, "a.txt"))).toBe(true);
+  const approvalId = approvalsPending[0]!.id;
+  const decision = { ...mission.ref, approvalId, decision: "approved" } as const;
+  await host.window.request(missionContracts.approveAction, decision);
+  await mission.becomes("DONE");
+  expect(existsSync(join(app.folder, "a.txt"))).toBe(false);
+});
+
 describe("the push of a mission's sub-agent", () => {
   async function holdPush() {
     const app = host.addApp();
