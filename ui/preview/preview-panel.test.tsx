@@ -172,7 +172,7 @@ test("the console starts anew with a restart, filters, follows a flood and is cl
   await expect.element(page.getByText("2 logs")).toBeVisible();
   await page.getByRole("combobox", { name: "Level" }).click();
   await page.getByRole("option", { name: "Error" }).click();
-  await expect.element(page.getByText("1 logs")).toBeVisible();
+  await expect.element(page.getByText("1 log")).toBeVisible();
   await button("Clear Filters").click();
 
   output(...Array.from({ length: 3000 }, (_, n) => ({ message: `Line ${n}` })));
@@ -247,7 +247,7 @@ test("only the app's own page writes to its console", async () => {
   other.remove();
   await button(/^System Messages/).click();
   await expect.element(page.getByText("[LOG] real")).toBeVisible();
-  await expect.element(page.getByText("1 logs")).toBeVisible();
+  await expect.element(page.getByText("1 log")).toBeVisible();
 });
 
 test("a reload replaces the frame and keeps what the user is typing above it", async () => {

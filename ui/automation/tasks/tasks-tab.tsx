@@ -57,7 +57,7 @@ function Pager({ total, page, pageCount, setPage }: TaskPageState) {
   return (
     <div className="flex items-center gap-1">
       <span className="flex-1 text-small text-3">
-        {t("automation.tasks.tasksPage", { total, page, pageCount })}
+        {t("automation.tasks.tasksPage", { count: total, page, pageCount })}
       </span>
       <IconButton
         label={t("automation.tasks.previousPage")}

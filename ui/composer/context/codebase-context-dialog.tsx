@@ -149,7 +149,7 @@ function PatternList({ appId, list, empty }: { appId: number; list: ContextList;
               {globPath}
             </code>
             <span className="text-micro text-3">
-              {t("composer.context.filesTokens", { files, tokens })}
+              {t("composer.context.filesTokens", { count: files, tokens })}
             </span>
           </span>
           <IconButton

@@ -295,7 +295,8 @@ export const automation = {
     createTaskRunPrompt:
       "Create a task to run a prompt now, on a schedule, or both — in any code or codeless project.",
     deleteTask2: "Delete this task?",
-    tasksPage: "{{total}} tasks · Page {{page}} of {{pageCount}}",
+    tasksPage_one: "{{count}} task · Page {{page}} of {{pageCount}}",
+    tasksPage_other: "{{count}} tasks · Page {{page}} of {{pageCount}}",
     previousPage: "Previous page",
     nextPage: "Next page",
     taskDeleted: "Task deleted",

@@ -155,7 +155,8 @@ export const preview = {
     allSources: "All Sources",
     clearFilters: "Clear Filters",
     clearLogs: "Clear logs",
-    logCount: "{{count}} logs",
+    logCount_one: "{{count}} log",
+    logCount_other: "{{count}} logs",
   },
   problems_panel: {
     selectProblem: "Select problem",

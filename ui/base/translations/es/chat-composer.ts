@@ -35,7 +35,8 @@ export const composer: Translation<typeof english> = {
     includePattern: "Patrón de inclusión",
     excludePattern: "Patrón de exclusión",
     autoIncludePattern: "Patrón de inclusión automática",
-    filesTokens: "{{files}} archivos, ~{{tokens}} tokens",
+    filesTokens_one: "{{count}} archivo, ~{{tokens}} tokens",
+    filesTokens_other: "{{count}} archivos, ~{{tokens}} tokens",
     remove: "Quitar {{globPath}}",
   },
   editor: {

@@ -300,7 +300,8 @@ export const automation: Translation<typeof english> = {
     createTaskRunPrompt:
       "Crea una tarea para ejecutar un prompt ahora, de forma programada o ambas cosas, en cualquier proyecto con o sin código.",
     deleteTask2: "¿Eliminar esta tarea?",
-    tasksPage: "{{total}} tareas · Página {{page}} de {{pageCount}}",
+    tasksPage_one: "{{count}} tarea · Página {{page}} de {{pageCount}}",
+    tasksPage_other: "{{count}} tareas · Página {{page}} de {{pageCount}}",
     previousPage: "Página anterior",
     nextPage: "Página siguiente",
     taskDeleted: "Tarea eliminada",

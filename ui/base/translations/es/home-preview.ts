@@ -97,7 +97,8 @@ export const preview: Translation<typeof english> = {
     allSources: "Todos los orígenes",
     clearFilters: "Borrar filtros",
     clearLogs: "Borrar registros",
-    logCount: "{{count}} registros",
+    logCount_one: "{{count}} registro",
+    logCount_other: "{{count}} registros",
   },
   problems_panel: {
     selectProblem: "Seleccionar problema",

@@ -35,7 +35,8 @@ export const composer: Translation<typeof english> = {
     includePattern: "포함 패턴",
     excludePattern: "제외 패턴",
     autoIncludePattern: "자동 포함 패턴",
-    filesTokens: "파일 {{files}}개, 약 {{tokens}}토큰",
+    filesTokens_one: "파일 {{count}}개, 약 {{tokens}}토큰",
+    filesTokens_other: "파일 {{count}}개, 약 {{tokens}}토큰",
     remove: "{{globPath}} 제거",
   },
   editor: {

@@ -283,7 +283,8 @@ export const automation: Translation<typeof english> = {
     createTaskRunPrompt:
       "작업을 만들면 코드 유무와 관계없이 모든 프로젝트에서 프롬프트를 지금 또는 일정에 따라 실행할 수 있습니다.",
     deleteTask2: "이 작업을 삭제할까요?",
-    tasksPage: "작업 {{total}}개 · {{pageCount}}페이지 중 {{page}}",
+    tasksPage_one: "작업 {{count}}개 · {{pageCount}}페이지 중 {{page}}",
+    tasksPage_other: "작업 {{count}}개 · {{pageCount}}페이지 중 {{page}}",
     previousPage: "이전 페이지",
     nextPage: "다음 페이지",
     taskDeleted: "작업을 삭제했습니다",

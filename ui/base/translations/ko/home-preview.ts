@@ -76,7 +76,8 @@ export const preview: Translation<typeof english> = {
     allSources: "모든 출처",
     clearFilters: "필터 지우기",
     clearLogs: "로그 지우기",
-    logCount: "로그 {{count}}개",
+    logCount_one: "로그 {{count}}개",
+    logCount_other: "로그 {{count}}개",
   },
   problems_panel: {
     selectProblem: "문제 선택",

@@ -35,7 +35,8 @@ export const composer: Translation<typeof english> = {
     includePattern: "Padrão de inclusão",
     excludePattern: "Padrão de exclusão",
     autoIncludePattern: "Padrão de inclusão automática",
-    filesTokens: "{{files}} arquivos, ~{{tokens}} tokens",
+    filesTokens_one: "{{count}} arquivo, ~{{tokens}} tokens",
+    filesTokens_other: "{{count}} arquivos, ~{{tokens}} tokens",
     remove: "Remover {{globPath}}",
   },
   editor: {

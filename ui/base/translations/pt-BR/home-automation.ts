@@ -292,7 +292,8 @@ export const automation: Translation<typeof english> = {
     createTaskRunPrompt:
       "Crie uma tarefa para executar um prompt agora, de forma agendada ou ambos — em qualquer projeto, com ou sem código.",
     deleteTask2: "Excluir esta tarefa?",
-    tasksPage: "{{total}} tarefas · Página {{page}} de {{pageCount}}",
+    tasksPage_one: "{{count}} tarefa · Página {{page}} de {{pageCount}}",
+    tasksPage_other: "{{count}} tarefas · Página {{page}} de {{pageCount}}",
     previousPage: "Página anterior",
     nextPage: "Próxima página",
     taskDeleted: "Tarefa excluída",

@@ -97,7 +97,8 @@ export const preview: Translation<typeof english> = {
     allSources: "Todas as origens",
     clearFilters: "Limpar filtros",
     clearLogs: "Limpar logs",
-    logCount: "{{count}} logs",
+    logCount_one: "{{count}} log",
+    logCount_other: "{{count}} logs",
   },
   problems_panel: {
     selectProblem: "Selecionar problema",

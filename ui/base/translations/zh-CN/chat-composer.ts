@@ -30,7 +30,8 @@ export const composer: Translation<typeof english> = {
     includePattern: "包含模式",
     excludePattern: "排除模式",
     autoIncludePattern: "自动包含模式",
-    filesTokens: "{{files}} 个文件，约 {{tokens}} 个 token",
+    filesTokens_one: "{{count}} 个文件，约 {{tokens}} 个 token",
+    filesTokens_other: "{{count}} 个文件，约 {{tokens}} 个 token",
     remove: "移除 {{globPath}}",
   },
   editor: {

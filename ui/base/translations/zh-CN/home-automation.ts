@@ -282,7 +282,8 @@ export const automation: Translation<typeof english> = {
     createTaskRunPrompt:
       "创建任务，即可在任意代码或无代码项目中立即运行提示词、按计划运行，或两者兼用。",
     deleteTask2: "删除此任务？",
-    tasksPage: "{{total}} 个任务 · 第 {{page}}/{{pageCount}} 页",
+    tasksPage_one: "{{count}} 个任务 · 第 {{page}}/{{pageCount}} 页",
+    tasksPage_other: "{{count}} 个任务 · 第 {{page}}/{{pageCount}} 页",
     previousPage: "上一页",
     nextPage: "下一页",
     taskDeleted: "任务已删除",

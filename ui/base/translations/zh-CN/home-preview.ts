@@ -71,7 +71,8 @@ export const preview: Translation<typeof english> = {
     allSources: "所有来源",
     clearFilters: "清除筛选",
     clearLogs: "清除日志",
-    logCount: "{{count}} 条日志",
+    logCount_one: "{{count}} 条日志",
+    logCount_other: "{{count}} 条日志",
   },
   problems_panel: {
     selectProblem: "选择问题",
