@@ -1,12 +1,5 @@
-import {
-  type BackendModule,
-  changeLanguage,
-  t as lookUpNow,
-  type TFunction,
-  use as addPlugin,
-} from "i18next";
-import { useMemo } from "react";
-import { initReactI18next, useTranslation } from "react-i18next";
+import catalog, { type BackendModule } from "i18next";
+import { useSyncExternalStore } from "react";
 import { type Language, languageSchema } from "#bridge/shared/settings-record.ts";
 import { en } from "./en/index.ts";
 import { type Formats, formatsOf } from "./formats.ts";
@@ -34,21 +27,17 @@ const translationLoader: BackendModule = {
   },
 };
 
-void addPlugin(translationLoader)
-  .use(initReactI18next)
-  .init({
-    resources: { en },
-    partialBundledLanguages: true,
-    lng: "en",
-    fallbackLng: "en",
-    defaultNS: "common",
-    ns: ["common", "settings", "chat", "home"],
-    // Views show texts as plain text, never as markup.
-    interpolation: { escapeValue: false },
-    initAsync: false,
-    // A view keeps its texts until those of another language have arrived.
-    react: { useSuspense: false },
-  });
+void catalog.use(translationLoader).init({
+  resources: { en },
+  partialBundledLanguages: true,
+  lng: "en",
+  fallbackLng: "en",
+  defaultNS: "common",
+  ns: ["common", "settings", "chat", "home"],
+  // Views show texts as plain text, never as markup.
+  interpolation: { escapeValue: false },
+  initAsync: false,
+});
 
 let lastChange: { language: Language; done?: Promise<unknown> } = { language: "en" };
 
@@ -56,7 +45,8 @@ let lastChange: { language: Language; done?: Promise<unknown> } = { language: "e
 export async function showLanguage(language: Language | undefined): Promise<void> {
   const known = languageSchema.catch("en").parse(language);
   // A change renders every view with a text again, even if the language stays the same.
-  if (known !== lastChange.language) lastChange = { language: known, done: changeLanguage(known) };
+  if (known !== lastChange.language)
+    lastChange = { language: known, done: catalog.changeLanguage(known) };
   await lastChange.done;
 }
 
@@ -64,19 +54,48 @@ type FirstOf<Names> = Names extends readonly [infer First extends Namespace, ...
   ? First
   : Extract<Names, Namespace>;
 
-function translateWith(lookUp: TFunction): Translate {
-  return function translate(text: string | Phrase, values: string | PhraseValues = {}): string {
+export interface Translator<Own extends Namespace = "common"> {
+  t: Translate<Own>;
+  /** Writes numbers, dates and ages as the shown language does. */
+  format: Formats;
+  language: string;
+}
+
+/** Those of the shown language, by their namespaces. */
+let translators = new Map<string, Translator>();
+const views = new Set<() => void>();
+
+// Views keep their texts until those of the other language have arrived.
+catalog.on("languageChanged", () => {
+  translators = new Map();
+  for (const renderAgain of views) renderAgain();
+});
+
+function translatorFor(names: string | readonly string[]): Translator {
+  const known = translators.get(String(names));
+  if (known) return known;
+  const lookUp = catalog.getFixedT(null, names);
+  // Most texts have no values, and each lookup costs more than the view that shows it.
+  const found = new Map<string, string>();
+  function translate(text: string | Phrase, values?: string | PhraseValues): string {
     if (typeof text === "object") return text.text ?? translate(text.key, text.values);
     if (typeof values === "string") return lookUp(text, values);
+    if (!values) {
+      const shown = found.get(text) ?? lookUp(text);
+      found.set(text, shown);
+      return shown;
+    }
     const shown = Object.entries(values).map(([name, value]) => [
       name,
       typeof value === "object" ? translate(value) : value,
     ]);
     return lookUp(text, Object.fromEntries(shown) as Record<string, string | number>);
-  };
+  }
+  const { language } = catalog;
+  const translator = { t: translate as Translate, format: formatsOf(language), language };
+  translators.set(String(names), translator);
+  return translator;
 }
-
-const translateNow = translateWith(lookUpNow);
 
 class StoredPhrase implements Phrase {
   declare readonly key: string;
@@ -86,7 +105,7 @@ class StoredPhrase implements Phrase {
   }
 
   toString(): string {
-    return translateNow(this);
+    return translatorFor("common").t(this);
   }
 }
 
@@ -99,21 +118,15 @@ export const phrase: ChoosePhrase = (key, ...[values]) => new StoredPhrase({ key
 /** A name, or the message of an error, among phrases. */
 export const verbatim = (text: string): Phrase => new StoredPhrase({ key: "", text });
 
-export interface Translator<Own extends Namespace = "common"> {
-  t: Translate<Own>;
-  /** Writes numbers, dates and ages as the shown language does. */
-  format: Formats;
-  language: string;
+function follow(renderAgain: () => void): () => void {
+  views.add(renderAgain);
+  return () => void views.delete(renderAgain);
 }
 
 /** Looks texts up in the user's language; a view that uses it follows every change of language. */
 export function useTranslator<
   const Names extends Namespace | readonly [Namespace, ...Namespace[]] = "common",
 >(names?: Names): Translator<FirstOf<Names>> {
-  const { t: lookUp, i18n } = useTranslation(names);
-  const { language } = i18n;
-  return useMemo(() => {
-    const t = translateWith(lookUp);
-    return { t: t as unknown as Translate<FirstOf<Names>>, format: formatsOf(language), language };
-  }, [lookUp, language]);
+  const translator = useSyncExternalStore(follow, () => translatorFor(names ?? "common"));
+  return translator as unknown as Translator<FirstOf<Names>>;
 }
