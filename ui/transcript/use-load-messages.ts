@@ -10,15 +10,7 @@ import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/base/state/chats.
 export function useLoadMessages(chatId: number | null): void {
   const store = useStore();
   const manager = useChatStreamManager();
-  const {
-    data: chat,
-    isFetching,
-    isFetchedAfterMount,
-  } = useQuery({
-    ...chatQuery(chatId),
-    // The host may have added turns while the chat was not shown.
-    staleTime: 0,
-  });
+  const { data: chat, isFetching, isFetchedAfterMount } = useQuery(chatQuery(chatId));
   // Before the browser paints, so that the messages show a frame earlier.
   useLayoutEffect(() => {
     // What was cached before this fetch may be older than what the window shows.
