@@ -21,8 +21,10 @@ function useRenderer() {
   return loaded;
 }
 
-/** A text without any of it looks the same before the renderer is there. */
-const markup = /[*_`#[\]<>|~\\]|^\s*(?:[-+]|\d+\.)\s|\n/m;
+const mostPlainCharacters = 4000;
+
+/** A short text without any of it looks the same without the renderer. */
+const markup = /[*_`#[\]<>|~\\&@\n\t]|:\/\/|www\.|^ *(?:[-+]|\d+[.)]) |^ {4}/;
 
 const hugeText = 500_000;
 
@@ -43,6 +45,7 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
   const [split] = useState(createMarkdownSplitter);
   const segments = split(text);
   const markdown = useRenderer();
+  const isPlain = text.length <= mostPlainCharacters && !markup.test(text);
   const openLink = (event: MouseEvent) => {
     const link = (event.target as Element).closest("a");
     if (!link || event.button > 1) return;
@@ -63,7 +66,7 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
       onClick={openLink}
       onAuxClick={openLink}
     >
-      {markdown ? (
+      {markdown && !isPlain ? (
         <LazyStack
           items={segments}
           // Of a huge text, a segment can be a list of a thousand links.
@@ -84,8 +87,8 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
           }
         </LazyStack>
       ) : (
-        <div className={cn("whitespace-pre-wrap", markup.test(text) && "invisible")}>
-          {text.slice(0, 4000)}
+        <div className={isPlain ? undefined : "invisible whitespace-pre-wrap"}>
+          {text.slice(0, mostPlainCharacters)}
         </div>
       )}
     </div>
