@@ -4,7 +4,7 @@ import { useChatEventNotifications } from "#ui/composer/notifications/use-chat-e
 import { usePlannerReminders } from "#ui/composer/notifications/use-planner-reminders.ts";
 import { useUnsavedEditsGuard } from "#ui/files/editor/edit-states.ts";
 import { Toaster } from "#ui/kit/toast.tsx";
-import { TooltipProvider } from "#ui/kit/tooltip.tsx";
+import { TooltipLayer } from "#ui/kit/tooltip.tsx";
 import { usePreviewServices } from "#ui/preview/use-preview-services.ts";
 import { useTestServices } from "#ui/tests/use-test-services.ts";
 import { ForceCloseDialog } from "#ui/shell/help/force-close-dialog.tsx";
@@ -57,20 +57,19 @@ export function RootLayout({ children }: { children: ReactNode }) {
     <ThemeProvider>
       <DeepLinkProvider>
         <TranslatedKit>
-          <TooltipProvider>
-            <div className="@container flex h-full flex-col bg-frame">
-              <TitleBar />
-              <div className="flex min-h-0 flex-1">
-                <AppSidebar />
-                <main id={mainContentId} className="min-w-0 flex-1 border-t border-l bg-paper">
-                  {children}
-                </main>
-              </div>
+          <div className="@container flex h-full flex-col bg-frame">
+            <TitleBar />
+            <div className="flex min-h-0 flex-1">
+              <AppSidebar />
+              <main id={mainContentId} className="min-w-0 flex-1 border-t border-l bg-paper">
+                {children}
+              </main>
             </div>
-            <ReleaseNotesDialog />
-            <ForceCloseDialog />
-            <Toaster {...(settings?.isTestMode && { duration: testToastDurationMs })} />
-          </TooltipProvider>
+          </div>
+          <ReleaseNotesDialog />
+          <ForceCloseDialog />
+          <Toaster {...(settings?.isTestMode && { duration: testToastDurationMs })} />
+          <TooltipLayer />
         </TranslatedKit>
       </DeepLinkProvider>
     </ThemeProvider>

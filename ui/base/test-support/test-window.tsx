@@ -10,6 +10,7 @@ import {
 import { createStore, Provider } from "jotai";
 import { type FunctionComponent, useEffect } from "react";
 import { render } from "vitest-browser-react";
+import { TooltipLayer } from "#ui/kit/tooltip.tsx";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { QueryInvalidationConsumer } from "../data/query-invalidations.ts";
 import { testWindowSessionId } from "./test-host.ts";
@@ -34,6 +35,7 @@ export async function renderInWindow(
       <>
         <View />
         <Outlet />
+        <TooltipLayer />
       </>
     ),
   });

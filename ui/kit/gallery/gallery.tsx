@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useState, useSyncExternalStore } from "r
 import { Button } from "../button.tsx";
 import { Choice } from "../choice.tsx";
 import { Toaster } from "../toast.tsx";
-import { TooltipProvider } from "../tooltip.tsx";
+import { TooltipLayer } from "../tooltip.tsx";
 import { AppsScreen } from "./apps-screen.tsx";
 import { Controls } from "./controls.tsx";
 import { Popups } from "./popups.tsx";
@@ -33,7 +33,7 @@ export function Gallery({ featurePages }: { featurePages: Record<string, Compone
   }, [theme]);
   const Page = pages[page] ?? Controls;
   return (
-    <TooltipProvider>
+    <>
       <div className="flex h-full flex-col bg-paper">
         <nav className="flex h-bar shrink-0 items-center gap-1 border-b px-2">
           {Object.keys(pages).map((name) => (
@@ -63,6 +63,7 @@ export function Gallery({ featurePages }: { featurePages: Record<string, Compone
         </div>
       </div>
       <Toaster />
-    </TooltipProvider>
+      <TooltipLayer />
+    </>
   );
 }

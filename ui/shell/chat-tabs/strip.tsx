@@ -4,7 +4,6 @@ import { type DragEvent, useLayoutEffect, useState } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { useElementSize } from "#ui/kit/use-element-size.ts";
-import { TooltipProvider } from "#ui/kit/tooltip.tsx";
 import { commandModifier, useKeyboardShortcut } from "#ui/base/hooks/use-keyboard-shortcut.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
@@ -30,7 +29,6 @@ interface ChatTabStripProps {
   services?: ChatTabServices;
 }
 
-const tooltipDelayMs = 500;
 const noChats: readonly ChatListItem[] = [];
 const noServices: ChatTabServices = {};
 
@@ -81,7 +79,7 @@ export function ChatTabStrip({ services = noServices }: ChatTabStripProps) {
   };
 
   return (
-    <TooltipProvider delay={tooltipDelayMs}>
+    <>
       <div
         ref={measure}
         className="flex h-full min-w-0 flex-1 items-end gap-1 [app-region:no-drag]"
@@ -115,7 +113,7 @@ export function ChatTabStrip({ services = noServices }: ChatTabStripProps) {
       </div>
       <RevealSelectedTab isHidden={isHidden} tabs={tabs} />
       {shown.length > 0 && <CloseTabShortcut tabs={tabs} />}
-    </TooltipProvider>
+    </>
   );
 }
 
