@@ -1,4 +1,4 @@
-import catalog, { type BackendModule } from "i18next";
+import catalog, { type BackendModule, changeLanguage, getFixedT, use as addPlugin } from "i18next";
 import { useSyncExternalStore } from "react";
 import { type Language, languageSchema } from "#bridge/shared/settings-record.ts";
 import { en } from "./en/index.ts";
@@ -27,7 +27,7 @@ const translationLoader: BackendModule = {
   },
 };
 
-void catalog.use(translationLoader).init({
+void addPlugin(translationLoader).init({
   resources: { en },
   partialBundledLanguages: true,
   lng: "en",
@@ -45,8 +45,7 @@ let lastChange: { language: Language; done?: Promise<unknown> } = { language: "e
 export async function showLanguage(language: Language | undefined): Promise<void> {
   const known = languageSchema.catch("en").parse(language);
   // A change renders every view with a text again, even if the language stays the same.
-  if (known !== lastChange.language)
-    lastChange = { language: known, done: catalog.changeLanguage(known) };
+  if (known !== lastChange.language) lastChange = { language: known, done: changeLanguage(known) };
   await lastChange.done;
 }
 
@@ -74,7 +73,7 @@ catalog.on("languageChanged", () => {
 function translatorFor(names: string | readonly string[]): Translator {
   const known = translators.get(String(names));
   if (known) return known;
-  const lookUp = catalog.getFixedT(null, names);
+  const lookUp = getFixedT(null, names);
   // Most texts have no values, and each lookup costs more than the view that shows it.
   const found = new Map<string, string>();
   function translate(text: string | Phrase, values?: string | PhraseValues): string {
