@@ -10,6 +10,7 @@ import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { startProcess } from "#host/base/processes.ts";
+import { Semaphore } from "#host/base/semaphore.ts";
 
 const log = createLogger("ripgrep_utils");
 
@@ -47,6 +48,8 @@ interface Search {
   query: string;
   /** A file or folder of the app. */
   within?: string;
+  /** Ends the search, which then fails. */
+  signal?: AbortSignal | undefined;
 }
 
 /** Finds a text, in upper or lower case, in the files of an app, with every line where it stands. */
@@ -62,13 +65,17 @@ export interface FoundLine {
   at: number;
 }
 
+/** A model may ask for a hundred at once. The host does nothing else while it starts a program. */
+const modelSearches = new Semaphore(4);
+
 /** As `ripgrepSearch`, for a model: with whole lines, and without the values of dotenv files. */
 export async function searchLines(search: Search): Promise<{ path: string; lines: FoundLine[] }[]> {
-  const found = await searchFiles(search, ({ lines, line_number: line, submatches: [first] }) => ({
+  const toLine = ({ lines, line_number: line, submatches: [first] }: Match): FoundLine => ({
     line,
     text: lines.text.replace(/\r?\n$/, ""),
     at: Buffer.from(lines.text).toString("utf8", 0, first.start).length,
-  }));
+  });
+  const found = await modelSearches.run(() => searchFiles(search, toLine), search.signal);
   const hits = await mapConcurrently([...found], 32, async ([path, lines]) => {
     const filePath = join(search.appPath, path);
     try {
@@ -96,10 +103,10 @@ async function findShownLines(filePath: string, query: string): Promise<FoundLin
 const endsOfSearch = new Set<number | null>([0, 1, 2]);
 
 async function searchFiles<Found>(
-  { appPath, query, within = "." }: Search,
+  { appPath, query, within = ".", signal }: Search,
   convert: (match: Match) => Found,
 ): Promise<Map<string, Found[]>> {
-  const program = startProcess(rgPath, [...options, "--", query, within], { cwd: appPath });
+  const program = startProcess(rgPath, [...options, "--", query, within], { cwd: appPath, signal });
   program.stderr.setEncoding("utf8").on("data", (text: string) => {
     if (!/binary file skipped/i.test(text)) log.debug("ripgrep stderr:", text);
   });

@@ -18,7 +18,7 @@ export const codeSearchTool = defineTool({
     "Find functions, classes and other symbols by name. Returns `path:lines signature` for each.",
   input: z.object({ query: z.string() }),
   failure: () => "Error searching code index",
-  async run({ query }, { inFolder, maxLength }) {
+  async run({ query }, { inFolder, maxLength, abortSignal: signal }) {
     const symbols = await inFolder((appPath) => searchCodeSymbols(appPath, query)).catch(
       (error: unknown) => {
         log.warn("The code index failed; searching the text instead:", error);
@@ -26,7 +26,7 @@ export const codeSearchTool = defineTool({
       },
     );
     if (symbols.length > 0) return symbols.map(describeSymbol).join("\n");
-    const hits = await inFolder((appPath) => searchLines({ appPath, query }));
+    const hits = await inFolder((appPath) => searchLines({ appPath, query, signal }));
     const note = `No symbols matched "${query}".`;
     return hits.length > 0
       ? `${note} The text stands here:\n${formatSearchHits(hits, maxLength - 200)}`

@@ -19,10 +19,10 @@ export const grepTool = defineTool({
     path: z.string().describe("Search only in this file or folder.").optional(),
   }),
   failure: () => "Error searching",
-  async run({ query, path }, { inFolder, maxLength }) {
+  async run({ query, path }, { inFolder, maxLength, abortSignal: signal }) {
     const hits = await inFolder(async (appPath) => {
       const within = path && (await locateFile(appPath, path)).relativePath;
-      return searchLines({ appPath, query, within });
+      return searchLines({ appPath, query, within, signal });
     });
     return hits.length > 0
       ? formatSearchHits(hits, maxLength)
