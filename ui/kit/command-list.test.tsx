@@ -1,7 +1,8 @@
+import { useState } from "react";
 import { expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { CommandItem, CommandList } from "./command-list.tsx";
+import { CommandDialog, CommandItem, CommandList } from "./command-list.tsx";
 
 test("the given score orders the items, hides those without one, and Enter takes the first", async () => {
   const onSelect = vi.fn<(name: string) => void>();
@@ -36,4 +37,26 @@ test("the given score orders the items, hides those without one, and Enter takes
 
   await userEvent.fill(screen.getByRole("combobox"), "ferry");
   await expect.element(screen.getByText("No results found.")).toBeVisible();
+});
+
+test("the palette gives the focus back to its opener", async () => {
+  function Palette() {
+    const [open, setOpen] = useState(false);
+    return (
+      <>
+        <button onClick={() => setOpen(true)}>Search</button>
+        <CommandDialog label="Chats" open={open} onOpenChange={setOpen}>
+          <CommandItem value="Sauna" onSelect={() => {}}>
+            Sauna
+          </CommandItem>
+        </CommandDialog>
+      </>
+    );
+  }
+  const screen = await render(<Palette />);
+  const opener = screen.getByRole("button", { name: "Search" });
+  await opener.click();
+  await expect.element(screen.getByRole("combobox")).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(opener).toHaveFocus();
 });

@@ -3,7 +3,7 @@ import { Command } from "cmdk";
 import { Search } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "./cn.ts";
-import { dialogBackdrop, dialogPopup } from "./dialog.tsx";
+import { dialogBackdrop, dialogPopup, useReturnFocus } from "./dialog.tsx";
 import { Shortcut } from "./shortcut.tsx";
 
 interface CommandListProps {
@@ -115,12 +115,14 @@ interface CommandDialogProps extends CommandListProps {
 
 /** The command list over the whole window. */
 export function CommandDialog({ open, onOpenChange, ...list }: CommandDialogProps) {
+  const returnFocus = useReturnFocus(open);
   return (
     <BaseDialog.Root open={open} onOpenChange={(next) => onOpenChange(next)}>
       <BaseDialog.Portal>
         <BaseDialog.Backdrop className={dialogBackdrop} />
         <BaseDialog.Viewport className="fixed inset-0 flex justify-center px-4 pt-[10%] pb-4">
           <BaseDialog.Popup
+            {...returnFocus}
             aria-label={list.label}
             className={cn(dialogPopup, "max-h-full max-w-xl self-start overflow-hidden")}
           >

@@ -114,7 +114,7 @@ export function Dialog({
  * The library looks for the opener only once the content is there. A field with `autoFocus` has
  * taken the focus by then, so the opener is noted here, before the content is rendered.
  */
-function useReturnFocus(isOpen = false) {
+export function useReturnFocus(isOpen = false) {
   const id = useId();
   const [last, setLast] = useState({ isOpen: false, opener: null as Element | null });
   if (last.isOpen !== isOpen)
