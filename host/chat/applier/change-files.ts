@@ -32,9 +32,8 @@ interface Context {
 export function listReplacedPaths(response: string): string[] {
   return [
     ...tags.parseDeleteTags(response),
-    ...[tags.parseRenameTags, tags.parseCopyTags].flatMap((parse) =>
-      parse(response).map(({ to }) => to),
-    ),
+    ...tags.parseRenameTags(response).flatMap(({ from, to }) => [from, to]),
+    ...tags.parseCopyTags(response).map(({ to }) => to),
     ...[tags.parseSearchReplaceTags, tags.parseWriteTags].flatMap((parse) =>
       parse(response).map(({ path }) => path),
     ),
@@ -54,8 +53,7 @@ export async function changeFiles(response: string, context: Context): Promise<F
 
 /** Other paths that no answer may change fail at their own step. */
 export async function assertKeepsMissions(response: string, appPath: string): Promise<void> {
-  const sources = tags.parseRenameTags(response).map(({ from }) => from);
-  for (const path of [...listReplacedPaths(response), ...sources]) {
+  for (const path of listReplacedPaths(response)) {
     const entry = await locateFile(appPath, path).catch(() => undefined);
     if (entry) await assertHoldsNoMission(appPath, entry);
   }

@@ -35,6 +35,7 @@ async function setUp(files: Record<string, string> = { "page.txt": "one\n" }) {
     read: (file: string) =>
       existsSync(join(app.folder, file)) ? readFileSync(join(app.folder, file), "utf8") : null,
     status: () => app.git("status", "--porcelain"),
+    send,
     ask: (prompt: string) => {
       model.reply("Because.");
       return send(prompt, "local-agent");
@@ -162,6 +163,10 @@ test("no undo touches data that git ignores, unless the answer changed it", asyn
     expect(state()).toEqual(["dist", "a", "3 orders"]);
     await undo();
   }
+  model.reply(formatResponseTag("rename", { from: "shop.db", to: "old.txt" }));
+  await turns.send("Rename it", "build");
+  await undo();
+  expect(state()).toEqual([rules, "a", "3 orders"]);
   expect((await undo()).message).toContain("These files changed since you confirmed: shop.db");
   await undo({ overwrite: true });
   expect(state()).toEqual([rules, "a", "1 order"]);
