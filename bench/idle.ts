@@ -9,8 +9,11 @@ import { Studio } from "../e2e/studio.ts";
 import type { Figure } from "./measure.ts";
 import { descendantsOf, processorTime } from "./soak-gauges.ts";
 
-/** Until the placeholder at home has typed its examples. */
-const settleMs = 30_000;
+/**
+ * Until the placeholder at home has typed its examples, and the window has noted that its copies of
+ * the host's answers are a minute old.
+ */
+const settleMs = 65_000;
 const idleMs = 30_000;
 
 /** What the application costs somebody who leaves it open and does other things. */

@@ -1,10 +1,4 @@
-import {
-  type QueryClient,
-  queryOptions,
-  useMutation,
-  useQuery,
-  useQueryClient,
-} from "@tanstack/react-query";
+import { type QueryClient, queryOptions, useQuery, useQueryClient } from "@tanstack/react-query";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
@@ -13,6 +7,11 @@ import { mirrorTelemetryConsent } from "../telemetry/telemetry.ts";
 export const userSettingsQuery = queryOptions({
   queryKey: queryKeys.settings.user,
   queryFn: () => ipcClient.settings.getUserSettings(),
+});
+
+const envVarsQuery = queryOptions({
+  queryKey: queryKeys.settings.envVars,
+  queryFn: () => ipcClient.misc.getEnvVars(),
 });
 
 /** All windows are pages of one browser. */
@@ -27,14 +26,8 @@ export function followOtherWindows(queryClient: QueryClient): () => void {
 
 const noVariables: Readonly<Record<string, string | undefined>> = {};
 
-/** The user's settings, as all views of the window share them. */
-export function useSettings() {
-  const queryClient = useQueryClient();
-  const settings = useQuery(userSettingsQuery);
-  const envVars = useQuery({
-    queryKey: queryKeys.settings.envVars,
-    queryFn: () => ipcClient.misc.getEnvVars(),
-  });
+/** What changes the settings. Dozens of views have it at hand, so it is made once. */
+function createChanges(queryClient: QueryClient) {
   const written = {
     onSuccess: (stored: UserSettings) => {
       queryClient.setQueryData(userSettingsQuery.queryKey, stored);
@@ -44,17 +37,49 @@ export function useSettings() {
     },
     meta: { showErrorToast: true },
   };
-  const update = useMutation({
-    ...written,
-    mutationFn: (changes: Partial<UserSettings>) => ipcClient.settings.setUserSettings(changes),
-  });
-  const change = useMutation({
-    ...written,
-    // One after the other, so that each is made to what the one before has written.
-    scope: { id: "settings" },
-    mutationFn: async (changesOf: (current: UserSettings) => Partial<UserSettings>) =>
-      ipcClient.settings.setUserSettings(changesOf(await ipcClient.settings.getUserSettings())),
-  });
+  const mutations = queryClient.getMutationCache();
+  return {
+    /**
+     * Replaces the given keys, each as a whole, and returns the whole record. Shows a failure, and
+     * rejects.
+     */
+    updateSettings: (changes: Partial<UserSettings>): Promise<UserSettings> =>
+      mutations
+        .build(queryClient, {
+          ...written,
+          mutationFn: (partial: Partial<UserSettings>) =>
+            ipcClient.settings.setUserSettings(partial),
+        })
+        .execute(changes),
+    /**
+     * For a key that holds a map, such as `providerSettings`. The cached record may lack what
+     * another window has written since, so the change is made to the host's current one.
+     */
+    changeSettings: (
+      changesOf: (current: UserSettings) => Partial<UserSettings>,
+    ): Promise<UserSettings> =>
+      mutations
+        .build(queryClient, {
+          ...written,
+          // One after the other, so that each is made to what the one before has written.
+          scope: { id: "settings" },
+          mutationFn: async (change: typeof changesOf) =>
+            ipcClient.settings.setUserSettings(change(await ipcClient.settings.getUserSettings())),
+        })
+        .execute(changesOf),
+    refreshSettings: () => queryClient.invalidateQueries({ queryKey: queryKeys.settings.all }),
+  };
+}
+
+const changesByClient = new WeakMap<QueryClient, ReturnType<typeof createChanges>>();
+
+/** The user's settings, as all views of the window share them. */
+export function useSettings() {
+  const queryClient = useQueryClient();
+  const changes = changesByClient.get(queryClient) ?? createChanges(queryClient);
+  changesByClient.set(queryClient, changes);
+  const settings = useQuery(userSettingsQuery);
+  const envVars = useQuery(envVarsQuery);
   return {
     /** Null until they have loaded. */
     settings: settings.data ?? null,
@@ -62,16 +87,6 @@ export function useSettings() {
     envVars: envVars.data ?? noVariables,
     loading: settings.isLoading || envVars.isLoading,
     error: settings.error ?? envVars.error,
-    /**
-     * Replaces the given keys, each as a whole, and returns the whole record. Shows a failure, and
-     * rejects.
-     */
-    updateSettings: update.mutateAsync as (changes: Partial<UserSettings>) => Promise<UserSettings>,
-    /**
-     * For a key that holds a map, such as `providerSettings`. The cached record may lack what
-     * another window has written since, so the change is made to the host's current one.
-     */
-    changeSettings: change.mutateAsync,
-    refreshSettings: () => queryClient.invalidateQueries({ queryKey: queryKeys.settings.all }),
+    ...changes,
   };
 }
