@@ -41,7 +41,7 @@ export async function gitSaveSnapshot({
 /** Lets the next snapshots know no ignored file but those that the user has committed. */
 export async function gitForgetIgnoredFiles({ path }: Repository): Promise<void> {
   await withKeyedLock(`git-snapshot:${resolve(path)}`, async () => {
-    const env = await snapshotIndex(path);
+    const env = await unlockIndex(path);
     const list = async (options?: { env: { GIT_INDEX_FILE: string } }) => {
       const args = ["ls-files", "-z", "--cached", "--ignored", "--exclude-standard"];
       return (await runGit(args, path, options)).stdout.split("\0").filter(Boolean);
@@ -149,11 +149,16 @@ export async function snapshotIndex(path: string): Promise<{ GIT_INDEX_FILE: str
   return { GIT_INDEX_FILE: resolve(path, file.trim()) };
 }
 
-async function writeTree(path: string, ignored: readonly string[]): Promise<string> {
+async function unlockIndex(path: string): Promise<{ GIT_INDEX_FILE: string }> {
   const env = await snapshotIndex(path);
-  const index = env.GIT_INDEX_FILE;
   // Of a git that was killed: nobody else uses this index.
-  await rm(`${index}.lock`, { force: true });
+  await rm(`${env.GIT_INDEX_FILE}.lock`, { force: true });
+  return env;
+}
+
+async function writeTree(path: string, ignored: readonly string[]): Promise<string> {
+  const env = await unlockIndex(path);
+  const index = env.GIT_INDEX_FILE;
   if (!(await lstat(index).catch(() => null)))
     await copyFile(join(index, "../index"), index).catch(() => {});
   try {

@@ -42,7 +42,8 @@ export async function locateRemovable(appPath: string, path: string): Promise<Ap
 /** What is to be deleted. No undo brings back the history of a repository inside of it. */
 export async function locateDeletable(appPath: string, path: string): Promise<AppEntry> {
   const entry = await locateRemovable(appPath, path);
-  const folders = [entry.fullPath];
+  // Of a link, only the link is deleted.
+  const folders = (await findEntry(entry.fullPath))?.isDirectory() ? [entry.fullPath] : [];
   for (const folder of folders)
     for (const inner of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
       if (!inner.isDirectory() || inner.name === "node_modules") continue;

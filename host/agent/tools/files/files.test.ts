@@ -157,7 +157,11 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     "big.txt": "line\n".repeat(200_000),
   });
   const outside = join(host.home, "outside");
-  writeFiles(outside, { "secret.ts": "export function TOP_SECRET() {}", "main.log": "TOP_SECRET" });
+  writeFiles(outside, {
+    ".git/HEAD": "",
+    "secret.ts": "export function TOP_SECRET() {}",
+    "main.log": "TOP_SECRET",
+  });
   app.write({ "out/secret.ts": "committed" });
   app.git("add", "--all");
   app.git("commit", "-m", "A folder that becomes a link");
@@ -233,7 +237,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     expect(result, `${tool} ${JSON.stringify(input)}`).toMatch(expected);
     expect(result).not.toContain("TOP_SECRET");
   }
-  expect(readdirSync(outside)).toEqual(["main.log", "secret.ts"]);
+  expect(readdirSync(outside)).toEqual([".git", "main.log", "secret.ts"]);
   expect(readFileSync(secret, "utf8")).toContain("TOP_SECRET");
   expect(existsSync(join(app.folder, "b.txt"))).toBe(false);
 });
