@@ -1,7 +1,7 @@
 import { type RegisteredRouter, useRouter } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { useCallback } from "react";
-import { focusChatTabAtom, markChatTabOpenAtom } from "../state/chat-tabs.ts";
+import { focusChatTabAtom, markChatTabOpenAtom, openChatTabAtom } from "../state/chat-tabs.ts";
 import { chatInputValueAtom, pendingScrollToBottomAtom } from "../state/chats.ts";
 import { withMember } from "../state/collections.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
@@ -35,12 +35,23 @@ export function selectChat(
   );
 }
 
-export function useSelectChat(): { selectChat: (chat: ChatToSelect) => void } {
+export function useSelectChat() {
   const store = useStore();
   const router = useRouter();
   const select = useCallback(
     (chat: ChatToSelect) => selectChat({ store, router }, chat),
     [store, router],
   );
-  return { selectChat: select };
+  /**
+   * For a chat that took a while to make. Where the user has left the page meanwhile, and may be typing
+   * elsewhere, it only gets a tab.
+   */
+  const selectFrom = useCallback(
+    (page: string, chat: ChatToSelect) => {
+      if (router.state.location.href === page) select(chat);
+      else store.set(openChatTabAtom, chat.chatId);
+    },
+    [store, router, select],
+  );
+  return { selectChat: select, selectChatFrom: selectFrom };
 }

@@ -4,6 +4,7 @@ import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { FirstPromptController } from "#ui/shared/first-prompt/controller.ts";
 import { FirstPromptContext } from "#ui/shared/first-prompt/use-first-prompt.ts";
+import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import {
   composerAttachmentsAtom,
@@ -102,6 +103,21 @@ test("a new chat project keeps in its composer what its name does not hold", asy
   const [draft] = store.get(chatDraftInputsAtom).values();
   expect(draft).toBe("Wedding of Lena. Write the offer.");
   expect(store.get(composerAttachmentsAtom)).toMatchObject([{ file: { name: "menu.txt" } }]);
+});
+
+test("a new project does not take the user from the page to which he has gone", async () => {
+  const host = new ComposerHost();
+  const store = createStore();
+  store.set(homeActionTypeAtom, "research");
+  const created = Promise.withResolvers<{ appId: number }>();
+  host.answer(appContracts.createChatProject, () => created.promise);
+  const { address, router } = await openHome(host, store);
+  await type("Ferries{Enter}");
+  await router.navigate({ to: "/library" });
+  created.resolve({ appId: 5 });
+  const [turn] = await host.machines.turns();
+  expect(store.get(openChatTabsAtom)).toEqual([turn?.chatId]);
+  expect(address()).toBe("/library");
 });
 
 test("an idea fills the composer, the strip holds ten apps, and the consent is stored", async () => {

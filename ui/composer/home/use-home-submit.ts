@@ -28,7 +28,7 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
   const createChat = useCreateChat();
   const { apps, refreshApps } = useApps();
   const { selectedMode } = useChatModeSelection();
-  const { selectChat } = useSelectChat();
+  const { selectChatFrom } = useSelectChat();
   const { streamMessage } = useChatStream({ hasChatId: false });
   const sendToFlow = useFirstPromptSend();
   const [isCreatingProject, setCreatingProject] = useState(false);
@@ -58,7 +58,7 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
     await refreshApps();
     store.set(homeChatInputValueAtom, "");
     store.set(composerAttachmentsAtom, []);
-    selectChat({ chatId, appId });
+    selectChatFrom("/", { chatId, appId });
     if (!sends) {
       // The name holds at most the first sentence of it.
       writeDraft(store, chatId, { text: prompt === name ? "" : prompt, attachments });

@@ -31,7 +31,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
   const [running, setRunning] = useState<"pick" | "import" | null>(null);
   const { isTaken, isChecking, checkError } = useNewAppName(form.name);
   const { refreshApps } = useApps();
-  const openFirstChat = useOpenFirstChat();
+  const beginImport = useOpenFirstChat();
 
   const change = (changes: Partial<typeof blankForm>) => setForm({ ...form, ...changes });
 
@@ -74,6 +74,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
 
   const importApp = ({ path, hasAiRules }: ImportFolder) =>
     run("import", async () => {
+      const openFirstChat = beginImport();
       const { appId, chatId } = await ipcClient.import.importApp({
         path,
         appName: form.name,

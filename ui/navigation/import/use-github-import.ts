@@ -33,7 +33,7 @@ export function useGitHubImport({
   const { name, isTaken, isChecking, checkError } = useNewAppName(form.name);
   const { refreshApps } = useApps();
   const createChat = useCreateChat();
-  const openFirstChat = useOpenFirstChat();
+  const beginImport = useOpenFirstChat();
 
   const checkFailure = checkError && t("failedCheckAppName", { error: errorMessage(checkError) });
   useEffect(() => {
@@ -42,6 +42,7 @@ export function useGitHubImport({
 
   const clone = useMutation({
     async mutationFn(url: string) {
+      const openFirstChat = beginImport();
       const result = await ipcClient.github.cloneRepoFromUrl({
         url,
         appName: name,

@@ -40,7 +40,7 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
   const router = useRouter();
   const { settings } = useSettings();
   const { refreshApps } = useApps();
-  const { selectChat } = useSelectChat();
+  const { selectChatFrom } = useSelectChat();
   const { streamMessage } = useChatStream({ hasChatId: false });
   const openPreviewIfNodeSetupRequired = useOpenPreviewIfNodeSetupRequired();
 
@@ -67,7 +67,7 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
     },
     async openPreviewIfSetupRequired(appId) {
       const opened = await openPreviewIfNodeSetupRequired(appId);
-      if (!opened) store.set(isPreviewOpenAtom, false);
+      if (!opened && router.state.location.pathname === "/") store.set(isPreviewOpenAtom, false);
       return opened;
     },
     submitPrompt({ chatId, payload }) {
@@ -106,7 +106,7 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
     selectChat(appId, chatId) {
       // A chat that was never shown opens the preview, but this flow has decided on that already.
       const isPreviewOpen = store.get(isPreviewOpenAtom);
-      selectChat({ appId, chatId });
+      selectChatFrom("/", { appId, chatId });
       store.set(isPreviewOpenAtom, isPreviewOpen);
     },
     showError: (error, failure) => showError(t(failureTexts[failure], { error })),
