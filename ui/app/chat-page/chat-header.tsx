@@ -2,6 +2,7 @@ import { atom, useAtom, useAtomValue, useStore } from "jotai";
 import { PanelRight, Plus, SquareTerminal } from "lucide-react";
 import { memo } from "react";
 import { Button } from "#ui/kit/button.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useChatActions } from "#ui/navigation/chat-list/use-chat-actions.ts";
 import { HistoryToggle } from "#ui/preview/history/history-toggle.tsx";
@@ -28,7 +29,7 @@ export const ChatHeader = memo(function ChatHeader({
           size="sm"
           data-testid="new-chat-button"
           className="@max-sm:hidden"
-          onClick={() => void startChat()}
+          onClick={onFirstClick(startChat)}
         >
           <Plus />
           <span className="@max-md:sr-only">{t("newChat")}</span>

@@ -59,13 +59,13 @@ async function openPanel({ selectedChatId = 11 }: { selectedChatId?: number } = 
   };
 }
 
-test("a chat opens from the list, and a new one from its button", async () => {
+test("a chat opens from the list, and one new one from a double click on its button", async () => {
   const { screen, row, lines, address, store } = await openPanel();
   expect(lines()).toEqual(["Today", "Tides", "Yesterday", "Bookings", "Older", "New chat"]);
   await row("Bookings").click();
   expect([address(), store.get(openChatTabsAtom)]).toEqual(["/chat?id=12&appId=1", [12, 11, 13]]);
-  await screen.getByRole("button", { name: "New chat", exact: true }).click();
-  await vi.waitFor(() => expect(lines().slice(0, 2)).toEqual(["Today", "New chat"]));
+  await screen.getByRole("button", { name: "New chat", exact: true }).dblClick();
+  await vi.waitFor(() => expect(lines().slice(0, 3)).toEqual(["Today", "New chat", "Tides"]));
   expect(address()).toBe(`/chat?id=${host.chats.at(-1)!.id}&appId=1`);
 });
 

@@ -5,6 +5,7 @@ import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { Avatar } from "#ui/kit/avatar.tsx";
 import { Button } from "#ui/kit/button.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
@@ -70,7 +71,7 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
           </div>
         )}
         <div className="flex items-center gap-0.5">
-          <Button size="sm" onClick={() => void startChat()} className="mr-1">
+          <Button size="sm" onClick={onFirstClick(startChat)} className="mr-1">
             <Plus />
             {t("newChat")}
           </Button>

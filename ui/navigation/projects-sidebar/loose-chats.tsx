@@ -4,6 +4,7 @@ import type { AppListItem as App } from "#bridge/contracts/app.ts";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { Status } from "#ui/kit/status.tsx";
@@ -62,7 +63,7 @@ export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
         <>
           <SidebarSectionAction
             title={t("navigation.projectsSidebar.newChat")}
-            onClick={() => void startChat()}
+            onClick={onFirstClick(startChat)}
           >
             <Plus />
           </SidebarSectionAction>
