@@ -1,6 +1,7 @@
 import { Hammer, KeyRound, MessageSquarePlus, Sparkles } from "lucide-react";
 import { remedyFor } from "#bridge/shared/models/turn-errors.ts";
 import { Button } from "#ui/kit/button.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import {
@@ -29,7 +30,7 @@ export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRe
   if (remedy === "connect") return <ConnectModelButton onMended={onMended} />;
   return (
     <Tooltip side="top" text={t("composer.chat.startingNewChatCan")}>
-      <Button size="sm" onClick={onStartNewChat}>
+      <Button size="sm" onClick={onFirstClick(onStartNewChat)}>
         {t("composer.chat.startNewChat")} <MessageSquarePlus />
       </Button>
     </Tooltip>

@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { Button } from "#ui/kit/button.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
@@ -82,7 +83,12 @@ export function ChatActionButton({ id, path }: ChatAction) {
       side="top"
       text={<span className="whitespace-pre-line">{action.tip ?? action.label}</span>}
     >
-      <Button size="sm" disabled={isStreaming} className="max-w-tab" onClick={action.run}>
+      <Button
+        size="sm"
+        disabled={isStreaming}
+        className="max-w-tab"
+        onClick={onFirstClick(action.run)}
+      >
         <span className="truncate">{action.label}</span>
       </Button>
     </Tooltip>
