@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react";
 
-/** For a button that makes something new: the second half of a double click makes no second one. */
+/** For a button that begins something: the second half of a double click must not begin it again. */
 export const onFirstClick =
   (act: () => unknown) =>
   ({ detail: clicks }: MouseEvent) => {

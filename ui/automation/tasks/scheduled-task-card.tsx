@@ -8,6 +8,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { cn } from "#ui/kit/cn.ts";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
@@ -91,7 +92,11 @@ function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
   });
   return (
     <div className="flex gap-1">
-      <IconButton size="sm" label={t("automation.tasks.runNow")} onClick={() => run.mutate(taskId)}>
+      <IconButton
+        size="sm"
+        label={t("automation.tasks.runNow")}
+        onClick={onFirstClick(() => run.mutate(taskId))}
+      >
         <Zap />
       </IconButton>
       {lastChatId !== null && (
