@@ -39,12 +39,20 @@ test("the given score orders the items, hides those without one, and Enter takes
   await expect.element(screen.getByText("No results found.")).toBeVisible();
 });
 
-test("the palette gives the focus back to its opener", async () => {
+test("the palette gives the focus back to its opener, and an editor its caret", async () => {
   function Palette() {
     const [open, setOpen] = useState(false);
     return (
       <>
         <button onClick={() => setOpen(true)}>Search</button>
+        <div
+          role="textbox"
+          contentEditable
+          suppressContentEditableWarning
+          onKeyDown={({ key }) => key === "F3" && setOpen(true)}
+        >
+          One two
+        </div>
         <CommandDialog label="Chats" open={open} onOpenChange={setOpen}>
           <CommandItem value="Sauna" onSelect={() => {}}>
             Sauna
@@ -59,4 +67,13 @@ test("the palette gives the focus back to its opener", async () => {
   await expect.element(screen.getByRole("combobox")).toHaveFocus();
   await userEvent.keyboard("{Escape}");
   await expect.element(opener).toHaveFocus();
+
+  const editor = screen.getByRole("textbox");
+  await editor.click();
+  await userEvent.keyboard("{End}{ArrowLeft}{ArrowLeft}{F3}");
+  await expect.element(screen.getByRole("combobox")).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(editor).toHaveFocus();
+  await userEvent.keyboard("_");
+  expect(editor.element().textContent).toBe("One t_wo");
 });

@@ -116,18 +116,38 @@ export function Dialog({
  */
 export function useReturnFocus(isOpen = false) {
   const id = useId();
-  const [last, setLast] = useState({ isOpen: false, opener: null as Element | null });
-  if (last.isOpen !== isOpen)
-    setLast({ isOpen, opener: isOpen ? document.activeElement : last.opener });
+  const [last, setLast] = useState({ isOpen: false, ...nobody });
+  if (last.isOpen !== isOpen) setLast({ ...last, isOpen, ...(isOpen && readFocus()) });
 
   const finalFocus = () => {
     const { activeElement, body } = document;
     const hasMovedOn = activeElement !== body && !activeElement?.closest(`[id="${id}"]`);
     if (hasMovedOn) return false;
-    const { opener } = last;
-    return opener instanceof HTMLElement && opener !== body && opener.isConnected ? opener : true;
+    const { opener, caret } = last;
+    if (!(opener instanceof HTMLElement) || opener === body || !opener.isConnected) return true;
+    // An editor would begin at its start again.
+    if (caret && opener.contains(caret.startContainer))
+      opener.addEventListener(
+        "focus",
+        () => {
+          getSelection()?.removeAllRanges();
+          getSelection()?.addRange(caret);
+        },
+        { once: true },
+      );
+    return opener;
   };
   return { id, finalFocus };
+}
+
+const nobody = { opener: null as Element | null, caret: null as Range | null };
+
+function readFocus(): typeof nobody {
+  const { activeElement: opener } = document;
+  const selection = getSelection();
+  const isEditor = opener instanceof HTMLElement && opener.isContentEditable;
+  const caret = isEditor && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
+  return { opener, caret };
 }
 
 /**
