@@ -5,15 +5,20 @@ import { neonContracts } from "#bridge/contracts/neon.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { parseEnvFile } from "#host/apps/env-file.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { sqlTag } from "#host/cloud/test-support/answers.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { found } from "#testing/services/routes.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
+const model = scriptModel();
 const neon = new NeonService();
 serveForTests(neon);
 const host = startTestHost();
@@ -60,6 +65,30 @@ test("the database follows a preview, the return and a restore", async () => {
   const { message } = await preview.run({ type: "RESTORE", versionId: first });
   expect(message).toBe("Successfully restored to version (including database)");
   expect(await connection()).toEqual({ ...unchanged, hasOrders: false });
+});
+
+test("an undo brings back older data only if its answer has run SQL", async () => {
+  const { app, connection, preview } = await setUp();
+  writeSettings({ autoApproveChanges: true });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  const answer = async (...tags: string[]) => {
+    model.reply(tags.join("\n"));
+    await chat.send("Go", { requestedChatMode: "build" });
+  };
+  const undo = async () => {
+    const { messages } = await chat.load();
+    const messageId = messages.at(-1)!.id;
+    await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+    return { page: readFileSync(join(app.folder, "page.txt"), "utf8"), ...(await connection()) };
+  };
+  const page = formatResponseTag("write", { path: "page.txt" }, "3");
+  await answer(page, sqlTag("DROP TABLE orders"));
+  expect(await undo()).toEqual({ page: "2", ...unchanged });
+  await answer(page);
+  const { neonDevelopmentBranchId } = loadApp(app.id);
+  await neon.query(found(neonDevelopmentBranchId ?? undefined), "CREATE TABLE since (id int)");
+  expect(await undo()).toEqual({ page: "2", ...unchanged });
+  expect(await neon.query(found(neonDevelopmentBranchId ?? undefined), "TABLE since")).toEqual([]);
 });
 
 test("a refused checkout leaves the app on its own database", async () => {

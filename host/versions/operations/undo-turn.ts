@@ -214,12 +214,13 @@ function findFirstMessageId(request: TurnRequest): number {
   return messagesOf(request).findLast(({ role }) => role === "user")?.id ?? findAnswer(request).id;
 }
 
-/** The version whose data the answer has found; null when it cannot have changed them. */
+/**
+ * The version whose data the answer has found; null when it has run no SQL. Going back to them costs
+ * all rows that have come since.
+ */
 async function findDataVersion(appId: number, answer: MessageRow): Promise<string | null> {
   const { commitHash, sourceCommitHash, executedSql } = answer;
-  if (commitHash)
-    return workInFolder(appId, "find-data-version", (path) =>
-      gitParentCommit({ path, commitHash }),
-    );
-  return executedSql?.length ? sourceCommitHash : null;
+  if (!executedSql?.length) return null;
+  if (!commitHash) return sourceCommitHash;
+  return workInFolder(appId, "find-data-version", (path) => gitParentCommit({ path, commitHash }));
 }
