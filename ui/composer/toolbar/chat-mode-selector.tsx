@@ -13,6 +13,7 @@ import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator, phrase } from "#ui/base/translations/translator.ts";
+import { backToText } from "./back-to-text.ts";
 import { ToolbarButton } from "./toolbar-button.tsx";
 
 const modes = {
@@ -79,6 +80,7 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
     <Menu
       open={isOpen}
       onOpenChange={setOpen}
+      finalFocus={backToText}
       trigger={
         <ToolbarButton
           data-testid="chat-mode-selector"

@@ -3,9 +3,11 @@ import type { ReactNode } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
+import { findComposer } from "#ui/base/main-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useChatModeToggleShortcut } from "./use-chat-mode-toggle-shortcut.ts";
 import { ChatModeSelector } from "./chat-mode-selector.tsx";
+import { backToText } from "./back-to-text.ts";
 import { ToolbarButton } from "./toolbar-button.tsx";
 
 interface ComposerToolbarProps {
@@ -33,7 +35,7 @@ export function ComposerToolbar({
   return (
     <div className={cn("@container flex items-center gap-0.5 pr-2 pb-2", className)}>
       <ChatModeSelector chatId={chatId} />
-      <ModelPicker chatId={chatId} className="px-1.5" />
+      <ModelPicker chatId={chatId} finalFocus={backToText} className="px-1.5" />
       <ToolbarButton
         aria-pressed={isOn}
         aria-label={
@@ -46,7 +48,10 @@ export function ComposerToolbar({
             ? t("composer.toolbar.messageCanReadTasks")
             : t("composer.toolbar.turnOnShareProjects")
         }
-        onClick={() => onIncludePlannerTasksChange(!isOn)}
+        onClick={({ detail: clicks }) => {
+          onIncludePlannerTasksChange(!isOn);
+          if (clicks > 0) findComposer()?.focus();
+        }}
       >
         <ListChecks />
         <span className="@max-md:hidden">{t("composer.toolbar.tasks")} </span>

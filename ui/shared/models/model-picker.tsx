@@ -1,4 +1,5 @@
 import { ChevronDown, HardDrive } from "lucide-react";
+import type { ComponentProps } from "react";
 import { Button, type ButtonProps } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Menu, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
@@ -15,12 +16,14 @@ interface ModelPickerProps extends Pick<ButtonProps, "id" | "variant" | "size" |
   settingKey?: ModelSettingKey;
   /** The chat whose composer holds the picker. */
   chatId?: number | null;
+  finalFocus?: ComponentProps<typeof Menu>["finalFocus"];
 }
 
 /** Chooses the provider, model and effort of the next turns. Styled for a toolbar by default. */
 export function ModelPicker({
   settingKey = "selectedModel",
   chatId = null,
+  finalFocus,
   className,
   ...button
 }: ModelPickerProps) {
@@ -58,6 +61,7 @@ export function ModelPicker({
     <Menu
       open={open}
       onOpenChange={onOpenChange}
+      finalFocus={finalFocus}
       trigger={
         <Button
           variant="ghost"
