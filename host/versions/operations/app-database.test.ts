@@ -67,8 +67,8 @@ test("the database follows a preview, the return and a restore", async () => {
   expect(await connection()).toEqual({ ...unchanged, hasOrders: false });
 });
 
-test("an undo brings back older data only if its answer has run SQL", async () => {
-  const { app, connection, preview } = await setUp();
+test("an undo takes back the SQL of its answer, a redo runs it again, and other data stay", async () => {
+  const { app, development, preview } = await setUp();
   writeSettings({ autoApproveChanges: true });
   const chat = await TestChat.open(host.window, host.addChat(app.id));
   const answer = async (...tags: string[]) => {
@@ -79,16 +79,30 @@ test("an undo brings back older data only if its answer has run SQL", async () =
     const { messages } = await chat.load();
     const messageId = messages.at(-1)!.id;
     await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
-    return { page: readFileSync(join(app.folder, "page.txt"), "utf8"), ...(await connection()) };
   };
+  const state = async () => [
+    readFileSync(join(app.folder, "page.txt"), "utf8"),
+    ...(
+      await neon.query(
+        development,
+        "SELECT tablename FROM pg_tables WHERE schemaname = 'public' ORDER BY 1",
+      )
+    ).map(({ tablename }) => tablename),
+  ];
   const page = formatResponseTag("write", { path: "page.txt" }, "3");
-  await answer(page, sqlTag("DROP TABLE orders"));
-  expect(await undo()).toEqual({ page: "2", ...unchanged });
+  await answer(page, sqlTag("CREATE TABLE notes (id int)"));
+  expect(await state()).toEqual(["3", "notes", "orders"]);
+  await undo();
+  expect(await state()).toEqual(["2", "orders"]);
+  await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
+  expect(await state()).toEqual(["3", "notes", "orders"]);
+  await undo();
+  expect(await state()).toEqual(["2", "orders"]);
+
   await answer(page);
-  const { neonDevelopmentBranchId } = loadApp(app.id);
-  await neon.query(found(neonDevelopmentBranchId ?? undefined), "CREATE TABLE since (id int)");
-  expect(await undo()).toEqual({ page: "2", ...unchanged });
-  expect(await neon.query(found(neonDevelopmentBranchId ?? undefined), "TABLE since")).toEqual([]);
+  await neon.query(development, "CREATE TABLE since (id int)");
+  await undo();
+  expect(await state()).toEqual(["2", "orders", "since"]);
 });
 
 test("a refused checkout leaves the app on its own database", async () => {

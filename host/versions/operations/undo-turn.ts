@@ -5,9 +5,12 @@ import { loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { findFilesOfTurn } from "#host/apps/turn-files.ts";
 import { workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
-import { withApprovalLock } from "#host/chat/applier/apply-response.ts";
+import { appendToMessage, withApprovalLock } from "#host/chat/applier/apply-response.ts";
+import { ApplyReport } from "#host/chat/applier/report.ts";
+import { runSqlTags } from "#host/chat/applier/run-sql.ts";
+import { parseExecuteSqlTags } from "#host/chat/response-tags/parsers.ts";
 import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
-import { db, type MessageRow, messages } from "#host/core/database/index.ts";
+import { type AppRecord, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import {
   gitCarryOutTransfer,
   gitChangedPaths,
@@ -25,7 +28,12 @@ import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { keepReplacedChanges } from "./stray-commits.ts";
-import { bringBackTurn, findUndoneTurn, removeTurn } from "./undone-turns.ts";
+import {
+  bringBackTurn,
+  findUndoneTurn,
+  forgetSqlOfUndoneTurn,
+  removeTurn,
+} from "./undone-turns.ts";
 
 export interface TurnRequest {
   appId: number;
@@ -99,8 +107,12 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const warnings = [keptNote];
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
-      if (dataVersion && database)
-        warnings.push(...(await database.restore(dataVersion, head)).warnings);
+      if (dataVersion && database) {
+        const data = await database.restore(dataVersion, head);
+        if (data.isRestored) forgetSqlOfUndoneTurn(chatId);
+        warnings.push(...data.warnings);
+      }
+      if (database && messageId === undefined) await runForgottenSql(app, request);
       if (files.length > 0) await syncCloudSandboxAfterVersionOperation(appId);
 
       const message = warnings.filter(Boolean).join("\n");
@@ -110,6 +122,15 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       return { ...result, affectedChatId: chatId };
     }),
   );
+}
+
+async function runForgottenSql(app: AppRecord, request: TurnRequest): Promise<void> {
+  for (const { id: messageId, content, executedSql } of messagesOf(request)) {
+    if (executedSql?.length !== 0) continue;
+    const report = new ApplyReport();
+    await runSqlTags(parseExecuteSqlTags(content), { app, messageId, report });
+    appendToMessage(messageId, report.format());
+  }
 }
 
 /** Changes the files and then the chat; after a kill in between, the same request goes on. */

@@ -51,3 +51,13 @@ export function bringBackTurn({ id, messages: removed }: UndoneTurn): void {
     tx.delete(undoneTurns).where(eq(undoneTurns.id, id)).run();
   });
 }
+
+/** After the data were taken back as well. A redo then runs the SQL of the answer again. */
+export function forgetSqlOfUndoneTurn(chatId: number): void {
+  const undone = findUndoneTurn(chatId);
+  if (!undone) return;
+  const removed = undone.messages.map((message) =>
+    message.executedSql ? { ...message, executedSql: [] } : message,
+  );
+  db.update(undoneTurns).set({ messages: removed }).where(eq(undoneTurns.id, undone.id)).run();
+}
