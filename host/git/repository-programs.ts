@@ -1,6 +1,6 @@
 import type { Stats } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
-import { devNull } from "node:os";
+import { devNull, homedir } from "node:os";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -155,9 +155,20 @@ async function mayHoldRepositories(index: string): Promise<boolean> {
 
 /** Empty for a repository that is configured elsewhere. */
 async function stampOf(cwd: string): Promise<string> {
-  const names = [".git", ".git/config", ".git/config.worktree", "config"];
-  const stats = await Promise.all(names.map((name) => findStats(join(cwd, name))));
-  return stats[0]?.isFile() ? "" : stampOfStats(stats);
+  const git = join(cwd, ".git");
+  // Not the times of `.git` itself: each git command that writes changes them.
+  const [folder, elsewhere, ...configurations] = await Promise.all(
+    [
+      git,
+      join(git, "commondir"),
+      join(git, "config"),
+      join(git, "config.worktree"),
+      join(cwd, "config"),
+      join(homedir(), ".gitconfig"),
+      join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "git", "config"),
+    ].map(findStats),
+  );
+  return folder?.isFile() || elsewhere ? "" : stampOfStats(configurations);
 }
 
 const findStats = (path: string) => stat(path).catch(() => null);

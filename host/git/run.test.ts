@@ -138,6 +138,10 @@ test("programs that a repository names are not run, those of the user are", asyn
     stdout: "NOTES",
   });
   expect((await runGit(["show"], app.path)).stdout).toContain("+same size");
+  app.git("config", "--global", "filter.own.clean", "rev");
+  app.write({ "notes.md": "stone" });
+  await runGitChecked(["commit", "--all", "--amend", "--no-edit"], app.path);
+  expect((await runGit(["show", "HEAD:notes.md"], app.path)).stdout.trim()).toBe("enots");
   await runGitChecked(["checkout", "-b", "other", "HEAD~1"], app.path);
   app.write({ "big.txt": "mine" });
   await runGitChecked(["commit", "-am", "C"], app.path);
