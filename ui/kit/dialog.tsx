@@ -7,6 +7,7 @@ import {
   type RefObject,
   type SyntheticEvent,
   useId,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
@@ -42,7 +43,17 @@ export interface DialogProps {
   children?: ReactNode;
 }
 
-export function Dialog({
+/** Until it first opens it costs nothing: a window holds dozens of dialogs, and most never do. */
+export function Dialog({ open, ...props }: DialogProps) {
+  const [isInUse, setInUse] = useState(open !== false || props.trigger !== undefined);
+  useLayoutEffect(() => {
+    // oxlint-disable-next-line react/set-state-in-effect -- mounted open, it would not fade in
+    if (open) setInUse(true);
+  }, [open]);
+  return (isInUse || open) && <UsedDialog open={isInUse && open} {...props} />;
+}
+
+function UsedDialog({
   open,
   onOpenChange,
   trigger,
