@@ -1,4 +1,4 @@
-import { useAtomValue } from "jotai";
+import { useStore } from "jotai";
 import { useEffect } from "react";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
@@ -17,14 +17,19 @@ import { UncommittedChangesBanner } from "./uncommitted-changes-banner.tsx";
 /** What stands under the chat's header while the app's repository is busy or wants attention. */
 export function RepositoryNotices({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
-  const chatId = useAtomValue(selectedChatIdAtom);
   const { isStreaming } = useChatStream();
   const { state, isPaneVisible } = useVersionPreview(appId);
   const { branchInfo, refetchBranchInfo } = useCurrentBranch(appId);
+  const store = useStore();
   // A turn or a terminal may have switched the branch, and nobody announces that.
   useEffect(() => {
-    if (chatId !== null && !isStreaming) void refetchBranchInfo({ cancelRefetch: false });
-  }, [refetchBranchInfo, chatId, isStreaming]);
+    const refetch = () => {
+      if (store.get(selectedChatIdAtom) !== null && !isStreaming)
+        void refetchBranchInfo({ cancelRefetch: false });
+    };
+    refetch();
+    return store.sub(selectedChatIdAtom, refetch);
+  }, [refetchBranchInfo, store, isStreaming]);
 
   const branch = isPaneVisible ? undefined : branchInfo?.branch;
   const viewed = useViewedVersion(appId);
