@@ -3,6 +3,7 @@ import { gitCheckout } from "./refs.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 import {
   gitCommit,
+  gitDiscardAll,
   gitRevertToCommit,
   gitStageAll,
   gitUndoInterruptedRevert,
@@ -59,6 +60,19 @@ test("a restore leaves alone what only later versions do not ignore", async () =
   await gitCommit({ path, message: "Restored" });
   expect(app.read("data/shop.db")).toBe("rows");
   expect([app.git("status", "--porcelain"), app.git("diff", targetHash)]).toEqual(["", ""]);
+});
+
+test("discarding changed rules deletes no file that the old or the new ones ignore", async () => {
+  const { path } = app;
+  app.commit({ ".gitignore": "*.log\n" });
+  app.write({ "run.log": "log", "data/shop.db": "rows", "new.txt": "", ".gitignore": "data\n" });
+  await gitDiscardAll({ path });
+  expect([app.read("run.log"), app.read("data/shop.db"), app.read(".gitignore")]).toEqual([
+    "log",
+    "rows",
+    "*.log\n",
+  ]);
+  expect(app.git("status", "--porcelain")).toBe("");
 });
 
 test("they also survive a restore that is taken back", async () => {

@@ -197,12 +197,16 @@ export async function gitDiscardAll({ path }: Repository): Promise<void> {
       ErrorKind.Precondition,
     );
   const resetMessage = "Failed to reset to HEAD";
+  // The rules are compared as they are in the index.
+  await runGit(["add", "--", ":(glob)**/.gitignore"], path);
   // A new file that is staged would be deleted by the reset: it must be untracked by then.
   await runGitChecked(["reset", "-q", "HEAD", "--", ...systemFolders], path, resetMessage);
-  await runGitChecked(["reset", "--hard", "HEAD"], path, resetMessage);
-  await resetSubmodules(path);
-  const kept = systemFolders.flatMap((folder) => ["-e", `/${folder}`]);
-  await runGitChecked(["clean", "-fd", ...kept], path, "Failed to remove untracked files");
+  await sparingIgnoredFiles(path, "HEAD", async () => {
+    await runGitChecked(["reset", "--hard", "HEAD"], path, resetMessage);
+    await resetSubmodules(path);
+    const kept = systemFolders.flatMap((folder) => ["-e", `/${folder}`]);
+    await runGitChecked(["clean", "-fd", ...kept], path, "Failed to remove untracked files");
+  });
 }
 
 /** Puts each repository inside of the app on the commit that the app has recorded for it. */
