@@ -4,19 +4,23 @@ import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { defaultUserSettings, type UserSettings } from "#bridge/shared/settings-record.ts";
 import { queryClient } from "../query-client.ts";
 import { TestHost } from "../test-support/test-host.ts";
+import { renderInWindow } from "../test-support/test-window.tsx";
 import { renderHookInWindow } from "../test-support/with-toasts.tsx";
 import { followOtherWindows, useSettings } from "./use-settings.ts";
 
 let settings: UserSettings;
+/** When the host writes them. */
+let written: Promise<void> | undefined;
 
 beforeEach(() => {
   const host = new TestHost();
   settings = defaultUserSettings("");
   host.answer(settingsContracts.getUserSettings, () => settings);
-  host.answer(
-    settingsContracts.setUserSettings,
-    (changes) => (settings = { ...settings, ...changes }),
-  );
+  written = undefined;
+  host.answer(settingsContracts.setUserSettings, async (changes) => {
+    await written;
+    return (settings = { ...settings, ...changes });
+  });
   host.answer(miscContracts.getEnvVars, () => ({}));
 });
 
@@ -36,12 +40,36 @@ test("windows tell each other that the settings have changed", async () => {
   await expect.poll(() => last.current.settings?.zoomLevel).toBe("125");
 });
 
-test("changes that follow each other quickly all count", async () => {
-  const { last } = await renderHookInWindow(useSettings);
-  const add = (name: string) =>
+test("quick changes all count, also from two windows", async () => {
+  async function openWindow() {
+    const last = {} as { current: ReturnType<typeof useSettings> };
+    await renderInWindow(() => {
+      last.current = useSettings();
+      return null;
+    });
+    return last;
+  }
+  const [first, second] = [await openWindow(), await openWindow()];
+  const add = (last: typeof first, name: string) =>
     last.current.changeSettings(({ autoModelCandidates = [] }) => ({
       autoModelCandidates: [...autoModelCandidates, { provider: "openai", name }],
     }));
-  await Promise.all([add("a"), add("b")]);
-  expect(settings.autoModelCandidates?.map(({ name }) => name)).toEqual(["a", "b"]);
+  await Promise.all([add(first, "a"), add(first, "b"), add(second, "c")]);
+  expect(settings.autoModelCandidates?.map(({ name }) => name)).toEqual(["a", "b", "c"]);
+});
+
+test("a switch shows at once what was chosen, so that a second press switches it back", async () => {
+  const { last } = await renderHookInWindow(useSettings);
+  await expect.poll(() => last.current.settings).not.toBeNull();
+  const { promise, resolve: answer } = Promise.withResolvers<void>();
+  written = promise;
+  const isOn = () => last.current.settings?.enableAutoUpdate;
+  const presses: Promise<unknown>[] = [];
+  for (const expected of [false, true, false]) {
+    presses.push(last.current.updateSettings({ enableAutoUpdate: !isOn() }));
+    await expect.poll(isOn).toBe(expected);
+  }
+  answer();
+  await Promise.all(presses);
+  expect([isOn(), settings.enableAutoUpdate]).toEqual([false, false]);
 });

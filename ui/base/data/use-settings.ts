@@ -28,13 +28,23 @@ const noVariables: Readonly<Record<string, string | undefined>> = {};
 
 /** What changes the settings. Dozens of views have it at hand, so it is made once. */
 function createChanges(queryClient: QueryClient) {
+  const { queryKey } = userSettingsQuery;
+  type Change = (current: UserSettings) => Partial<UserSettings>;
+  /** At once, or a switch that is pressed twice quickly would be set to the same both times. */
+  const show = (change: Change) => {
+    queryClient.setQueryData(queryKey, (shown) => shown && { ...shown, ...change(shown) });
+  };
   const written = {
+    mutationKey: queryKey,
     onSuccess: (stored: UserSettings) => {
-      queryClient.setQueryData(userSettingsQuery.queryKey, stored);
+      // What the host has stored so far may lack the changes that are still on their way.
+      if (queryClient.isMutating({ mutationKey: queryKey }) === 1)
+        queryClient.setQueryData(queryKey, stored);
       mirrorTelemetryConsent(stored);
       // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel takes none
       otherWindows.postMessage("changed");
     },
+    onError: () => queryClient.invalidateQueries(userSettingsQuery),
     meta: { showErrorToast: true },
   };
   const mutations = queryClient.getMutationCache();
@@ -47,6 +57,7 @@ function createChanges(queryClient: QueryClient) {
       mutations
         .build(queryClient, {
           ...written,
+          onMutate: (partial: Partial<UserSettings>) => show(() => partial),
           mutationFn: (partial: Partial<UserSettings>) =>
             ipcClient.settings.setUserSettings(partial),
         })
@@ -55,16 +66,18 @@ function createChanges(queryClient: QueryClient) {
      * For a key that holds a map, such as `providerSettings`. The cached record may lack what
      * another window has written since, so the change is made to the host's current one.
      */
-    changeSettings: (
-      changesOf: (current: UserSettings) => Partial<UserSettings>,
-    ): Promise<UserSettings> =>
+    changeSettings: (changesOf: Change): Promise<UserSettings> =>
       mutations
         .build(queryClient, {
           ...written,
-          // One after the other, so that each is made to what the one before has written.
-          scope: { id: "settings" },
-          mutationFn: async (change: typeof changesOf) =>
-            ipcClient.settings.setUserSettings(change(await ipcClient.settings.getUserSettings())),
+          onMutate: show,
+          // One after the other in all windows, so that each is made to what the one before has written.
+          mutationFn: (change: Change) =>
+            navigator.locks.request("settings", async () =>
+              ipcClient.settings.setUserSettings(
+                change(await ipcClient.settings.getUserSettings()),
+              ),
+            ),
         })
         .execute(changesOf),
     refreshSettings: () => queryClient.invalidateQueries({ queryKey: queryKeys.settings.all }),
