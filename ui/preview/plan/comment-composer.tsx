@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import { MessageSquarePlus } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -17,6 +17,7 @@ import { type PendingSelection, usePlanSelection } from "./use-plan-selection.ts
 
 interface PlanCommentComposerProps extends PlanElements {
   chatId: number;
+  planText: string;
   annotations: readonly PlanAnnotation[];
 }
 
@@ -25,6 +26,7 @@ export function PlanCommentComposer({
   root,
   scrollArea,
   chatId,
+  planText,
   annotations,
 }: PlanCommentComposerProps) {
   const { selection, dismiss } = usePlanSelection(root, annotations);
@@ -48,6 +50,7 @@ export function PlanCommentComposer({
     <Offer
       key={`${anchor.startOffset}:${anchor.selectionLength}`}
       {...selection}
+      planText={planText}
       scrollArea={scrollArea}
       onAdd={add}
       onDismiss={dismiss}
@@ -57,13 +60,21 @@ export function PlanCommentComposer({
 }
 
 interface OfferProps extends PendingSelection, Pick<PlanElements, "scrollArea"> {
+  planText: string;
   onAdd(comment: string): void;
   onDismiss(): void;
 }
 
-function Offer({ anchor, place, scrollArea, onAdd, onDismiss }: OfferProps) {
+function Offer({ anchor, place, planText, scrollArea, onAdd, onDismiss }: OfferProps) {
   const { t } = useTranslator("home");
   const [isEditing, setEditing] = useState(false);
+  // The model may write the plan anew at any moment, also while the user writes about it.
+  const [commentedText] = useState(planText);
+  const isOutdated = planText !== commentedText && !isEditing;
+  const dismiss = useEffectEvent(onDismiss);
+  useEffect(() => {
+    if (isOutdated) dismiss();
+  }, [isOutdated]);
   const ref = useFloatingBox(place);
   useEvent(scrollArea, "scroll", () => isEditing || onDismiss());
   useEvent(

@@ -3,6 +3,7 @@ import { phrase } from "#ui/base/translations/translator.ts";
 import {
   collectPlanTextSegments,
   endOf,
+  findIntact,
   overlapsAnnotation,
   type PlanTextSegment,
   readPlanText,
@@ -52,13 +53,11 @@ export function applyAnnotationMarks(root: Element, annotations: readonly PlanAn
   const segments = collectPlanTextSegments(root);
   const text = readPlanText(segments);
   const painted: PlanAnnotation[] = [];
-  const ordered = annotations.toSorted(
+  const ordered = findIntact(text, annotations).toSorted(
     (a, b) => a.startOffset - b.startOffset || b.selectionLength - a.selectionLength,
   );
   for (const annotation of ordered) {
-    const isIntact =
-      text.slice(annotation.startOffset, endOf(annotation)) === annotation.selectedText;
-    if (isIntact && !overlapsAnnotation(painted, annotation)) painted.push(annotation);
+    if (!overlapsAnnotation(painted, annotation)) painted.push(annotation);
   }
   // Backwards: splitting a node leaves its beginning, and so every earlier segment, valid.
   for (const annotation of painted.toReversed()) wrapAnnotationRange(segments, annotation);

@@ -80,6 +80,24 @@ test("a comment is added, opened by keyboard, edited and deleted", async () => {
   await expect.element(mark).not.toBeInTheDocument();
 });
 
+test("a comment that is being written outlives a new plan, and the mere offer of one does not", async () => {
+  const { screen, button, rewrite } = await openPanel({ content: "Use **cookies**" });
+  await screen.getByText("cookies").dblClick();
+  await button("Add comment").click();
+  await userEvent.keyboard("Why");
+  rewrite("Use **tokens**");
+  await expect.element(screen.getByTestId("plan-content")).toHaveTextContent("Use tokens");
+  await userEvent.keyboard(" so?{Control>}{Enter}{/Control}");
+  await button("View comments: 1").click();
+  await expect.element(screen.getByText("Why so?")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+
+  await screen.getByText("tokens").dblClick();
+  await expect.element(button("Add comment")).toBeVisible();
+  rewrite("Use neither");
+  await expect.element(button("Add comment")).not.toBeInTheDocument();
+});
+
 test("the last paragraph can be commented on, beside it and inside a zoomed window", async () => {
   document.documentElement.style.zoom = "1.25";
   onTestFinished(() => void (document.documentElement.style.zoom = ""));

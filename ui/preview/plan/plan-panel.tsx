@@ -80,10 +80,10 @@ function CommentablePlan({ chatId, plan }: { chatId: number; plan: ChatPlan }) {
       {root && scrollArea && (
         <>
           <PlanCommentComposer
-            key={plan.content}
             root={root}
             scrollArea={scrollArea}
             chatId={chatId}
+            planText={plan.content}
             annotations={annotations}
           />
           <PlanCommentPopover root={root} scrollArea={scrollArea} annotations={annotations} />

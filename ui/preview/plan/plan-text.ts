@@ -29,6 +29,17 @@ export function readPlanText(segments: PlanTextSegment[]): string {
   return segments.map(({ node }) => node.data).join("");
 }
 
+/** The comments whose passages still stand where they stood. */
+export function findIntact(
+  text: string,
+  annotations: readonly PlanAnnotation[],
+): readonly PlanAnnotation[] {
+  return annotations.filter(
+    (annotation) =>
+      text.slice(annotation.startOffset, endOf(annotation)) === annotation.selectedText,
+  );
+}
+
 /** The passage that a selection covers, without the white space at its ends. */
 export function selectionToAnnotation(root: Element, range: Range): PlanAnchor | undefined {
   if (!root.contains(range.commonAncestorContainer)) return undefined;

@@ -2,7 +2,14 @@ import { useEffect, useEffectEvent, useState } from "react";
 import type { PlanAnnotation } from "#ui/base/state/plans.ts";
 import type { Place } from "./floating.ts";
 import { markAround } from "./marks.ts";
-import { overlapsAnnotation, type PlanAnchor, selectionToAnnotation } from "./plan-text.ts";
+import {
+  collectPlanTextSegments,
+  findIntact,
+  overlapsAnnotation,
+  type PlanAnchor,
+  readPlanText,
+  selectionToAnnotation,
+} from "./plan-text.ts";
 
 /** A selection by keyboard has no end, so it counts when it stops changing. */
 const restMs = 200;
@@ -19,7 +26,8 @@ export function usePlanSelection(root: HTMLElement, annotations: readonly PlanAn
   const evaluate = useEffectEvent(() => {
     const range = selectedRange(root);
     const anchor = range && selectionToAnnotation(root, range);
-    if (!anchor || overlapsAnnotation(annotations, anchor)) return setSelection(undefined);
+    const marked = findIntact(readPlanText(collectPlanTextSegments(root)), annotations);
+    if (!anchor || overlapsAnnotation(marked, anchor)) return setSelection(undefined);
     const { right, top } = lastClientRect(range);
     return setSelection({
       anchor,
