@@ -34,6 +34,9 @@ export type PlanAnnotations = ReadonlyMap<number, readonly PlanAnnotation[]>;
 /** By chat. */
 export const planAnnotationsAtom = atom<PlanAnnotations>(new Map());
 
+/** The chats whose model has been sent comments and still answers them. */
+export const answeringPlanCommentsAtom = atom<ReadonlySet<number>>(new Set<number>());
+
 export function addPlanAnnotation(
   annotations: PlanAnnotations,
   annotation: PlanAnnotation,

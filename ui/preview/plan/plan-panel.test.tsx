@@ -6,6 +6,7 @@ import { hashPlan, planHandoffWindowMachine } from "#bridge/shared/machines/plan
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { addPlanAnnotation, planAnnotationsAtom, planStateAtom } from "#ui/base/state/plans.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
 import { PlanPanel } from "./plan-panel.tsx";
@@ -147,6 +148,13 @@ test("a mark survives the highlighting of its code, and a rewritten plan keeps t
       },
     ]),
   );
+
+  // Also after the user has been elsewhere, they can't be sent twice.
+  chat.store.set(selectedChatIdAtom, null);
+  await expect.element(content).not.toBeInTheDocument();
+  chat.store.set(selectedChatIdAtom, chatId);
+  await button("View comments: 1").click();
+  await expect.element(button("Sending…")).toBeDisabled();
 
   // A comment that is added during the turn was not sent with it.
   const later = { ...annotation, id: "b", comment: "Later" };

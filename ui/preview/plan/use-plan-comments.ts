@@ -1,7 +1,8 @@
 import { useAtom } from "jotai";
-import { useState } from "react";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import {
+  answeringPlanCommentsAtom,
   type PlanAnnotation,
   planAnnotationsAtom,
   removeSentPlanAnnotations,
@@ -12,21 +13,21 @@ const none: readonly PlanAnnotation[] = [];
 export function usePlanComments(chatId: number) {
   const [all, setAll] = useAtom(planAnnotationsAtom);
   const { streamMessage } = useChatStream();
-  const [isSending, setSending] = useState(false);
+  const [answering, setAnswering] = useAtom(answeringPlanCommentsAtom);
   const annotations = all.get(chatId) ?? none;
 
   const onSend = () => {
-    setSending(true);
+    setAnswering((chats) => withMember(chats, chatId));
     streamMessage({
       chatId,
       prompt: buildCommentsPrompt(annotations),
       onSettled({ success }) {
         if (success) setAll((latest) => removeSentPlanAnnotations(latest, chatId, annotations));
-        setSending(false);
+        setAnswering((chats) => withoutMember(chats, chatId));
       },
     });
   };
-  return { annotations, isSending, onSend };
+  return { annotations, isSending: answering.has(chatId), onSend };
 }
 
 // Not translated: the model reads it.
