@@ -1,6 +1,6 @@
 // Commits of the working tree as it is, which belong to no branch: what a turn finds and what it
 // leaves, so that it can be taken back.
-import { copyFile, lstat, mkdtemp, rm } from "node:fs/promises";
+import { access, constants, copyFile, lstat, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
@@ -83,11 +83,9 @@ export async function gitAddToSnapshot({
   await withKeyedLock(`git-snapshot:${resolve(path)}`, async () => {
     const old = await gitFindSnapshot({ path, name });
     if (old === null || files.length === 0) return;
-    const update = async (env: { GIT_INDEX_FILE: string }) => {
-      const args = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"];
-      const stdin = files.map((file) => `${file}\0`).join("");
-      await runGitChecked(args, path, failure, ErrorKind.External, { env, stdin });
-    };
+    const stdin = await toIndexInput(path, files);
+    const update = (env: { GIT_INDEX_FILE: string }) =>
+      runGitChecked(updateIndex, path, failure, ErrorKind.External, { env, stdin });
     await update(await snapshotIndex(path));
     const tree = await withTemporaryIndex(path, old, async (env) => {
       await update(env);
@@ -170,6 +168,28 @@ async function writeTree(path: string, ignored: readonly string[]): Promise<stri
   }
 }
 
+const updateIndex = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"];
+
+/** A line for each file that git can take in, or that is gone. */
+async function toIndexInput(
+  path: string,
+  files: readonly string[],
+  maxBytes = Infinity,
+): Promise<string> {
+  const lines = await mapConcurrently(files, 32, async (file) => {
+    const line = `${file}\0`;
+    const status = await lstat(join(path, file)).catch(() => null);
+    if (!status?.isFile()) return line;
+    if (status.size > maxBytes) return "";
+    // A container may have left some that only its user can read, and git would fail for all.
+    return access(join(path, file), constants.R_OK).then(
+      () => line,
+      () => "",
+    );
+  });
+  return lines.join("");
+}
+
 async function updateTree(
   path: string,
   env: { GIT_INDEX_FILE: string },
@@ -177,18 +197,15 @@ async function updateTree(
 ): Promise<string> {
   const options = ["--modified", "--others", "--exclude-standard", "--deduplicate"];
   const listed = await runGit(["ls-files", "-z", ...options], path, { env });
-  const files = [...new Set([...listed.stdout.split("\0"), ...ignored])].filter(
+  const others = await mapConcurrently(ignored, 32, async (file) => {
+    const status = await lstat(join(path, file)).catch(() => null);
+    return status?.isDirectory() ? "" : file;
+  });
+  const files = [...new Set([...listed.stdout.split("\0"), ...others])].filter(
     (file) => !/^$|\/$/.test(file) && !isUnfinishedWrite(basename(file)),
   );
-  const isTaken = await mapConcurrently(files, 32, async (file) => {
-    const status = await lstat(join(path, file)).catch(() => null);
-    return status === null || (status.size <= maxNewFileBytes && !status.isDirectory());
-  });
-  const stdin = files.filter((_, index) => isTaken[index]).map((file) => `${file}\0`);
-  if (stdin.length > 0) {
-    const update = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"];
-    await runGitChecked(update, path, failure, ErrorKind.External, { env, stdin: stdin.join("") });
-  }
+  const stdin = await toIndexInput(path, files, maxNewFileBytes);
+  if (stdin) await runGitChecked(updateIndex, path, failure, ErrorKind.External, { env, stdin });
   return (await readGit(["write-tree"], path, failure, { env })).trim();
 }
 
