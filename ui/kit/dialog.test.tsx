@@ -104,6 +104,24 @@ test("a dialog whose field takes the focus itself gives it back to the opener", 
   await expect.element(opener).toHaveFocus();
 });
 
+test("a click outside closes a dialog, but not one that holds typed text", async () => {
+  const screen = await render(
+    <Dialog trigger={<Button>New prompt</Button>} title="New prompt">
+      <TextField aria-label="Text" />
+    </Dialog>,
+  );
+  const opener = screen.getByRole("button", { name: "New prompt" });
+  const field = screen.getByRole("textbox");
+  await opener.click();
+  await field.fill("A long text");
+  await clickOutside();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await expect.element(field).toHaveValue("A long text");
+  await field.fill("");
+  await clickOutside();
+  await expect.element(field).not.toBeInTheDocument();
+});
+
 test("a long dialog stays inside a small window, its buttons in sight", async () => {
   await page.viewport(800, 500);
   const screen = await render(

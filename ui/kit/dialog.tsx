@@ -24,7 +24,7 @@ const widths = { md: "max-w-lg", lg: "max-w-xl", xl: "max-w-2xl" };
 
 export interface DialogProps {
   open?: boolean;
-  /** Receives Escape, a click outside and whatever else closes or opens the dialog. */
+  /** Receives Escape, a click outside while no text was typed, and whatever else closes or opens it. */
   onOpenChange?: (open: boolean) => void;
   /** The button that opens it, where the screen keeps no `open` of its own. */
   trigger?: ReactElement;
@@ -71,11 +71,16 @@ function UsedDialog({
   const Trigger = alert ? BaseAlertDialog.Trigger : BaseDialog.Trigger;
   const returnFocus = useReturnFocus(open);
   const singlePress = useSinglePress(open);
+  const typedFields = useRef(new Set<HTMLInputElement>());
+  // A stray click must not cost a long text.
+  const holdsTypedText = () =>
+    [...typedFields.current].some((field) => field.isConnected && field.value !== "");
   return (
     <Root
       open={open}
       onOpenChange={(next, details) => {
-        if (isInToast(details.event.target)) details.cancel();
+        const isStray = details.reason === "outside-press" && holdsTypedText();
+        if (isStray || isInToast(details.event.target)) details.cancel();
         else onOpenChange?.(next);
       }}
     >
@@ -87,6 +92,10 @@ function UsedDialog({
             initialFocus={initialFocus}
             {...returnFocus}
             {...singlePress}
+            onInput={({ target }) => {
+              const field = target as HTMLInputElement;
+              if (field.matches(":read-write:not([type=search])")) typedFields.current.add(field);
+            }}
             className={cn(dialogPopup, "relative max-h-full", widths[size], className)}
             {...props}
           >

@@ -1,6 +1,7 @@
 import { useStore } from "jotai";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { useChatActions } from "#ui/navigation/chat-list/use-chat-actions.ts";
 import { useDraftText, writeDraftText } from "#ui/shared/drafts.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
@@ -24,7 +25,7 @@ export function DeletedChat({ chatId, appId }: { chatId: number; appId: number |
     <EmptyState
       className="h-full justify-center"
       title={t("chatIsDeleted")}
-      action={<Button onClick={() => void goOn()}>{t("newChat")}</Button>}
+      action={<Button onClick={onFirstClick(goOn)}>{t("newChat")}</Button>}
     >
       {draft && t("deletedChatDraft")}
     </EmptyState>
