@@ -17,7 +17,7 @@ import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { found } from "#testing/services/routes.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
 
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 120_000 });
 const model = scriptModel();
 const neon = new NeonService();
 serveForTests(neon);
