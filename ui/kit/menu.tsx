@@ -13,8 +13,6 @@ interface MenuProps {
   align?: "start" | "center" | "end";
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
-  /** Where the focus goes when the menu closes; by default to the trigger. */
-  finalFocus?: BaseMenu.Popup.Props["finalFocus"];
   className?: string;
   /** `MenuItem` and the other parts of this file. */
   children: ReactNode;
@@ -26,24 +24,20 @@ export function Menu({
   align = "start",
   open,
   onOpenChange,
-  finalFocus,
   className,
   children,
 }: MenuProps) {
   return (
     <BaseMenu.Root open={open} onOpenChange={(next) => onOpenChange?.(next)}>
       <BaseMenu.Trigger render={trigger} />
-      <MenuPopup side={side} align={align} finalFocus={finalFocus} className={className}>
+      <MenuPopup side={side} align={align} className={className}>
         {children}
       </MenuPopup>
     </BaseMenu.Root>
   );
 }
 
-type MenuPopupProps = Pick<
-  MenuProps,
-  "side" | "align" | "finalFocus" | "className" | "children"
-> & {
+type MenuPopupProps = Pick<MenuProps, "side" | "align" | "className" | "children"> & {
   sideOffset?: number;
   alignOffset?: number;
 };
@@ -51,13 +45,7 @@ type MenuPopupProps = Pick<
 const IsInMenuContext = createContext(false);
 
 /** The open menu without its trigger: `Menu`, `SubMenu` and `ContextMenu` put it in place. */
-export function MenuPopup({
-  finalFocus,
-  className,
-  children,
-  sideOffset = 4,
-  ...place
-}: MenuPopupProps) {
+export function MenuPopup({ className, children, sideOffset = 4, ...place }: MenuPopupProps) {
   const landmark = usePopupLandmark("menu");
   // A submenu is rendered inside the portal of its menu, and shares that landmark.
   const isSubMenu = useContext(IsInMenuContext);
@@ -69,7 +57,7 @@ export function MenuPopup({
         collisionPadding={8}
         className="outline-none"
       >
-        <BaseMenu.Popup finalFocus={finalFocus} className={cn(menuPopup, className)}>
+        <BaseMenu.Popup className={cn(menuPopup, className)}>
           <IsInMenuContext value>{children}</IsInMenuContext>
         </BaseMenu.Popup>
       </BaseMenu.Positioner>

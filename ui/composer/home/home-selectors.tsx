@@ -8,7 +8,6 @@ import { useApps } from "#ui/base/data/use-apps.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { backToText } from "../toolbar/back-to-text.ts";
 import { ToolbarButton } from "../toolbar/toolbar-button.tsx";
 
 const actions = {
@@ -23,7 +22,6 @@ export function HomeActionTypeSelector() {
   const current = actions[action];
   return (
     <Menu
-      finalFocus={backToText}
       trigger={
         <ToolbarButton data-testid="home-action-type-selector" tooltip={t(current.label)}>
           {current.icon}

@@ -13,7 +13,6 @@ import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { hasManuallySelectedChatModeAtom } from "#ui/base/state/composer.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator, phrase } from "#ui/base/translations/translator.ts";
-import { backToText } from "./back-to-text.ts";
 import { ToolbarButton } from "./toolbar-button.tsx";
 
 const modes = {
@@ -80,7 +79,6 @@ export function ChatModeSelector({ chatId }: { chatId: number | null }) {
     <Menu
       open={isOpen}
       onOpenChange={setOpen}
-      finalFocus={backToText}
       trigger={
         <ToolbarButton
           data-testid="chat-mode-selector"

@@ -3,12 +3,11 @@ import type { ReactNode } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
-import { findComposer } from "#ui/base/main-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useChatModeToggleShortcut } from "./use-chat-mode-toggle-shortcut.ts";
 import { ChatModeSelector } from "./chat-mode-selector.tsx";
-import { backToText } from "./back-to-text.ts";
 import { ToolbarButton } from "./toolbar-button.tsx";
+import { typeOn, useTypeOn } from "./use-type-on.ts";
 
 interface ComposerToolbarProps {
   chatId: number | null;
@@ -32,10 +31,14 @@ export function ComposerToolbar({
 }: ComposerToolbarProps) {
   const { t } = useTranslator("chat");
   useChatModeToggleShortcut(chatId);
+  const focusHandlers = useTypeOn();
   return (
-    <div className={cn("@container flex items-center gap-0.5 pr-2 pb-2", className)}>
+    <div
+      className={cn("@container flex items-center gap-0.5 pr-2 pb-2", className)}
+      {...focusHandlers}
+    >
       <ChatModeSelector chatId={chatId} />
-      <ModelPicker chatId={chatId} finalFocus={backToText} className="px-1.5" />
+      <ModelPicker chatId={chatId} className="px-1.5" />
       <ToolbarButton
         aria-pressed={isOn}
         aria-label={
@@ -50,7 +53,7 @@ export function ComposerToolbar({
         }
         onClick={({ detail: clicks }) => {
           onIncludePlannerTasksChange(!isOn);
-          if (clicks > 0) findComposer()?.focus();
+          if (clicks > 0) typeOn();
         }}
       >
         <ListChecks />

@@ -1,5 +1,4 @@
 import { ChevronDown, HardDrive } from "lucide-react";
-import type { ComponentProps } from "react";
 import { Button, type ButtonProps } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Menu, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
@@ -16,14 +15,12 @@ interface ModelPickerProps extends Pick<ButtonProps, "id" | "variant" | "size" |
   settingKey?: ModelSettingKey;
   /** The chat whose composer holds the picker. */
   chatId?: number | null;
-  finalFocus?: ComponentProps<typeof Menu>["finalFocus"];
 }
 
 /** Chooses the provider, model and effort of the next turns. Styled for a toolbar by default. */
 export function ModelPicker({
   settingKey = "selectedModel",
   chatId = null,
-  finalFocus,
   className,
   ...button
 }: ModelPickerProps) {
@@ -61,7 +58,6 @@ export function ModelPicker({
     <Menu
       open={open}
       onOpenChange={onOpenChange}
-      finalFocus={finalFocus}
       trigger={
         <Button
           variant="ghost"

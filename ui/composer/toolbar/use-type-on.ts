@@ -1,0 +1,35 @@
+import { type FocusEvent, useRef } from "react";
+import { findComposer } from "#ui/base/main-content.ts";
+
+/**
+ * For the element that holds the buttons of a composer. Who has chosen in a menu with the mouse types
+ * on, so the focus that comes back to its button goes on to the text. The keyboard stays there.
+ */
+export function useTypeOn() {
+  const isPressed = useRef(false);
+  const release = () => {
+    isPressed.current = false;
+  };
+  return {
+    onPointerDown() {
+      isPressed.current = true;
+    },
+    onPointerUp: release,
+    onPointerLeave: release,
+    onFocus({ target, currentTarget }: FocusEvent) {
+      const isOwn = currentTarget.contains(target) && !target.matches(":focus-visible");
+      if (isOwn && !isPressed.current) typeOn();
+    },
+  };
+}
+
+/** Gives the focus to the composer, whose caret is where it was, or else at the end. */
+export function typeOn(): void {
+  const composer = findComposer();
+  const selection = getSelection();
+  const hasCaret = composer?.contains(selection?.anchorNode ?? null);
+  composer?.focus();
+  if (!composer || hasCaret) return;
+  selection?.selectAllChildren(composer);
+  selection?.collapseToEnd();
+}
