@@ -12,6 +12,7 @@ import {
   visualEditingComponentAtom,
 } from "#ui/shared/preview/state.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { button, ComposerHost, expectText, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
@@ -285,6 +286,18 @@ test("visual edits are saved even when the page does not answer, and stay when s
   await shows("1 component modified");
   await button("Discard").click();
   await expect.element(button("Save Changes")).not.toBeInTheDocument();
+
+  // The end of a save takes nothing from the app that the user edits by then.
+  const saved = Promise.withResolvers<void>();
+  host.answer(visualEditingContracts.applyChanges, () => saved.promise);
+  store.set(recordVisualEditAtom, { ...edit, textContent: "Again" });
+  await button("Save Changes").click();
+  await shows("Saving...");
+  store.set(selectedAppIdAtom, 99);
+  await shows("Save Changes");
+  saved.resolve();
+  await shows(/saved to source/);
+  await shows("1 component modified");
 });
 
 test.each([

@@ -23,7 +23,10 @@ import { usePreviewSelection } from "../chat/use-preview-selection.ts";
 export function VisualEditingSaveBar() {
   const edits = useAtomValue(pendingVisualEditsAtom);
   const appId = useAtomValue(selectedAppIdAtom);
-  return edits.size > 0 && appId !== null && <SaveBar appId={appId} edits={[...edits.values()]} />;
+  return (
+    edits.size > 0 &&
+    appId !== null && <SaveBar key={appId} appId={appId} edits={[...edits.values()]} />
+  );
 }
 
 function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[] }) {
@@ -47,7 +50,8 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
     },
     onSuccess: () => {
       showSuccess(t("composer.strips.visualChangesSavedSource"));
-      reset();
+      // By now the user may be editing another app.
+      if (store.get(selectedAppIdAtom) === appId) reset();
     },
     onError: (error) =>
       showError(t("composer.strips.failedSaveChanges", { error: errorMessage(error) })),
