@@ -115,11 +115,7 @@ test("a link offers a server, which is signed in to and stays so when its token 
   await shows("Prefilled Docs plugin");
   await submitDialog();
   await shows("Tools will be listed once the server is connected.");
-  await visit(
-    await vi.waitUntil(() => readFileSync(join(studio.home, "opened"), "utf8").trim(), {
-      timeout: 20_000,
-    }),
-  );
+  await visit(await vi.waitUntil(() => readFileSync(join(studio.home, "opened"), "utf8").trim()));
   await shows("OAuth: connected");
   await consentFor("echo").waitFor();
 

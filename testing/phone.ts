@@ -57,7 +57,7 @@ export class TestPhone {
 
   /** Returns the payload of the first message with these fields. */
   waitFor(fields: Filter): Promise<Payload> {
-    return vi.waitUntil(() => this.payloads(fields)[0], { timeout: 20_000, interval: 10 });
+    return vi.waitUntil(() => this.payloads(fields)[0], { interval: 10 });
   }
 
   payloads({ correlationId, messageType }: Filter): Payload[] {

@@ -53,10 +53,7 @@ test("a new app gets a questionnaire and a blueprint, and after the approval its
     },
   );
   const turn = chat.send("A tea shop");
-  const asked = await vi.waitUntil(
-    () => window.received(userInputEvents.requested.channel)[0],
-    20_000,
-  );
+  const asked = await vi.waitUntil(() => window.received(userInputEvents.requested.channel)[0]);
   const response = { kind: "questionnaire", answers: { mood: "Calm" } } as const;
   await window.request(userInputContracts.respond, {
     requestId: (asked as UserInputRequest).requestId,
@@ -170,7 +167,7 @@ test.each([false, true])(
     expect(await chat.send("I accept this plan.", { planAcceptInNewChat })).toMatchObject({
       outcome: "completed",
     });
-    await vi.waitUntil(() => model.requests.length === 6, 20_000);
+    await vi.waitUntil(() => model.requests.length === 6);
     expect(readFileSync(join(app.folder, "src/shop.ts"), "utf8")).toContain("Store");
     expect(JSON.stringify(model.requests[4]?.messages)).toContain("Rename the shop.");
     expect(toolsOfRequest(4)).not.toContain("write_plan");
@@ -180,7 +177,7 @@ test.each([false, true])(
     ) as PlanHandoffPresentation[];
     expect((shown?.targetChatId ?? chat.id) !== chat.id).toBe(planAcceptInNewChat);
     const target = await TestChat.open(host.openWindow(), shown?.targetChatId ?? chat.id);
-    await vi.waitFor(async () => expect(await target.answer()).toContain("Renamed."), 20_000);
+    await vi.waitFor(async () => expect(await target.answer()).toContain("Renamed."));
   },
 );
 
@@ -205,7 +202,7 @@ test("whoever waits for a long command is told, saves go on, and a deletion ends
   const appId = app.id;
   model.reply({ tools: { execute_command: { command: "sleep", args: ["600"] } } });
   const turn = chat.send("Wait");
-  await vi.waitUntil(() => appOperationCoordinator.isBusy(appId, ["repository"]), 20_000);
+  await vi.waitUntil(() => appOperationCoordinator.isBusy(appId, ["repository"]));
 
   const names = { appName: "Store", appPath: "store" };
   const renaming = window.request(appContracts.renameApp, { appId, ...names });
@@ -213,7 +210,7 @@ test("whoever waits for a long command is told, saves go on, and a deletion ends
   await window.request(chatContracts.createChat, { appId });
   const notices = () => window.received(miscEvents.appWaiting.channel);
   const message = "Shop is waiting for a command of the agent to end.";
-  await expect.poll(notices, { timeout: 20_000 }).toMatchObject([{ appId, message }]);
+  await expect.poll(notices).toMatchObject([{ appId, message }]);
 
   await window.request(appContracts.deleteApp, { appId });
   expect(notices()).toHaveLength(2);

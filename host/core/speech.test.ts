@@ -27,8 +27,6 @@ function install(program: keyof typeof programs, exitCode = 0): void {
 
 const calls = () =>
   existsSync(join(folder, "log")) ? readFileSync(join(folder, "log"), "utf8").split("\n") : [];
-// Programs start slowly on a busy machine.
-const patience = { timeout: 4_000 };
 const endSpeech = () => writeFileSync(join(folder, "spoken"), "");
 
 test.each<[NodeJS.Platform, (keyof typeof programs)[], string | undefined, string[] | null]>([
@@ -49,10 +47,10 @@ test("a new text takes the place of the one being spoken, and stopping is no fai
   const speech = new SystemSpeech("linux", programs);
   speech.dispose();
   const first = speech.speakWithSystemEngine("- one");
-  await expect.poll(calls, patience).toContain("--wait|--|- one|");
+  await expect.poll(calls).toContain("--wait|--|- one|");
   const second = speech.speakWithSystemEngine("two");
   await first;
-  await expect.poll(calls, patience).toContain("--wait|--|two|");
+  await expect.poll(calls).toContain("--wait|--|two|");
   speech.dispose();
   await second;
   const last = speech.speakWithSystemEngine("three");

@@ -8,7 +8,7 @@ import type { OpenBox } from "./types.ts";
 let browser: Browser;
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: findBrowser()!.path });
-}, 30_000);
+});
 afterAll(() => browser.close());
 
 /** Shows the box in a page, where the user does one thing. */

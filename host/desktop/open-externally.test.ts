@@ -43,12 +43,10 @@ test("tells why a file did not open", async () => {
   expect(await openPath("/a/b.pdf", { ...systemOf("linux").system, launch })).toContain("ENOENT");
 });
 
-const patience = { timeout: 4_000 };
-
 test("shows the folder of a file where no file manager can select it", async () => {
   const { system, launched } = systemOf("linux");
   await showInFolder("/a/b.pdf", system);
-  await expect.poll(() => launched, patience).toEqual([["xdg-open", "/a"]]);
+  await expect.poll(() => launched).toEqual([["xdg-open", "/a"]]);
 });
 
 test.runIf(hasBusProgram)("asks the file manager to select a file", async () => {
@@ -61,7 +59,7 @@ test.runIf(hasBusProgram)("asks the file manager to select a file", async () => 
   });
   const { system, launched } = systemOf("linux");
   await showInFolder("/a/b c.pdf", { ...system, env: bus.env });
-  await expect.poll(() => shown, patience).toEqual([["ShowItems", ["file:///a/b%20c.pdf"]]]);
+  await expect.poll(() => shown).toEqual([["ShowItems", ["file:///a/b%20c.pdf"]]]);
   expect(launched).toEqual([]);
   manager.close();
   await bus.stop();

@@ -22,6 +22,6 @@ test("the program starts again after it has ended, with the new arguments", asyn
     setTimeout(() => process.exit(), 300);`,
   );
   await once(spawn(process.execPath, [script, log, "first"], { stdio: "inherit" }), "exit");
-  await vi.waitFor(() => expect(readFileSync(log, "utf8")).toBe("first;second a b;"), 10_000);
+  await vi.waitFor(() => expect(readFileSync(log, "utf8")).toBe("first;second a b;"));
   rmSync(folder, { recursive: true });
-}, 20_000);
+});

@@ -43,11 +43,8 @@ beforeAll(async () => {
   const { targetId } = await browser.client.send("Target.createTarget", { url: pageOrigin });
   const attached = await browser.client.send("Target.attachToTarget", { targetId, flatten: true });
   page = browser.client.session(attached.sessionId);
-  await vi.waitFor(
-    async () => expect(await run("document.body?.innerText")).toBe("Product"),
-    20_000,
-  );
-}, 30_000);
+  await vi.waitFor(async () => expect(await run("document.body?.innerText")).toBe("Product"));
+});
 
 afterAll(async () => {
   await browser.stop();
@@ -86,8 +83,6 @@ const openSessionData = () =>
     page: () => page,
     file: join(folder, "origins.json"),
   });
-
-vi.setConfig({ testTimeout: 20_000 });
 
 test("clears all apps, also those of earlier runs, and keeps what the product page stores", async () => {
   // The last app is still shown; the first one is known only from the run before.

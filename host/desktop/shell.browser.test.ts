@@ -4,13 +4,11 @@ import { createServer, type IncomingMessage, request, type Server } from "node:h
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { serveFile } from "./server/serve-file.ts";
 import { TestShell } from "./test-support/test-shell.ts";
 import type { Shell, ShellWindow } from "./types.ts";
-
-vi.setConfig({ testTimeout: 30_000 });
 
 let studio: TestShell;
 let shell: Shell;
@@ -30,7 +28,7 @@ beforeAll(async () => {
   writeFileSync(join(studio.options.pageDir, "..", "secret.txt"), "secret");
   shell.ipc.handle("echo", (_event, value) => value);
   window = await studio.openWindow();
-}, 60_000);
+});
 
 afterAll(async () => {
   await studio.stop();

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { appCollectionContracts } from "#bridge/contracts/app-collection.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
@@ -20,9 +20,6 @@ import {
 } from "#bridge/shared/invalidation-scopes.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
-
-// After every change a dozen lists are read again, and half of them start git.
-vi.setConfig({ testTimeout: 120_000 });
 
 const host = startTestHost();
 

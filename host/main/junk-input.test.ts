@@ -98,20 +98,16 @@ function escapedFiles(): string[] {
     .filter((path) => existsSync(path));
 }
 
-test.for(contracts)(
-  "$channel answers junk clearly",
-  { timeout: 120_000 },
-  async ({ channel, input }, { skip }) => {
-    skip(!handledChannels().includes(channel), "This build has no handler for it.");
-    const unclear: string[] = [];
-    for (const { what, value } of junkInputs(input, await knownValues())) {
-      const reply = (await host.window.invoke(channel, value)) as IpcEnvelope;
-      if (!reply.ok && isUnclear(reply.error)) unclear.push(`${what}: ${reply.error.message}`);
-    }
-    expect(unclear).toEqual([]);
-    expect(escapedFiles()).toEqual([]);
-  },
-);
+test.for(contracts)("$channel answers junk clearly", async ({ channel, input }, { skip }) => {
+  skip(!handledChannels().includes(channel), "This build has no handler for it.");
+  const unclear: string[] = [];
+  for (const { what, value } of junkInputs(input, await knownValues())) {
+    const reply = (await host.window.invoke(channel, value)) as IpcEnvelope;
+    if (!reply.ok && isUnclear(reply.error)) unclear.push(`${what}: ${reply.error.message}`);
+  }
+  expect(unclear).toEqual([]);
+  expect(escapedFiles()).toEqual([]);
+});
 
 test("a folder to import and the cloud's address must be complete", async () => {
   await expect(

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { mcpContracts } from "#bridge/contracts/mcp.ts";
 import { missionContracts } from "#bridge/contracts/mission.ts";
@@ -24,9 +24,6 @@ import { TestPhone } from "#testing/phone.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { cloudAccount, MobileCloud, pairingCode } from "#testing/services/mobile-cloud.ts";
-
-// Everything has to start first.
-vi.setConfig({ testTimeout: 120_000 });
 
 const cloud = new MobileCloud();
 serveForTests(cloud);
@@ -66,7 +63,7 @@ test("a reset leaves no file, no row, no program and no phone, and spares the us
 
   const phone = await pairPhone();
   phone.send("terminal.exec", { workspaceId: `app_${app.id}`, command: "echo $((6 * 7))" });
-  await expect.poll(() => phone.terminalText(), { timeout: 20_000 }).toContain("42");
+  await expect.poll(() => phone.terminalText()).toContain("42");
 
   const answer = model.stream("Half of ");
   void (await TestChat.open(window, host.addChat(app.id))).submit("Hello");
@@ -90,7 +87,7 @@ test("a reset leaves no file, no row, no program and no phone, and spares the us
   await window.request(importContracts.importApp, { path: own, appName: "Mine", skipCopy: true });
 
   await window.request(systemContracts.resetAll, undefined);
-  await expect.poll(startedPrograms, { timeout: 20_000 }).toEqual(before);
+  await expect.poll(startedPrograms).toEqual(before);
   expect([getAppsFolder(), getWorkspacesFolder()].flatMap((folder) => readdirSync(folder))).toEqual(
     [],
   );

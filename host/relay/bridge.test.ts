@@ -19,7 +19,7 @@ const { window, subsystems } = startTestHost();
 
 const status = () => window.request(morvint.getStatus, undefined);
 const startLogin = () => window.request(morvint.startBrowserLogin, {});
-const connected = () => vi.waitUntil(async () => (await status()).isRelayConnected, 10_000);
+const connected = () => vi.waitUntil(async () => (await status()).isRelayConnected);
 
 async function logIn(): Promise<void> {
   await window.request(morvint.directLogin, cloudAccount);
@@ -126,10 +126,7 @@ test("a lost connection is tried again every ten seconds, until the user disconn
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const refuseTicket = () => server.script(/tickets/, () => new Response("Down", { status: 503 }));
   const statusBecomes = (fields: object) =>
-    vi.waitFor(async () => expect(await status()).toMatchObject(fields), {
-      timeout: 10_000,
-      interval: 1,
-    });
+    vi.waitFor(async () => expect(await status()).toMatchObject(fields), { interval: 1 });
   refuseTicket();
   cloud.dropSockets();
   await statusBecomes({ isRelayConnected: false });

@@ -110,7 +110,7 @@ describe.each([
     for (const command of ["cd src", "cat a.txt; exit 3"])
       phone.send("terminal.exec", { workspaceId, command });
     await expect
-      .poll(() => phone.terminalText(), { timeout: 20_000 })
+      .poll(() => phone.terminalText())
       .toMatch(/in the folder.*Shell exited with code 3$/s);
   });
 });
@@ -122,13 +122,13 @@ test("a phone's shell ends before its app's folder moves, and the next one is in
   const run = (command: string) =>
     phone.send("terminal.exec", { workspaceId: `app_${app.id}`, command });
   run("echo $((6 * 7))");
-  await expect.poll(() => phone.terminalText(), { timeout: 20_000 }).toContain("42");
+  await expect.poll(() => phone.terminalText()).toContain("42");
   const names = { appId: app.id, appName: "Renamed", appPath: "renamed-for-phone" };
   await host.window.request(appContracts.renameApp, names);
   await expect.poll(() => phone.terminalText()).toContain("Shell exited");
   run("pwd");
   await expect
-    .poll(() => phone.terminalText(), { timeout: 20_000 })
+    .poll(() => phone.terminalText())
     .toContain(join(dirname(app.folder), "renamed-for-phone"));
 });
 
@@ -356,7 +356,7 @@ describe("a relay that is not honest", () => {
     answer.write("After.");
     answer.end();
     await expect
-      .poll(() => other.request("chat.history.request", { chatId }), { timeout: 20_000 })
+      .poll(() => other.request("chat.history.request", { chatId }))
       .toMatchObject({ messages: [{}, { text: "Before. After." }] });
     expect(JSON.stringify(phone.received)).not.toMatch(/After|session\.ready|response\.end/);
   });

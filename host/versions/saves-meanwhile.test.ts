@@ -1,14 +1,12 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { startTestHost } from "#testing/host.ts";
 import { commit, openPreview } from "./test-support/test-preview.ts";
 
-// Each round starts git dozens of times.
-vi.setConfig({ testTimeout: 120_000 });
 const host = startTestHost();
 
 const manyFiles = (text: string) =>

@@ -118,7 +118,7 @@ test.each([
 test("a program that hangs does not hold up the listing, and a change ends its start", async () => {
   const server = await addWithChild("hang", "");
   const waiting = probe(server.id);
-  await vi.waitUntil(() => server.pids().length === 2, { timeout: 20_000 });
+  await vi.waitUntil(() => server.pids().length === 2);
   expect(await listServerTools(server.id, 10)).toMatchObject({ tools: [], status: "error" });
   await window.request(mcp.updateServer, { id: server.id, enabled: false });
   expect((await waiting).error).toBe(`MCP client initialization cancelled for server ${server.id}`);

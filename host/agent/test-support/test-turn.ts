@@ -83,10 +83,7 @@ export function startTestTurn(
 
   /** Waits for the next question to the user, and gives the response if there is one. */
   async function nextRequest(response?: UserInputResponse): Promise<UserInputRequest> {
-    const request = await vi.waitUntil(() => requests()[seenRequests], {
-      timeout: 20_000,
-      interval: 5,
-    });
+    const request = await vi.waitUntil(() => requests()[seenRequests], { interval: 5 });
     seenRequests++;
     if (response)
       await window.request(userInputContracts.respond, { requestId: request.requestId, response });

@@ -80,4 +80,4 @@ test("whenever the host is killed, an app is whole in the folder that is stored"
     expect(git("ls-files").split("\n").length).toBeGreaterThan(60);
     expect(readdirSync(getAppsFolder()).filter((name) => name.startsWith("."))).toEqual([]);
   }
-}, 60_000);
+});

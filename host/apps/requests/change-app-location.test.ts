@@ -57,7 +57,7 @@ test("an app moves only when nobody works in its folder any more", async () => {
   await begun.promise;
   const moved = move(appId, parent);
   const isMoveInLine = () => appOperationCoordinator.isBusy(appId, [readResourceClaim("app-path")]);
-  await expect.poll(isMoveInLine, { timeout: 10_000 }).toBe(true);
+  await expect.poll(isMoveInLine).toBe(true);
   mayEnd.resolve();
   await work;
   expect(readFileSync(join(await moved, "late.txt"), "utf8")).toBe("late");

@@ -77,7 +77,7 @@ test.each(["before", "after"])(
     if (moment === "before") giveUp();
     expect((await creation).app.name).toBe("Shop");
     if (moment === "after") giveUp();
-    await vi.waitFor(() => expect(host.appFolders()).toEqual([]), 10_000);
+    await vi.waitFor(() => expect(host.appFolders()).toEqual([]));
     expect(db.select().from(apps).all()).toEqual([]);
   },
 );

@@ -36,7 +36,7 @@ async function launch(projectId: number | null) {
   const ref = { projectId, slug: created.slug };
   const get = () => host.window.request(missionContracts.getMission, ref);
   const until = (isReached: (mission: MissionView) => boolean) =>
-    vi.waitUntil(async () => [await get()].find(isReached), { timeout: 25_000, interval: 20 });
+    vi.waitUntil(async () => [await get()].find(isReached), { interval: 20 });
   return {
     created,
     ref,
@@ -136,9 +136,8 @@ test.each([
 test("a mission names the chat where a consent waits, and is not done when that is declined", async () => {
   model.reply({ tools: { execute_command: { command: "touch", args: ["ran"] } } }, passed);
   const mission = await launch(host.addApp().id);
-  const asked = await vi.waitUntil(
-    () => (host.window.received(userInputEvents.requested.channel) as UserInputRequest[]).at(-1),
-    20_000,
+  const asked = await vi.waitUntil(() =>
+    (host.window.received(userInputEvents.requested.channel) as UserInputRequest[]).at(-1),
   );
   expect(await mission.get()).toMatchObject({ activeChatId: asked.chatId });
   const response = { kind: "agent-consent", decision: "decline" } as const;

@@ -16,7 +16,7 @@ const endOf = (runId: number) =>
       const run = await host.window.request(runs.getRun, runId);
       return run?.status !== "running" && run;
     },
-    { timeout: 25_000, interval: 20 },
+    { interval: 20 },
   );
 
 test("planning proposes once when it is due, and an approval carries the proposal out once", async () => {

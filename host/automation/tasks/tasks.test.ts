@@ -85,7 +85,7 @@ test("a scheduled run whose turn fails after its start reads as failed, and wait
   model.fail(401, "Bad key");
   await createTaskScheduler().run();
   await expect
-    .poll(() => loadTask(id), { timeout: 20_000 })
+    .poll(() => loadTask(id))
     .toMatchObject({ lastStatus: "failed", lastResultSummary: expect.stringContaining("Bad key") });
   expect(isTaskDue(loadTask(id), Date.now())).toBe(false);
 });

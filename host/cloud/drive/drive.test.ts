@@ -25,7 +25,7 @@ beforeEach(() => server.reset());
 async function startSignIn() {
   host.desktop.opened.length = 0;
   const result = host.window.request(drive.connect, undefined);
-  const page = new URL(await vi.waitUntil(() => host.desktop.opened[0], 10_000));
+  const page = new URL(await vi.waitUntil(() => host.desktop.opened[0]));
   const callback = (query: string) => fetch(`${page.searchParams.get("redirect_uri")}?${query}`);
   return { result, page, callback, state: page.searchParams.get("state") };
 }

@@ -83,7 +83,7 @@ test("the first migration of a linked project knows what was renamed", async () 
     appId,
     projectId: production.project_id,
   });
-  await vi.waitFor(() => neon.query(development.id, "TABLE morvint_studio.last_migration"), 30_000);
+  await vi.waitFor(() => neon.query(development.id, "TABLE morvint_studio.last_migration"));
   await neon.query(
     development.id,
     "ALTER TABLE notes DROP id; ALTER TABLE notes RENAME body TO id",

@@ -22,7 +22,7 @@ beforeAll(async () => {
   await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer");
   current = await postgres.createDatabase();
   desired = await postgres.createDatabase();
-}, 60_000);
+});
 afterAll(() => postgres.stop());
 
 /** Production and development. */
@@ -71,7 +71,7 @@ async function dump(database: string): Promise<string[]> {
   return entries.map((entry) => entry.trim()).toSorted();
 }
 
-describe("the plan turns one schema into the other", { timeout: 60_000 }, () => {
+describe("the plan turns one schema into the other", () => {
   test.each(Object.entries(schemaPairs))("%s", async (_, { shared = "", a = "", b, oneWay }) => {
     await setUp(shared + a, shared + b);
     await expectExactMigration();

@@ -160,7 +160,7 @@ test("a damaged file never fails", () => {
   expect(parseMinidump(notACrash)).toBeNull();
 });
 
-test("reads what the installed browser writes when it crashes", { timeout: 30_000 }, async () => {
+test("reads what the installed browser writes when it crashes", async () => {
   const folder = mkdtempSync(join(tmpdir(), "minidump-"));
   const args = ["--headless=new", "--no-sandbox", `--user-data-dir=${folder}/profile`];
   const browser = spawn(findBrowser()!.path, [...args, "--remote-debugging-port=0"], {
@@ -175,7 +175,7 @@ test("reads what the installed browser writes when it crashes", { timeout: 30_00
     const [dump] = globSync(`${folder}/pending/*.dmp`);
     expect(dump).toBeDefined();
     return readMinidumpFile(dump!);
-  }, 10_000);
+  });
   expect(summary).toMatchObject({ crashReason: "SIGSEGV", ptype: "browser" });
   expect(summary?.faultingDebugId).toMatch(/^[0-9A-F]{33}$/);
   rmSync(folder, { recursive: true, force: true, maxRetries: 20 });

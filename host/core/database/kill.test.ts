@@ -60,4 +60,4 @@ test("a killed host loses nothing that was stored, and leaves nothing half done"
   }
   expect(reported).toBeGreaterThan(0);
   rmSync(folder, { recursive: true });
-}, 60_000);
+});

@@ -44,4 +44,4 @@ test("a process that is killed while it writes loses nothing that it had written
     expect(readSettings().maxChatTurnsInContext).toBeGreaterThanOrEqual(written);
     expect(readSettings().guardrails).toHaveLength(5000);
   }
-}, 30_000);
+});

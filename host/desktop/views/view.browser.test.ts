@@ -24,7 +24,6 @@ const server = serveForTests({
 
 const profile = mkdtempSync(join(tmpdir(), "morvint-view-"));
 const partition = new Partition({ program: findBrowser()!.path, profile, isKept: true });
-const patiently = { timeout: 20_000 };
 let view: View;
 let pictures = 0;
 /** The signals that close the boxes, which the user never answers. */
@@ -71,7 +70,7 @@ async function expectToBeUsable(): Promise<void> {
     click();
     return Math.min(Number(view.title()), pictures - before);
   };
-  await expect.poll(progress, patiently).toBeGreaterThan(8);
+  await expect.poll(progress).toBeGreaterThan(8);
 }
 
 test("pictures go on after every change of site", async () => {
@@ -95,7 +94,7 @@ test.each([
 test.each(["for (;;);", "for (;;) alert()"])("a page that runs %s can be left", async (code) => {
   await load();
   await view.evaluate(`setTimeout(() => { fetch("stuck"); ${code} })`);
-  await expect.poll(() => server.requests.at(-1)?.path, patiently).toBe("/page/stuck");
+  await expect.poll(() => server.requests.at(-1)?.path).toBe("/page/stuck");
   await load();
   await expectToBeUsable();
   expect(boxes.filter((closed) => !closed?.aborted)).toEqual([]);

@@ -11,8 +11,6 @@ import { boxPath } from "../server/paths.ts";
 import { TestShell } from "../test-support/test-shell.ts";
 import type { Shell, ShellWindow, WindowOpenRequest } from "../types.ts";
 
-vi.setConfig({ testTimeout: 30_000 });
-
 let studio: TestShell;
 let shell: Shell;
 let window: ShellWindow;
@@ -32,7 +30,7 @@ beforeAll(async () => {
     <iframe src="http://localhost:${(app.address() as AddressInfo).port}/"></iframe>`);
   ({ shell } = studio);
   window = await studio.openWindow();
-}, 60_000);
+});
 
 afterAll(async () => {
   await studio.stop();
@@ -48,7 +46,7 @@ const next = (event: "loaded" | "process-gone" | "document-ended", page = window
     });
   });
 
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 100 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { interval: 100 });
 
 const pageCount = (page: Page) => page.context().pages().length;
 

@@ -10,8 +10,6 @@ import { setShellUserData } from "#host/core/folders.ts";
  * repository with one commit that holds `files`; without them it is empty and has none.
  */
 export function temporaryRepository(files?: Record<string, string>) {
-  // Each test starts git many times, which takes a busy machine a while.
-  vi.setConfig({ testTimeout: 30_000 });
   let root = "";
   const app = (...parts: string[]) => join(root, "app", ...parts);
 

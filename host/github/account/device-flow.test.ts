@@ -8,13 +8,12 @@ import { serveForTests } from "#testing/services/for-tests.ts";
 import { GitHubService, gitHubUser, gitHubUserCode } from "#testing/services/github.ts";
 import { pollGitHubDeviceToken } from "./device-flow.ts";
 
-vi.setConfig({ testTimeout: 30_000 });
 const gitHub = new GitHubService();
 const server = serveForTests(gitHub);
 const host = startTestHost();
 
 const provider = "github";
-const patience = { timeout: 20_000, interval: 10 };
+const patience = { interval: 10 };
 const flow = () => connectionFlowController.getState(provider);
 const reaches = (state: object) => vi.waitFor(() => expect(flow()).toMatchObject(state), patience);
 const start = () =>

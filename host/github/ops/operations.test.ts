@@ -17,7 +17,6 @@ import { GitHubService, gitHubUser } from "#testing/services/github.ts";
 import { hang } from "#testing/services/server.ts";
 import { openGitHubOps } from "../test-support/test-ops.ts";
 
-vi.setConfig({ testTimeout: 60_000 });
 const gitHub = new GitHubService();
 serveForTests(new CloudSandboxService());
 const server = serveForTests(gitHub);
@@ -290,7 +289,7 @@ test("of two windows the first one acts and is told of the failure; a deletion w
 
   await first.request(sync);
   expect(await ops.request({ type: "pull" })).toMatchObject({ reason: "op-in-flight" });
-  await vi.waitUntil(() => server.requests.at(-1)?.path.includes("info/refs"), 20_000);
+  await vi.waitUntil(() => server.requests.at(-1)?.path.includes("info/refs"));
   const deletion = host.window.request(appContracts.deleteApp, { appId: app.id });
   await vi.waitFor(() => expect(ops.request(sync)).rejects.toThrow("The app is being deleted"));
   expect(existsSync(app.folder)).toBe(true);

@@ -1,9 +1,8 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { loadApp } from "#host/apps/app-records.ts";
 import { startTestHost } from "#testing/host.ts";
 import * as branches from "./branches.ts";
 
-vi.setConfig({ testTimeout: 30_000 });
 const host = startTestHost();
 
 test.each([

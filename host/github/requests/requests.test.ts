@@ -1,5 +1,5 @@
 import { readdirSync } from "node:fs";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { githubContracts as contracts } from "#bridge/contracts/github.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -7,7 +7,6 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { GitHubService, gitHubUser } from "#testing/services/github.ts";
 
-vi.setConfig({ testTimeout: 30_000 });
 const gitHub = new GitHubService();
 const server = serveForTests(gitHub);
 const { window, addApp } = startTestHost();

@@ -13,7 +13,7 @@ import {
 } from "#bridge/shared/machines/github-ops.ts";
 import type { RemoteSnapshotEnvelope } from "#bridge/shared/remote-protocol/records.ts";
 
-const patience = { timeout: 60_000, interval: 10 };
+const patience = { interval: 10 };
 
 /** The operations of an app as one window of `startTestHost` follows them. */
 export async function openGitHubOps(window: TestWindow, appId: number) {

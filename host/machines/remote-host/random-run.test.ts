@@ -30,7 +30,7 @@ const expectedFailures =
 
 const name = `a run of ${steps} random steps leaves nothing behind (RANDOM_SEED=${seed})`;
 
-test(name, { timeout: 60_000 }, async () => {
+test(name, async () => {
   const random = new SeededRandom(seed);
   const running: (() => void)[] = [];
   const work = () => new Promise<void>((resolve) => running.push(resolve));

@@ -178,7 +178,7 @@ test("a job that is cancelled while it waits to be saved leaves no file", async 
     () => commit.promise,
   );
   const job = await window.submit(app);
-  await vi.waitUntil(() => appOperationCoordinator.isBusy(app.id, ["media"]), 10_000);
+  await vi.waitUntil(() => appOperationCoordinator.isBusy(app.id, ["media"]));
   await window.dispatch(job.cancel);
   commit.resolve();
   expect(await job.outcome).toMatchObject({ kind: "cancelled" });

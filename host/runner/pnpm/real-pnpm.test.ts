@@ -29,7 +29,7 @@ beforeAll(async () => {
   files = { "package.json": JSON.stringify(manifest), ".gitignore": "node_modules" };
 });
 
-test("the host installs a pnpm that runs on the user's Node.js", { timeout: 120_000 }, async () => {
+test("the host installs a pnpm that runs on the user's Node.js", async () => {
   const { pnpmVersion } = await host.window.request(systemContracts.installPnpm, undefined);
   expect(existsSync(managedPnpmEntryScript())).toBe(true);
   expect(Number.parseInt(pnpmVersion)).toBe(managedPnpmMajor());
@@ -38,37 +38,29 @@ test("the host installs a pnpm that runs on the user's Node.js", { timeout: 120_
   expect(status.nodePath).not.toContain("node_modules");
 });
 
-test(
-  "an app with an old pin runs without building an unknown package, and can be migrated",
-  { timeout: 120_000 },
-  async () => {
-    const app = addRunnableApp(host, files, {});
-    await app.start();
-    expect(app.output).toContainEqual(expect.objectContaining({ warningKind: "pnpm-migration" }));
-    await expect.poll(() => app.git("log", "-1", "--format=%s")).toMatch(/^record denied/);
-    expect(app.read("pnpm-workspace.yaml")).toContain("odd: false # velkrin-studio-auto-denied");
-    expect(existsSync(join(host.home, "built"))).toBe(false);
+test("an app with an old pin runs without building an unknown package, and can be migrated", async () => {
+  const app = addRunnableApp(host, files, {});
+  await app.start();
+  expect(app.output).toContainEqual(expect.objectContaining({ warningKind: "pnpm-migration" }));
+  await expect.poll(() => app.git("log", "-1", "--format=%s")).toMatch(/^record denied/);
+  expect(app.read("pnpm-workspace.yaml")).toContain("odd: false # velkrin-studio-auto-denied");
+  expect(existsSync(join(host.home, "built"))).toBe(false);
 
-    await migrateAppToPnpmMajor({ appPath: app.folder });
-    expect(await needsPnpmMigration(app.folder)).toBe(false);
-    expect(app.git("show", "--name-only", "--format=")).toBe("package.json\npnpm-lock.yaml");
-  },
-);
+  await migrateAppToPnpmMajor({ appPath: app.folder });
+  expect(await needsPnpmMigration(app.folder)).toBe(false);
+  expect(app.git("show", "--name-only", "--format=")).toBe("package.json\npnpm-lock.yaml");
+});
 
-test(
-  "own commands that fail on an undecided build are healed once",
-  { timeout: 120_000 },
-  async () => {
-    const app = addRunnableApp(
-      host,
-      { ...files, "package.json": files["package.json"]?.replace("packageManager", "other") ?? "" },
-      {
-        installCommand: "pnpm install --config.strictDepBuilds=true",
-        startCommand: "node server.cjs $(cat port)",
-      },
-    );
-    await app.start();
-    expect(app.printed()).toMatch(/ERR_PNPM_IGNORED_BUILDS.*is reinstalling/s);
-    expect(await app.get()).toContain("Hello");
-  },
-);
+test("own commands that fail on an undecided build are healed once", async () => {
+  const app = addRunnableApp(
+    host,
+    { ...files, "package.json": files["package.json"]?.replace("packageManager", "other") ?? "" },
+    {
+      installCommand: "pnpm install --config.strictDepBuilds=true",
+      startCommand: "node server.cjs $(cat port)",
+    },
+  );
+  await app.start();
+  expect(app.printed()).toMatch(/ERR_PNPM_IGNORED_BUILDS.*is reinstalling/s);
+  expect(await app.get()).toContain("Hello");
+});

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { parseEnvFile } from "#host/apps/env-file.ts";
@@ -17,7 +17,6 @@ import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { found } from "#testing/services/routes.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
 
-vi.setConfig({ testTimeout: 120_000 });
 const model = scriptModel();
 const neon = new NeonService();
 serveForTests(neon);

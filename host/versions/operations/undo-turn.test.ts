@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
@@ -14,7 +14,6 @@ import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
 
-vi.setConfig({ testTimeout: 120_000 });
 const model = scriptModel();
 const host = startTestHost();
 

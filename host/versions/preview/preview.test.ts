@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { db, messages } from "#host/core/database/index.ts";
@@ -9,7 +9,6 @@ import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
 
-vi.setConfig({ testTimeout: 60_000 });
 const model = scriptModel();
 const host = startTestHost();
 

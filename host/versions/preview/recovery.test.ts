@@ -11,7 +11,6 @@ import {
   openPreview,
 } from "../test-support/test-preview.ts";
 
-vi.setConfig({ testTimeout: 120_000 });
 const host = startTestHost();
 
 const checkpointOf = (app: TestApp) => checkpointFile(host.userData, app.id);

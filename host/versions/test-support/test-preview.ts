@@ -23,7 +23,7 @@ import type { TestApp, TestHost } from "#testing/host.ts";
 
 type Intent<Any = VersionPreviewIntent> = Any extends unknown ? Omit<Any, "operationId"> : never;
 
-const patience = { timeout: 60_000, interval: 10 };
+const patience = { interval: 10 };
 
 /** Returns the new commit. */
 export function commit(app: TestApp, files: Record<string, string>, message = "Change"): string {

@@ -24,9 +24,7 @@ describe("sessions", () => {
       window.request(browserContracts.runAction, { sessionId, action });
     const lastChange = () => window.received(browserEvents.changed.channel).at(-1);
     const shows = (title: string) =>
-      expect
-        .poll(lastChange, { timeout: 20_000 })
-        .toMatchObject({ sessionId, title, loading: false });
+      expect.poll(lastChange).toMatchObject({ sessionId, title, loading: false });
     await shows("Start");
     return { ...created, window, act, shows };
   }
@@ -115,7 +113,7 @@ describe("the agent's tool", () => {
     expect(reading).not.toMatch(/secret|Hidden|Unseen/);
     // No turn runs, so the numbers go at once.
     const badges = "document.querySelectorAll('[data-morvint-overlay]').length";
-    await expect.poll(() => evaluate(badges), { timeout: 20_000 }).toBe(0);
+    await expect.poll(() => evaluate(badges)).toBe(0);
     await run("input", { index: 0, text: "other" });
     expect(await evaluate("document.forms[0].password.value")).toBe("other");
 

@@ -32,8 +32,7 @@ const connect = (
   callbackPort?: number,
   rendererMessageId: string = randomUUID(),
 ) => window.request(mcp.startOAuth, { serverId, callbackPort, rendererMessageId });
-const nextOpened = async () =>
-  new URL(await vi.waitUntil(() => desktop.opened.shift(), { timeout: 20_000 }));
+const nextOpened = async () => new URL(await vi.waitUntil(() => desktop.opened.shift()));
 const statusOf = async (id: number) => (await window.request(mcp.listTools, id)).status;
 const lastSteps = (count: number) =>
   transitionTrace

@@ -110,12 +110,11 @@ test.each([
     "execute_command",
     shell("sleep 600 & echo $! > p; mv p pid; wait", { timeout_seconds }),
   );
-  await vi.waitUntil(() => existsSync(pidFile), 20_000);
+  await vi.waitUntil(() => existsSync(pidFile));
   if (timeout_seconds > 0) turn.cancel();
   expect(await result).toBe(message);
-  await vi.waitFor(
-    () => expect(() => process.kill(Number(readFileSync(pidFile, "utf8")), 0)).toThrow("ESRCH"),
-    20_000,
+  await vi.waitFor(() =>
+    expect(() => process.kill(Number(readFileSync(pidFile, "utf8")), 0)).toThrow("ESRCH"),
   );
 });
 

@@ -154,4 +154,4 @@ test("the host goes on answering while a large project is imported", async () =>
   const longestPause = delay.max / 1e6;
   expect(longestPause).toBeLessThan((performance.now() - start) / 5);
   expect(readdirSync(join(allApps()[0]!.path, "9"))).toHaveLength(1_000);
-}, 60_000);
+});

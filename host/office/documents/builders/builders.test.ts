@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, test } from "vitest";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
   generateOfficeDocument,
@@ -14,9 +14,6 @@ import { buildDocxFromToolInput, type DocumentInput } from "./docx.ts";
 import { buildPptxFromToolInput } from "./pptx.ts";
 import { buildXlsxFromToolInput } from "./xlsx.ts";
 import { typedValue } from "./xlsx-table.ts";
-
-// The validator is slow to start on a busy machine.
-vi.setConfig({ testTimeout: 120_000 });
 
 const texts = (node: unknown) => collectOfficeText(node).join("|");
 

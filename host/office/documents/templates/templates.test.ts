@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { storedValue } from "#bridge/shared/office/formula/cell-values.ts";
 import { formulaOf, withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
 import { valueToText } from "#bridge/shared/office/formula/values.ts";
@@ -18,9 +18,6 @@ import { collectBracketPlaceholders, replacePlaceholders } from "./placeholders.
 import { pptxTemplates } from "./pptx/index.ts";
 import { officeTemplates } from "./registry.ts";
 import { xlsxTemplates } from "./xlsx/index.ts";
-
-// The validator is slow to start on a busy machine.
-vi.setConfig({ testTimeout: 120_000 });
 
 test.each(officeTemplates)(
   "$kind $id is filled completely, and none of its own colours is left",

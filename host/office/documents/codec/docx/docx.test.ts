@@ -1,6 +1,6 @@
 import { strToU8, zipSync } from "fflate";
 import mammoth from "mammoth";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { DocumentTree, Paragraph } from "#bridge/shared/office/document-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
@@ -10,9 +10,6 @@ import {
   validationErrors,
 } from "../../test-support/office-files.ts";
 import { generateOfficeDocument, parseOfficeDocument } from "../index.ts";
-
-// The validator is slow to start on a busy machine.
-vi.setConfig({ testTimeout: 120_000 });
 
 const toHtml = async (bytes: Uint8Array) =>
   (await mammoth.convertToHtml({ buffer: Buffer.from(bytes) })).value;

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { coverSlide, tableSlide } from "../../model/slide-forms.ts";
 import {
@@ -8,9 +8,6 @@ import {
   validationErrors,
 } from "../../test-support/office-files.ts";
 import { generateOfficePresentation, parseOfficePresentation } from "../index.ts";
-
-// The validator is slow to start on a busy machine.
-vi.setConfig({ testTimeout: 120_000 });
 
 test("slides are read as they were written, with the name of their size", async () => {
   const cover = { ...coverSlide("A", "R&D", "Two\nlines", "D"), notes: "Smile\nand wave" };

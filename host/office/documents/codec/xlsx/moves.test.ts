@@ -1,12 +1,9 @@
 import ExcelJS from "exceljs";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import { moveFormula, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
 import { partsOf, validationErrors } from "../../test-support/office-files.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
-
-// The validator is slow to start on a busy machine.
-vi.setConfig({ testTimeout: 120_000 });
 
 test.each([
   ["SUM(B5:B7)+B4+B8", 6, 1, "SUM(B5:B8)+B4+B9"],

@@ -1,13 +1,10 @@
 import ExcelJS from "exceljs";
 import { unzipSync, zipSync } from "fflate";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { changedParts, partsOf, validationErrors } from "../../test-support/office-files.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
 import { shiftSharedFormula } from "./formulas.ts";
-
-// The validator is slow to start on a busy machine.
-vi.setConfig({ testTimeout: 120_000 });
 
 const day = new Date("2024-03-05T14:30:00Z");
 const richText = [{ text: "Rich ", font: { bold: true } }, { text: "text" }];
