@@ -1,5 +1,7 @@
 import { eq } from "drizzle-orm";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
+import { workingTreeOf } from "#bridge/contracts/scopes.ts";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { chats, db } from "#host/core/database/index.ts";
@@ -14,7 +16,7 @@ export function registerApproveProposal(): void {
     proposalContracts.approveProposal,
     async (_event, { chatId, messageId }) => {
       const chat = db
-        .select({ chatMode: chats.chatMode })
+        .select({ appId: chats.appId, chatMode: chats.chatMode })
         .from(chats)
         .where(eq(chats.id, chatId))
         .get();
@@ -35,6 +37,9 @@ export function registerApproveProposal(): void {
         await processFullResponseActions(answer, chatId, {
           messageId,
           chatSummary: parseChatSummary(answer),
+        }).finally(() => {
+          // The user may be at another app by now, or look on from another window.
+          if (chat) publishInvalidations([...workingTreeOf(chat), { family: "chat", chatId }]);
         });
       return {
         success: error === undefined,

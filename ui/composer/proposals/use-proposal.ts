@@ -1,4 +1,4 @@
-import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useIsMutating, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
@@ -11,7 +11,7 @@ import { useChatMessagesSelector } from "#ui/base/data/use-chat-messages.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
@@ -61,8 +61,11 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
     setError(errorMessage(error) || t(`composer.proposals.failedWhile.${verb}`));
   };
 
+  const approvalKey = queryKeys.proposals.approval({ chatId });
+  // It goes on while the user looks at another chat.
+  const isApproving = useIsMutating({ mutationKey: approvalKey }) > 0;
   const approval = useMutation({
-    mutationKey: queryKeys.proposals.approval({ chatId }),
+    mutationKey: approvalKey,
     mutationFn: async () => {
       getTelemetry().capture("chat:approve");
       const appId = store.get(selectedAppIdAtom);
@@ -75,11 +78,8 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
     },
     onError: reportFailure("approving"),
     onSettled: () => {
-      if (settings?.autoExpandPreviewPanel) store.set(isPreviewOpenAtom, true);
-      const appId = store.get(selectedAppIdAtom);
-      if (appId !== null)
-        for (const key of [queryKeys.versions.list, queryKeys.apps.detail])
-          void queryClient.invalidateQueries({ queryKey: key({ appId }) });
+      const isShown = store.get(selectedChatIdAtom) === chatId;
+      if (settings?.autoExpandPreviewPanel && isShown) store.set(isPreviewOpenAtom, true);
       return refresh();
     },
   });
@@ -95,8 +95,8 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   return {
     approveProposal: () => approval.mutate(),
     rejectProposal: () => rejection.mutate(),
-    isApproving: approval.isPending,
+    isApproving,
     isRejecting: rejection.isPending,
-    isApprovable: !approval.isPending && !rejection.isPending,
+    isApprovable: !isApproving && !rejection.isPending,
   };
 }
