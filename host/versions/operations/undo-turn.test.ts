@@ -83,7 +83,7 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
 });
 
 test("what the user changes during a turn stays, and ignored files come back", async () => {
-  const { app, chat, read, undo } = await setUp({
+  const { app, chat, read, undo, redo } = await setUp({
     "page.txt": "one\n",
     ".gitignore": "data/\n.env.local\n",
     "old/a.txt": "a",
@@ -105,19 +105,16 @@ test("what the user changes during a turn stays, and ignored files come back", a
   );
   answer.endWithToolCall("write_file", { file_path: "new.txt", content: "new" });
   await chat.completionOf(intent);
-  expect([read(".env.local"), read("data/orders.db"), read("new.txt")]).toEqual([
-    "KEY=",
-    null,
-    "new",
-  ]);
+  const written = () => [read(".env.local"), read("data/orders.db"), read("new.txt")];
+  expect(written()).toEqual(["KEY=", null, "new"]);
 
   await undo();
-  expect([read(".env.local"), read("data/orders.db"), read("new.txt")]).toEqual([
-    "KEY=mine",
-    "orders",
-    null,
-  ]);
+  expect(written()).toEqual(["KEY=mine", "orders", null]);
   expect([read("page.txt"), read("old/a.txt")]).toEqual(["saved by the user\n", null]);
+  await redo();
+  expect(written()).toEqual(["KEY=", null, "new"]);
+  await undo();
+  expect(written()).toEqual(["KEY=mine", "orders", null]);
 });
 
 test("what git changes for the user during a turn stays", async () => {

@@ -169,7 +169,7 @@ async function carryOut(path: string, change: FileChange, overwrite: boolean) {
   const files = await gitCarryOutTransfer({ path, to: change.to }, transfer);
   const revertCommit = change.commit && (await gitRevertCommit({ path, commit: change.commit }));
   await gitUnstagePaths({ path, files });
-  const filesAfter = await saveFiles(path, `${id}/after`);
+  const filesAfter = await saveFiles(path, `${id}/after`, files);
   return { files, keptNote, filesBefore, filesAfter, revertCommit };
 }
 
