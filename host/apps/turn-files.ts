@@ -1,14 +1,13 @@
 // What each turn has changed in the files of its app, so that an undo takes back exactly that.
-import { existsSync } from "node:fs";
-import { lstat } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import {
   gitAddToSnapshot,
   gitChangedPaths,
+  gitFindMissing,
   gitFindSnapshot,
   gitForgetIgnoredFiles,
-  gitListUntrackedFiles,
   gitPruneSnapshots,
   gitSaveSnapshot,
 } from "#host/git/index.ts";
@@ -24,7 +23,12 @@ export interface TurnOfApp {
   requestId: string;
 }
 
-const running = new Map<string, TurnOfApp & { startedAt: number }>();
+interface RunningTurn extends TurnOfApp {
+  /** Files and folders that its own tools have made: an undo brings none of them back. */
+  made: Set<string>;
+}
+
+const running = new Map<string, RunningTurn>();
 let endedTurns = 0;
 
 const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: "before" | "after") =>
@@ -36,21 +40,21 @@ const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: "before" | 
  * none of these functions does.
  */
 export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {}): Promise<void> {
-  const { startedAt = Date.now() } = running.get(turn.requestId) ?? {};
+  const { made = new Set<string>() } = running.get(turn.requestId) ?? {};
   // One that was killed has ended at last.
   for (const { chatId, requestId } of running.values())
     if (chatId === turn.chatId) running.delete(requestId);
-  running.set(turn.requestId, { ...turn, startedAt });
+  running.set(turn.requestId, { ...turn, made });
   await attempt(turn, async (path) => {
     const name = nameOf(turn, "before");
     const { before, after } = isNew ? noFiles : await findFilesOfTurn(path, turn.requestId);
     if (!before || !after) {
-      // What an earlier turn has changed of them would else belong to this one, too.
-      const others = [...running.values()].filter((one) => one.requestId !== turn.requestId);
-      if (!others.some(({ appId }) => appId === turn.appId)) await gitForgetIgnoredFiles({ path });
+      // An answer may have uncovered some for a while.
+      await gitForgetIgnoredFiles({ path });
       await gitSaveSnapshot({ path, name });
     } else {
-      const now = await gitSaveSnapshot({ path, name: "now" });
+      for (const file of await gitChangedPaths({ path, from: before, to: after })) made.add(file);
+      const now = await gitSaveSnapshot({ path, name: "now", like: [after] });
       const files = await gitChangedPaths({ path, from: after, to: now });
       await gitAddToSnapshot({ path, name, files });
     }
@@ -62,13 +66,17 @@ export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {
  * back all changes since its start but those that the user saves from now on.
  */
 export function followKilledTurn(turn: TurnOfApp): void {
-  running.set(turn.requestId, { ...turn, startedAt: 0 });
+  running.set(turn.requestId, { ...turn, made: new Set() });
 }
 
 /** The last call counts. */
 export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
+  const made = [...(running.get(turn.requestId)?.made ?? [])];
   await attempt(turn, async (path) => {
-    await gitSaveSnapshot({ path, name: nameOf(turn, "after") });
+    const before = await gitFindSnapshot({ path, name: nameOf(turn, "before") });
+    const files = await listFiles(path, made);
+    const like = before ? [before] : [];
+    await gitSaveSnapshot({ path, name: nameOf(turn, "after"), files, like });
     if (++endedTurns % 20 === 0) await gitPruneSnapshots({ path });
   });
   running.delete(turn.requestId);
@@ -115,9 +123,10 @@ export function writeBesideTurns<T>(
 
 /**
  * To be called before a turn replaces or deletes these files or folders, named as the model names
- * them. Snapshots lack the large ones of them, and those that git ignores.
+ * them. Snapshots lack some of them: those that git ignores, the large ones, and those of a
+ * repository inside of the app.
  */
-export async function keepUntrackedFiles(
+export async function keepMissingFiles(
   { appId, chatId }: { appId: number; chatId: number },
   entries: string[],
 ): Promise<void> {
@@ -134,14 +143,35 @@ export async function keepUntrackedFiles(
     const places = (await Promise.allSettled(located)).flatMap((one) =>
       "value" in one ? one.value : [],
     );
-    const existing = [...new Set(places)].filter((place) => existsSync(join(path, place)));
-    if (existing.length === 0) return;
-    const untracked = await gitListUntrackedFiles({ path, entries: existing });
-    const ages = await Promise.all(untracked.map((file) => lstat(join(path, file))));
-    // A newer one was written by the turn itself.
-    const files = untracked.filter((_, index) => ages[index]!.ctimeMs < turn.startedAt);
-    if (files.length > 0) await gitAddToSnapshot({ path, name: nameOf(turn, "before"), files });
+    const isMade = (file: string) =>
+      [...turn.made].some((one) => file === one || file.startsWith(`${one}/`));
+    const name = nameOf(turn, "before");
+    const existing = (await listFiles(path, places)).filter((file) => !isMade(file));
+    const files = await gitFindMissing({ path, name, files: existing });
+    if (files.length > 0) await gitAddToSnapshot({ path, name, files });
+    for (const place of places) if (!(await findStatus(path, place))) turn.made.add(place);
   });
+}
+
+const findStatus = (path: string, entry: string) => lstat(join(path, entry)).catch(() => null);
+
+/** Those that are files, and what is in the folders: no packages, and no repositories. */
+async function listFiles(path: string, entries: readonly string[]): Promise<string[]> {
+  const files = new Set<string>();
+  const folders: string[] = [];
+  for (const entry of new Set(entries)) {
+    const status = await findStatus(path, entry);
+    if (status?.isDirectory()) folders.push(entry);
+    else if (status) files.add(entry);
+  }
+  for (const folder of folders) {
+    const inside = await readdir(join(path, folder), { withFileTypes: true }).catch(() => []);
+    if (inside.some(({ name }) => name === ".git")) continue;
+    for (const one of inside)
+      if (!one.isDirectory()) files.add(`${folder}/${one.name}`);
+      else if (one.name !== "node_modules") folders.push(`${folder}/${one.name}`);
+  }
+  return [...files];
 }
 
 const noFiles = { before: null, after: null };

@@ -64,10 +64,10 @@ export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 export { runGit, runGitChecked } from "./run.ts";
 export {
   gitAddToSnapshot,
+  gitFindMissing,
   gitFindSnapshot,
   gitForgetIgnoredFiles,
   gitListIgnoredFiles,
-  gitListUntrackedFiles,
   gitPruneSnapshots,
   gitSaveSnapshot,
 } from "./snapshots.ts";

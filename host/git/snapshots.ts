@@ -23,18 +23,24 @@ interface Repository {
 }
 
 /**
- * Saves all files but the ignored ones, and returns the commit, whose parent is HEAD. Files, HEAD and
- * the user's index stay as they are. Snapshots have an index of their own, which is kept, so that
- * git reads only what has changed since the last one. Of the ignored files it holds `files`, and
- * those of the snapshots before it.
+ * Saves all files but the ignored ones and those in repositories inside of this one, and returns the
+ * commit, whose parent is HEAD. Files, HEAD and the user's index stay as they are. Snapshots have an
+ * index of their own, which is kept, so that git reads only what has changed since the last one.
+ * Of the other files it holds `files`, and those that the snapshots `like` it hold.
  */
 export async function gitSaveSnapshot({
   path,
   name,
   files = [],
-}: Repository & { name: string; files?: readonly string[] }): Promise<string> {
+  like = [],
+}: Repository & { name: string; files?: string[]; like?: string[] }): Promise<string> {
   return withKeyedLock(`git-snapshot:${resolve(path)}`, async () => {
-    return store({ path, name }, await writeTree(path, files), "HEAD");
+    const tree = await writeTree(path);
+    const added = await Promise.all([
+      findLacking(path, tree, files),
+      ...like.map((other) => listAdded(path, tree, other)),
+    ]);
+    return store({ path, name }, await replaceFiles(path, tree, added.flat()), "HEAD");
   });
 }
 
@@ -71,10 +77,7 @@ async function store(
   return commit;
 }
 
-/**
- * Puts these files into a snapshot as they are now, ignored ones too. Later snapshots know them
- * as well.
- */
+/** Puts these files and folders into a snapshot as they are now, ignored files too. */
 export async function gitAddToSnapshot({
   path,
   name,
@@ -83,33 +86,88 @@ export async function gitAddToSnapshot({
   await withKeyedLock(`git-snapshot:${resolve(path)}`, async () => {
     const old = await gitFindSnapshot({ path, name });
     if (old === null || files.length === 0) return;
-    const stdin = await toIndexInput(path, files);
-    const update = (env: { GIT_INDEX_FILE: string }) =>
-      runGitChecked(updateIndex, path, failure, ErrorKind.External, { env, stdin });
-    await update(await snapshotIndex(path));
-    const tree = await withTemporaryIndex(path, old, async (env) => {
-      await update(env);
-      return (await readGit(["write-tree"], path, failure, { env })).trim();
-    });
-    await store({ path, name }, tree, `${old}^`);
+    await store({ path, name }, await replaceFiles(path, old, files), `${old}^`);
   });
 }
 
-interface Entries extends Repository {
-  entries: string[];
+/** Those of the files that a snapshot does not hold. */
+export async function gitFindMissing({
+  path,
+  name,
+  files,
+}: Repository & { name: string; files: string[] }): Promise<string[]> {
+  return findLacking(path, refs + name, files);
+}
+
+async function findLacking(path: string, tree: string, files: string[]): Promise<string[]> {
+  if (files.length === 0) return [];
+  // A command line can hold only so many.
+  const wanted = files.length > 100 ? [] : files;
+  const args = ["--literal-pathspecs", "ls-tree", "-r", "-z", "--name-only", tree, "--", ...wanted];
+  const known = new Set((await readGit(args, path, failure)).split("\0"));
+  return files.filter((file) => !known.has(file));
+}
+
+async function listAdded(path: string, from: string, to: string): Promise<string[]> {
+  const options = ["-r", "-z", "--name-only", "--no-renames", "--diff-filter=A"];
+  const added = (await readGit(["diff-tree", ...options, from, to], path, failure)).split("\0");
+  const isThere = await mapConcurrently(added, 32, (file) => findStatus(path, file));
+  return added.filter((file, index) => file && isThere[index]);
+}
+
+const findStatus = (path: string, file: string) => lstat(join(path, file)).catch(() => null);
+
+/** Returns the tree with these files and folders as they are now. */
+async function replaceFiles(path: string, tree: string, entries: string[]): Promise<string> {
+  if (entries.length === 0) return tree;
+  return withTemporaryIndex(path, tree, async (env) => {
+    const files = await withFilesBelow(path, entries, env);
+    const isBehindLink = await mapConcurrently(files, 32, (file) => hasLinkAbove(path, file));
+    // Git would fail for all.
+    const taken = files.filter((_, index) => !isBehindLink[index]);
+    const stdin = await toIndexInput(path, taken);
+    await runGitChecked(updateIndex, path, failure, ErrorKind.External, { env, stdin });
+    return (await readGit(["write-tree"], path, failure, { env })).trim();
+  });
+}
+
+async function hasLinkAbove(path: string, file: string): Promise<boolean> {
+  for (const folder of foldersOf(file))
+    if ((await findStatus(path, folder))?.isSymbolicLink()) return true;
+  return false;
+}
+
+/** "a", "a/b" for "a/b/c". */
+const foldersOf = (file: string) =>
+  Array.from(file.matchAll(/\//g), ({ index }) => file.slice(0, index));
+
+/** For the entries that are or were folders, the files in them. */
+async function withFilesBelow(path: string, entries: string[], env: { GIT_INDEX_FILE: string }) {
+  const states = await mapConcurrently(entries, 32, (entry) => findStatus(path, entry));
+  const list = async (...args: string[]) =>
+    (await readGit(["--literal-pathspecs", "ls-files", "-z", ...args], path, failure, { env }))
+      .split("\0")
+      .filter((file) => !/^$|\/$/.test(file));
+  const folders = entries.filter((_, index) => states[index]?.isDirectory());
+  const files = entries.filter((_, index) => !states[index]?.isDirectory());
+  const replaced = new Set(entries.filter((_, index) => !states[index]?.isFile()));
+  if (replaced.size === 0) return files;
+  const former = await list("--cached");
+  return [
+    ...files,
+    ...former.filter((file) => foldersOf(file).some((folder) => replaced.has(folder))),
+    ...(folders.length > 0 ? await list("--others", "--exclude-standard", "--", ...folders) : []),
+  ];
 }
 
 /** Of these files and what is in these folders, those that git ignores, but no installed packages. */
-export const gitListIgnoredFiles = (request: Entries): Promise<string[]> =>
-  listUntracked(request, "--ignored", "--exclude-standard");
-
-/** The same with those that git does not ignore, and that no commit has. */
-export const gitListUntrackedFiles = (request: Entries): Promise<string[]> =>
-  listUntracked(request);
-
-async function listUntracked({ path, entries }: Entries, ...options: string[]): Promise<string[]> {
-  const args = ["--literal-pathspecs", "ls-files", "-z", "--others", ...options, "--", ...entries];
-  const files = (await readGit(args, path, "Failed to list untracked files")).split("\0");
+export async function gitListIgnoredFiles({
+  path,
+  entries,
+}: Repository & { entries: string[] }): Promise<string[]> {
+  const options = ["-z", "--others", "--ignored", "--exclude-standard"];
+  const args = ["--literal-pathspecs", "ls-files", ...options, "--", ...entries];
+  const files = (await readGit(args, path, "Failed to list ignored files")).split("\0");
   return files.filter((file) => !/^$|\/$|(^|\/)node_modules\//.test(file));
 }
 
@@ -154,17 +212,17 @@ async function unlockIndex(path: string): Promise<{ GIT_INDEX_FILE: string }> {
   return env;
 }
 
-async function writeTree(path: string, ignored: readonly string[]): Promise<string> {
+async function writeTree(path: string): Promise<string> {
   const env = await unlockIndex(path);
   const index = env.GIT_INDEX_FILE;
   if (!(await lstat(index).catch(() => null)))
     await copyFile(join(index, "../index"), index).catch(() => {});
   try {
-    return await updateTree(path, env, ignored);
+    return await updateTree(path, env);
   } catch {
     // The user's index may have held a merge with conflicts.
     await rm(index, { force: true });
-    return updateTree(path, env, ignored);
+    return updateTree(path, env);
   }
 }
 
@@ -178,7 +236,8 @@ async function toIndexInput(
 ): Promise<string> {
   const lines = await mapConcurrently(files, 32, async (file) => {
     const line = `${file}\0`;
-    const status = await lstat(join(path, file)).catch(() => null);
+    const status = await findStatus(path, file);
+    if (status?.isSocket() || status?.isFIFO()) return "";
     if (!status?.isFile()) return line;
     if (status.size > maxBytes) return "";
     // A container may have left some that only its user can read, and git would fail for all.
@@ -190,18 +249,10 @@ async function toIndexInput(
   return lines.join("");
 }
 
-async function updateTree(
-  path: string,
-  env: { GIT_INDEX_FILE: string },
-  ignored: readonly string[],
-): Promise<string> {
+async function updateTree(path: string, env: { GIT_INDEX_FILE: string }): Promise<string> {
   const options = ["--modified", "--others", "--exclude-standard", "--deduplicate"];
   const listed = await runGit(["ls-files", "-z", ...options], path, { env });
-  const others = await mapConcurrently(ignored, 32, async (file) => {
-    const status = await lstat(join(path, file)).catch(() => null);
-    return status?.isDirectory() ? "" : file;
-  });
-  const files = [...new Set([...listed.stdout.split("\0"), ...others])].filter(
+  const files = [...new Set(listed.stdout.split("\0"))].filter(
     (file) => !/^$|\/$/.test(file) && !isUnfinishedWrite(basename(file)),
   );
   const stdin = await toIndexInput(path, files, maxNewFileBytes);

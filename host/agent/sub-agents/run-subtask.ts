@@ -1,6 +1,6 @@
 import { relative, resolve } from "node:path";
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
-import { keepChangeBesideTurns, keepUntrackedFiles } from "#host/apps/turn-files.ts";
+import { keepChangeBesideTurns, keepMissingFiles } from "#host/apps/turn-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -198,7 +198,7 @@ async function tryOpenCode(
         changeFiles: (files, edit) => {
           const paths = files.map((file) => relative(workspacePath, resolve(workspacePath, file)));
           return withKeyedLock(`agent-files:${turn.appId}`, async () => {
-            await keepUntrackedFiles(turn, paths);
+            await keepMissingFiles(turn, paths);
             await writeInFolder(turn.appId, "agent-change", edit);
             await keepChangeBesideTurns(turn, paths);
           });

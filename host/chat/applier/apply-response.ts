@@ -14,7 +14,7 @@ import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts
 import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
 import {
   keepChangeBesideTurns,
-  keepUntrackedFiles,
+  keepMissingFiles,
   saveFilesAfterTurn,
   saveFilesBeforeTurn,
 } from "#host/apps/turn-files.ts";
@@ -195,7 +195,7 @@ function applyToFiles(
       const project = linked && { ...linked, appId };
       const functions = new EdgeFunctionSync({ project, appPath, report });
       const changes = await writeInFolder(appId, "apply-response", async () => {
-        await keepUntrackedFiles({ appId, chatId }, listReplacedPaths(response));
+        await keepMissingFiles({ appId, chatId }, listReplacedPaths(response));
         return changeFiles(response, { appPath, report, functions });
       });
       await functions.finish();

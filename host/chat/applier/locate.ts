@@ -39,20 +39,21 @@ export async function locateRemovable(appPath: string, path: string): Promise<Ap
   return outsideRepository(await resolveExistingAppEntry(appPath, fromAppRoot(appPath, path)));
 }
 
-/** What is to be deleted. No undo brings back the history of a repository inside of it. */
+/** What is to be deleted. No undo brings back a repository inside of it. */
 export async function locateDeletable(appPath: string, path: string): Promise<AppEntry> {
   const entry = await locateRemovable(appPath, path);
   // Of a link, only the link is deleted.
   const folders = (await findEntry(entry.fullPath))?.isDirectory() ? [entry.fullPath] : [];
   for (const folder of folders)
     for (const inner of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-      if (!inner.isDirectory() || inner.name === "node_modules") continue;
+      // That of a submodule is a file.
       if (inner.name === ".git")
         throw new VelkrinStudioError(
           `${entry.relativePath} holds a git repository of its own, with its history. Ask the user to delete it.`,
           ErrorKind.Precondition,
         );
-      folders.push(join(folder, inner.name));
+      if (inner.isDirectory() && inner.name !== "node_modules")
+        folders.push(join(folder, inner.name));
     }
   return entry;
 }

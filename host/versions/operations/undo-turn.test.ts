@@ -142,6 +142,43 @@ test("what git changes for the user during a turn stays", async () => {
   ]);
 });
 
+test("nor does an undo lose what snapshots lack, or what another chat has done", async () => {
+  const rules = { ".gitignore": "data/\n" };
+  const { app, chat, read, undo } = await setUp({ ...rules, "old/a.txt": "a", "dir/b.txt": "b" });
+  app.write({ "data/shop.db": "1 order", "inner/mine.txt": "draft", "inner/more.txt": "more" });
+  app.git("init", "--quiet", "inner");
+  const answer = model.stream("Working");
+  const intent = await chat.submit("Clean up", { requestedChatMode: "local-agent" });
+  await chat.shows("Working");
+  app.write({ "data/shop.db": "2 orders" });
+  const edit = { appId: app.id, filePath: "inner/saved.txt", content: "saved" };
+  await host.window.request(appContracts.editAppFile, edit);
+  const other = await TestChat.open(host.window, host.addChat(app.id));
+  model.reply(
+    { tools: { rename_file: { from: "dir", to: "moved" } } },
+    { tools: { delete_file: { file_path: "old" } } },
+    "Done.",
+  );
+  await other.send("Tidy up", { requestedChatMode: "local-agent" });
+  model.reply(
+    { tools: { delete_file: { file_path: "inner/mine.txt" } } },
+    { tools: { write_file: { file_path: "data/new.txt", content: "new" } } },
+    "Done.",
+  );
+  answer.endWithToolCall("delete_file", { file_path: "data" });
+  await chat.completionOf(intent);
+  expect(["data/shop.db", "inner/mine.txt", "data/new.txt"].map(read)).toEqual([null, null, "new"]);
+
+  await undo();
+  expect(["data/shop.db", "inner/mine.txt", "data/new.txt"].map(read)).toEqual([
+    "2 orders",
+    "draft",
+    null,
+  ]);
+  expect(["inner/more.txt", "inner/saved.txt"].map(read)).toEqual(["more", "saved"]);
+  expect(["moved/b.txt", "dir/b.txt", "old/a.txt"].map(read)).toEqual(["b", null, null]);
+});
+
 test("no undo touches data that git ignores, unless the answer changed it", async () => {
   const rules = "data/\n*.db\n";
   const { app, read, undo, redo, ...turns } = await setUp({ "page.txt": "", ".gitignore": rules });

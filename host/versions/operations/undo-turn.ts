@@ -13,7 +13,6 @@ import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { type AppRecord, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import {
   gitCarryOutTransfer,
-  gitChangedPaths,
   gitIsClean,
   gitParentCommit,
   gitPlanTransfer,
@@ -169,17 +168,17 @@ async function carryOut(path: string, change: FileChange, overwrite: boolean) {
   const files = await gitCarryOutTransfer({ path, to: change.to }, transfer);
   const revertCommit = change.commit && (await gitRevertCommit({ path, commit: change.commit }));
   await gitUnstagePaths({ path, files });
-  const filesAfter = await saveFiles(path, `${id}/after`, files);
+  const filesAfter = await saveFiles(path, `${id}/after`, [filesBefore, change.to]);
   return { files, keptNote, filesBefore, filesAfter, revertCommit };
 }
 
 async function plan(path: string, { from, to }: FileChange, name = "now") {
-  const current = await saveFiles(path, name, await gitChangedPaths({ path, from, to }));
+  const current = await saveFiles(path, name, [from, to]);
   return { current, transfer: await gitPlanTransfer({ path, from, to, current }) };
 }
 
-const saveFiles = (path: string, name: string, files?: string[]) =>
-  gitSaveSnapshot({ path, name: `undo/${name}`, files });
+const saveFiles = (path: string, name: string, like: string[]) =>
+  gitSaveSnapshot({ path, name: `undo/${name}`, like });
 
 /** Null when no file is to change. */
 async function findChange(
@@ -195,7 +194,7 @@ async function findChange(
   const { commitHash: commit, requestId, sourceCommitHash } = findAnswer(request);
   const { before, after } = await findFilesOfTurn(path, requestId);
   // Without the second one the application was killed during the turn.
-  if (before) return { from: after ?? (await saveFiles(path, "now")), to: before, commit };
+  if (before) return { from: after ?? (await saveFiles(path, "now", [before])), to: before, commit };
   const parent = commit && (await gitParentCommit({ path, commitHash: commit }));
   if (parent) return { from: commit, to: parent, commit };
   // An answer of long ago, or of an earlier version of the application.
