@@ -6,6 +6,7 @@ import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
+import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supabase/sql.ts";
 import type { SqlTag } from "../response-tags/parsers.ts";
 import { type ApplyReport, logger } from "./report.ts";
@@ -22,6 +23,10 @@ export async function runSqlTags(
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
   const executed = readExecutedSql(messageId);
+  if (tags.length > 0 && executed.length === 0 && app.neonProjectId && neonBranchOf(app)) {
+    const { timestamp } = await storeDbTimestampAtCurrentVersion({ appId: app.id });
+    db.update(messages).set({ databaseTime: timestamp }).where(eq(messages.id, messageId)).run();
+  }
   for (const [index, { content: query, description }] of tags.entries()) {
     if (executed.includes(index)) continue;
     const remember = () => {

@@ -98,10 +98,20 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
   await undo();
   expect(await state()).toEqual(["2", "orders"]);
 
+  // Without a version of its own, and with other data by the time of the redo.
+  await answer(sqlTag("CREATE TABLE notes (id int)"));
+  await undo();
+  expect(await state()).toEqual(["2", "orders"]);
+  await neon.query(development, "CREATE TABLE later (id int)");
+  await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
+  expect(await state()).toEqual(["2", "later", "notes", "orders"]);
+  await undo();
+  expect(await state()).toEqual(["2", "later", "orders"]);
+
   await answer(page);
   await neon.query(development, "CREATE TABLE since (id int)");
   await undo();
-  expect(await state()).toEqual(["2", "orders", "since"]);
+  expect(await state()).toEqual(["2", "later", "orders", "since"]);
 });
 
 test("a refused checkout leaves the app on its own database", async () => {

@@ -1,4 +1,4 @@
-import { and, eq, gt } from "drizzle-orm";
+import { and, eq, gt, inArray } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -16,7 +16,7 @@ import {
   neonRetentionWindowText,
 } from "#host/cloud/neon/errors.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
-import { type AppRecord, db, versions } from "#host/core/database/index.ts";
+import { type AppRecord, chats, db, messages, versions } from "#host/core/database/index.ts";
 
 const log = createLogger("version_handlers");
 
@@ -49,9 +49,8 @@ export class AppDatabase {
     await storeDbTimestampAtCurrentVersion({ appId: this.#appId });
   }
 
-  /** Brings back the data of the version, if they are known. A failure is returned as a warning. */
-  async restore(version: string, preRestoreHead: string) {
-    const timestamp = this.#timestampOf(version);
+  /** Brings back the data of a time, if it is known. A failure is returned as a warning. */
+  async restore(timestamp: string | null | undefined, preRestoreHead: string) {
     const warnings: string[] = [];
     let isRestored = false;
     try {
@@ -75,7 +74,7 @@ export class AppDatabase {
     if (!this.#preview) return null;
     try {
       await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
-      const timestamp = this.#timestampOf(version);
+      const timestamp = this.timeOf(version);
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
       const sourceBranchId = this.#development.branchId;
@@ -129,6 +128,11 @@ export class AppDatabase {
       .set({ neonDbTimestamp: null })
       .where(and(eq(versions.appId, this.#appId), gt(versions.neonDbTimestamp, timestamp)))
       .run();
+    const chatsOfApp = db.select({ id: chats.id }).from(chats).where(eq(chats.appId, this.#appId));
+    db.update(messages)
+      .set({ databaseTime: null })
+      .where(and(inArray(messages.chatId, chatsOfApp), gt(messages.databaseTime, timestamp)))
+      .run();
     if (!parentId) throw new VelkrinStudioError("Preserve branch ID not found", ErrorKind.NotFound);
     // Not awaited: Neon refuses it for a while.
     deleteNeonBranch(
@@ -137,7 +141,8 @@ export class AppDatabase {
     ).catch((error: unknown) => log.error(`Failed to delete preserve branch ${parentId}:`, error));
   }
 
-  #timestampOf(version: string): string | null | undefined {
+  /** When the data were last those of the version. */
+  timeOf(version: string): string | null | undefined {
     const isVersion = and(eq(versions.appId, this.#appId), eq(versions.commitHash, version));
     return db.select().from(versions).where(isVersion).get()?.neonDbTimestamp;
   }

@@ -55,7 +55,8 @@ export async function restoreVersion(restore: Restore) {
     restoreFiles(path, restore, database),
   );
 
-  const data = await database?.restore(completion.targetHead, completion.preRestoreHead);
+  const { targetHead, preRestoreHead } = completion;
+  const data = await database?.restore(database.timeOf(targetHead), preRestoreHead);
   const warnings = [strayWarning, ...(data?.warnings ?? []), await redeploySupabaseFunctions(app)];
   await syncCloudSandboxAfterVersionOperation(app.id);
   report(completion);

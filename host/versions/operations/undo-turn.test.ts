@@ -142,7 +142,7 @@ test("what git changes for the user during a turn stays", async () => {
   ]);
 });
 
-test("nor does an undo lose what snapshots lack, or what another chat has done", async () => {
+test("an undo knows ignored files and inner repositories, and what another chat has done", async () => {
   const rules = { ".gitignore": "data/\n" };
   const { app, chat, read, undo } = await setUp({ ...rules, "old/a.txt": "a", "dir/b.txt": "b" });
   app.write({ "data/shop.db": "1 order", "inner/mine.txt": "draft", "inner/more.txt": "more" });

@@ -4,7 +4,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { findFilesOfTurn } from "#host/apps/turn-files.ts";
-import { workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { appendToMessage, withApprovalLock } from "#host/chat/applier/apply-response.ts";
 import { ApplyReport } from "#host/chat/applier/report.ts";
 import { runSqlTags } from "#host/chat/applier/run-sql.ts";
@@ -89,11 +89,11 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       requireChatOfApp(request);
       const app = loadApp(appId);
       const database = AppDatabase.of(app);
-      const dataVersion =
-        database && messageId !== undefined
-          ? await findDataVersion(appId, findAnswer(request))
-          : null;
-      if (dataVersion) await database?.markCurrentVersion();
+      const undone = messageId === undefined ? findUndone(chatId) : null;
+      // Going back in the database costs all rows that have come since, so only SQL is a reason.
+      const answer = undone ? null : findAnswer(request);
+      const databaseTime = answer?.executedSql?.length ? answer.databaseTime : null;
+      if (databaseTime) await database?.markCurrentVersion();
       const { head, files, keptNote } = await writeInFolder(
         appId,
         `${action}-turn`,
@@ -106,12 +106,12 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const warnings = [keptNote];
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
-      if (dataVersion && database) {
-        const data = await database.restore(dataVersion, head);
+      if (databaseTime && database) {
+        const data = await database.restore(databaseTime, head);
         if (data.isRestored) forgetSqlOfUndoneTurn(chatId);
         warnings.push(...data.warnings);
       }
-      if (database && messageId === undefined) await runForgottenSql(app, request);
+      if (database && undone) await runForgottenSql(app, undone.messages);
       if (files.length > 0) await syncCloudSandboxAfterVersionOperation(appId);
 
       const message = warnings.filter(Boolean).join("\n");
@@ -123,8 +123,8 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
   );
 }
 
-async function runForgottenSql(app: AppRecord, request: TurnRequest): Promise<void> {
-  for (const { id: messageId, content, executedSql } of messagesOf(request)) {
+async function runForgottenSql(app: AppRecord, broughtBack: MessageRow[]): Promise<void> {
+  for (const { id: messageId, content, executedSql } of broughtBack) {
     if (executedSql?.length !== 0) continue;
     const report = new ApplyReport();
     await runSqlTags(parseExecuteSqlTags(content), { app, messageId, report });
@@ -194,7 +194,8 @@ async function findChange(
   const { commitHash: commit, requestId, sourceCommitHash } = findAnswer(request);
   const { before, after } = await findFilesOfTurn(path, requestId);
   // Without the second one the application was killed during the turn.
-  if (before) return { from: after ?? (await saveFiles(path, "now", [before])), to: before, commit };
+  if (before)
+    return { from: after ?? (await saveFiles(path, "now", [before])), to: before, commit };
   const parent = commit && (await gitParentCommit({ path, commitHash: commit }));
   if (parent) return { from: commit, to: parent, commit };
   // An answer of long ago, or of an earlier version of the application.
@@ -232,15 +233,4 @@ function findAnswer(request: TurnRequest): MessageRow {
 
 function findFirstMessageId(request: TurnRequest): number {
   return messagesOf(request).findLast(({ role }) => role === "user")?.id ?? findAnswer(request).id;
-}
-
-/**
- * The version whose data the answer has found; null when it has run no SQL. Going back to them costs
- * all rows that have come since.
- */
-async function findDataVersion(appId: number, answer: MessageRow): Promise<string | null> {
-  const { commitHash, sourceCommitHash, executedSql } = answer;
-  if (!executedSql?.length) return null;
-  if (!commitHash) return sourceCommitHash;
-  return workInFolder(appId, "find-data-version", (path) => gitParentCommit({ path, commitHash }));
 }

@@ -150,6 +150,8 @@ export const messages = sqliteTable(
     modelCallCount: integer("model_call_count"),
     /** The positions of the answer's SQL statements that have run. */
     executedSql: text("executed_sql", { mode: "json" }).$type<number[]>(),
+    /** The time in the app's Neon database before the first of them. */
+    databaseTime: text("database_time"),
   },
   (table) => [
     uniqueIndex("messages_chat_user_input_request_unique").on(
