@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { render } from "vitest-browser-react";
 import { CodeBlock } from "./code-block.tsx";
-import { Markdown } from "./markdown.tsx";
+import { loadMarkdownView, Markdown } from "./markdown.tsx";
+import MarkdownView from "./markdown-view.tsx";
 import "../styles/base.css";
 
 afterEach(() => {
@@ -22,6 +23,28 @@ test("Markdown shows raw HTML as text and hands links over instead of following 
   expect(onOpenLink).toHaveBeenCalledExactlyOnceWith("https://example.org/a");
   expect(document.querySelector("img")).toBeNull();
   expect(document.querySelector('a[href^="javascript"]')).toBeNull();
+});
+
+test("a text looks the same where it needs no renderer", async () => {
+  await loadMarkdownView();
+  const texts = `Add a  map|مرحبا 12|1)|1.|-|---|1) x|2024.|www.a.org|Www.a.org|a.org|a@b.org|&copy; "a" -- b`;
+  const screen = await render(
+    texts.split("|").map((text) => (
+      <section key={text}>
+        <Markdown text={text} onOpenLink={() => {}} />
+        <div dir="auto" className="text-read">
+          <MarkdownView text={text} />
+        </div>
+      </section>
+    )),
+  );
+  const look = (view: Element | null) => ({
+    text: (view as HTMLElement).innerText,
+    height: view?.clientHeight,
+    marks: Array.from(view?.querySelectorAll("a, hr, li") ?? [], ({ tagName }) => tagName),
+  });
+  for (const section of screen.container.querySelectorAll("section"))
+    expect(look(section.firstElementChild)).toEqual(look(section.lastElementChild));
 });
 
 test("a picture from elsewhere loads on a click, one of the page at once", async () => {
