@@ -39,6 +39,17 @@ test("a tooltip shows for who comes by Tab, not when a dialog gives the focus ba
   await expect.element(page.getByRole("button", { name: "Add" })).toHaveFocus();
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   expect(tooltip.query()).toBeNull();
+
+  // Who takes the mouse after that does not come by Tab.
+  await page.getByRole("button", { name: "Look" }).click();
+  await userEvent.tab();
+  await expect.element(tooltip).toBeVisible();
+  await userEvent.tab({ shift: true });
+  await page.getByRole("button", { name: "Add" }).click();
+  await expect.element(page.getByRole("dialog")).toBeVisible();
+  await userEvent.click(document.body, { position: { x: 2, y: 2 }, force: true });
+  await expect.element(page.getByRole("button", { name: "Add" })).toHaveFocus();
+  expect(tooltip.query()).toBeNull();
 });
 
 test("a tooltip stays while the pointer is on it, says what is new, and goes with a press or its control", async () => {

@@ -102,20 +102,31 @@ export function TooltipLayer() {
 const openDelayMs = 500;
 /** Long enough for the pointer to reach the tooltip itself. */
 const closeDelayMs = 100;
+/** From the closing of one tooltip. */
+const neighbourMs = 300;
 
 /** Shows the tooltip of what the pointer rests on, or to which the user comes by the keyboard. */
 function followAttention(): () => void {
   let pointedAt: HTMLElement | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let lastLeft = -Infinity;
   let lastKey = "";
 
   const pointAt = (element: HTMLElement | null) => {
     if (element === pointedAt) return;
+    const left = pointedAt;
     pointedAt = element;
     clearTimeout(timer);
-    // Once one tooltip shows, those of the neighbours need no waiting.
-    if (element && shown.isOpen) show(element);
-    else timer = setTimeout(() => show(element), element ? openDelayMs : closeDelayMs);
+    if (!element) timer = setTimeout(() => leave(left), closeDelayMs);
+    // Once one tooltip has shown, those of the neighbours need no waiting.
+    else if (shown.isOpen || performance.now() - lastLeft < neighbourMs) show(element);
+    else timer = setTimeout(() => show(element), openDelayMs);
+  };
+  const leave = (element: HTMLElement | null) => {
+    // The keyboard may have moved on to another.
+    if (!shown.isOpen || shown.anchor !== element) return;
+    lastLeft = performance.now();
+    show(null);
   };
   const markedAt = (target: EventTarget | null) =>
     target instanceof Element ? target.closest<HTMLElement>("[data-tooltip]") : null;
@@ -130,14 +141,19 @@ function followAttention(): () => void {
       if (!relatedTarget) pointAt(null);
     },
     pointerdown: () => {
+      lastKey = "";
       clearTimeout(timer);
       show(null);
     },
     keydown: ({ key }: KeyboardEvent) => {
       lastKey = key;
     },
+    blur: ({ target }: FocusEvent) => {
+      if (target === window) lastKey = "";
+    },
     focusin: ({ target }: FocusEvent) => {
-      // A closing dialog gives the focus back, and a tooltip would then cover the neighbours.
+      // A press, a closing dialog and a window that comes back give the focus too, and a tooltip would
+      // then cover the neighbours.
       if (lastKey === "Tab" || lastKey.startsWith("Arrow")) show(markedAt(target));
     },
     focusout: ({ target }: FocusEvent) => {
