@@ -66,35 +66,42 @@ function hasFontForLanguage() {
 }
 
 /** Installs what the desktop lacks where this user may; else names it and goes on. */
-export function installDesktopExtras() {
+export async function installDesktopExtras() {
   if (process.platform !== "linux") return;
   const missing = desktopExtras.filter(({ isThere }) => !isThere());
   if (missing.length === 0) return;
-  if (mayInstall()) installDebianPackages(missing.map(({ debian }) => debian));
+  if (mayInstall()) await allOrStop(installDebianPackages(missing.map(({ debian }) => debian)));
   else
     for (const { debian, purpose } of missing)
       say(`Missing for ${purpose}: ${debian}. On Debian, run: sudo apt-get install -y ${debian}`);
 }
 
 /** Brings the machine to the point where a script can run, or names what is missing and ends. */
-export function prepare(names) {
+export async function prepare(names) {
   const fault = (canUsePackagedNode ? null : describeOldNode()) ?? describeMissingProgram();
   if (fault) stop(fault);
-  installPrograms(names);
-  installPackages();
+  // The packages run no scripts, so neither needs the other, and both wait for the network.
+  await allOrStop(installPrograms(names), installPackages());
   // Only now is the packaged Node there that may lack a library.
-  installPrograms([]);
+  await allOrStop(installPrograms([]));
+}
+
+/** After a failure it waits for the others: one that went on would clash with the next try. */
+async function allOrStop(...installs) {
+  const results = await Promise.allSettled(installs);
+  const failure = results.find(({ status }) => status === "rejected");
+  if (failure) stop(failure.reason.message);
 }
 
 /** Installs what package-lock.json names, unless that has been done already. */
-function installPackages() {
+async function installPackages() {
   const stamp = join(root, "node_modules", ".installed");
   const wanted = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
   say("Installing packages. This takes about a minute, and only the first time.");
-  run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
+  await run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
   writeFileSync(stamp, wanted);
 }
 
@@ -117,7 +124,7 @@ function nodeProgram() {
 }
 
 /** Installs missing programs where this user may; else names the command that does. */
-function installPrograms(names) {
+async function installPrograms(names) {
   if (process.platform !== "linux") return;
   const missing = names
     .map((name) => programs[name])
@@ -128,16 +135,16 @@ function installPrograms(names) {
   const command = `apt-get install -y ${packages.join(" ")}`;
   if (!mayInstall())
     stop(`Missing on this machine: ${packages.join(", ")}. On Debian, run: sudo ${command}`);
-  installDebianPackages(packages);
+  await installDebianPackages(packages);
 }
 
 const mayInstall = () => isOnPath("apt-get") && process.getuid() === 0;
 
-function installDebianPackages(packages) {
+async function installDebianPackages(packages) {
   say(`Installing ${packages.join(", ")}. This takes a minute or two, and only the first time.`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  run("apt-get", ["update", "-qq"], { env });
-  run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], {
+  await run("apt-get", ["update", "-qq"], { env });
+  await run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], {
     env,
     stdio: ["ignore", "ignore", "inherit"],
   });
@@ -168,17 +175,18 @@ function stop(text) {
   process.exit(1);
 }
 
-function run(command, args, options = {}) {
+async function run(command, args, options = {}) {
   const line = [command, ...args].join(" ");
   // On Windows, npm is a script that only a shell runs, and Node warns of arguments beside a shell.
   const shell = process.platform === "win32";
-  const result = spawnSync(shell ? line : command, shell ? [] : args, {
+  const child = spawn(shell ? line : command, shell ? [] : args, {
     cwd: root,
     stdio: ["ignore", "inherit", "inherit"],
     shell,
     ...options,
   });
-  if (result.status !== 0) stop(`"${line}" failed.`);
+  const [code] = await once(child, "close");
+  if (code !== 0) throw new Error(`"${line}" failed.`);
 }
 
 function isOnPath(command) {

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { installDesktopExtras, prepare, root, runScript } from "./prepare.mjs";
 
-prepare(["git", "browser"]);
-installDesktopExtras();
+await prepare(["git", "browser"]);
+await installDesktopExtras();
 const env = { NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host") };
 process.exit(await runScript("scripts/launch.ts", process.argv.slice(2), env));

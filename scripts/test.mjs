@@ -1,7 +1,7 @@
 // npm test: installs what is missing and runs every check of the project.
 import { prepare, runScript } from "./prepare.mjs";
 
-prepare([
+await prepare([
   "git",
   "browser",
   "headlessBrowser",
