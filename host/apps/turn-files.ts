@@ -8,6 +8,7 @@ import {
   gitFindMissing,
   gitFindSnapshot,
   gitForgetIgnoredFiles,
+  gitNameSnapshot,
   gitPruneSnapshots,
   gitSaveSnapshot,
 } from "#host/git/index.ts";
@@ -31,7 +32,15 @@ interface RunningTurn extends TurnOfApp {
 const running = new Map<string, RunningTurn>();
 let endedTurns = 0;
 
-const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: "before" | "after") =>
+/** Snapshots of the files; null where there is none, or none any more. */
+interface FilesOfTurn {
+  before: string | null;
+  after: string | null;
+  /** Counts without the others. */
+  unchanged: string | null;
+}
+
+const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: keyof FilesOfTurn) =>
   `turns/${requestId}/${moment}`;
 
 /**
@@ -80,6 +89,12 @@ export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
     if (++endedTurns % 20 === 0) await gitPruneSnapshots({ path });
   });
   running.delete(turn.requestId);
+}
+
+/** For a turn without tools: it changes no file before its answer is applied. */
+export async function noteUnchangedFiles(turn: TurnOfApp): Promise<void> {
+  const name = nameOf(turn, "unchanged");
+  await attempt(turn, (path) => gitNameSnapshot({ path, name, commit: "HEAD" }));
 }
 
 /**
@@ -174,15 +189,18 @@ async function listFiles(path: string, entries: readonly string[]): Promise<stri
   return [...files];
 }
 
-const noFiles = { before: null, after: null };
+const noFiles: FilesOfTurn = { before: null, after: null, unchanged: null };
 
-/** Snapshots of the files; null where there is none, or none any more. */
-export async function findFilesOfTurn(path: string, requestId: string | null) {
+export async function findFilesOfTurn(
+  path: string,
+  requestId: string | null,
+): Promise<FilesOfTurn> {
   if (requestId === null) return noFiles;
-  const find = (moment: "before" | "after") =>
+  const find = (moment: keyof FilesOfTurn) =>
     gitFindSnapshot({ path, name: nameOf({ requestId }, moment) });
-  const [before, after] = await Promise.all([find("before"), find("after")]);
-  return { before, after };
+  const moments = [find("before"), find("after"), find("unchanged")] as const;
+  const [before, after, unchanged] = await Promise.all(moments);
+  return { before, after, unchanged };
 }
 
 async function attempt(

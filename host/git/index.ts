@@ -68,6 +68,7 @@ export {
   gitFindSnapshot,
   gitForgetIgnoredFiles,
   gitListIgnoredFiles,
+  gitNameSnapshot,
   gitPruneSnapshots,
   gitSaveSnapshot,
 } from "./snapshots.ts";

@@ -73,8 +73,16 @@ async function store(
   if (result.exitCode !== 0) result = await commitTree();
   if (result.exitCode !== 0) throw gitFailure(failure, result);
   const commit = result.stdout.trim();
-  await runGitChecked(["update-ref", refs + name, commit], path, failure);
+  await gitNameSnapshot({ path, name, commit });
   return commit;
+}
+
+export async function gitNameSnapshot({
+  path,
+  name,
+  commit,
+}: Repository & { name: string; commit: string }): Promise<void> {
+  await runGitChecked(["update-ref", refs + name, commit], path, failure);
 }
 
 /** Puts these files and folders into a snapshot as they are now, ignored files too. */

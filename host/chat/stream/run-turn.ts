@@ -20,7 +20,11 @@ import { isToolCallingMode } from "../records/chat-mode.ts";
 import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import type { ChatServices } from "../records/services.ts";
-import { saveFilesAfterTurn, saveFilesBeforeTurn } from "#host/apps/turn-files.ts";
+import {
+  noteUnchangedFiles,
+  saveFilesAfterTurn,
+  saveFilesBeforeTurn,
+} from "#host/apps/turn-files.ts";
 import { waitForStreamStartHolds } from "../turns/holds.ts";
 import { beginStream, type RunningStream, streamsOfChat } from "../turns/running-streams.ts";
 import { userInputService } from "../user-input/index.ts";
@@ -125,11 +129,13 @@ async function admitTurn(
     .returning({ id: messages.id })
     .get();
   events.sendChunk({ messages: messagesOf(chatId) });
-  // In build mode nothing changes before the answer is applied.
-  const filesSaved =
-    app.type !== "chat" && isToolCallingMode(mode)
-      ? saveFilesBeforeTurn({ appId: app.id, chatId, requestId }, { isNew: true })
-      : null;
+  const place = { appId: app.id, chatId, requestId };
+  const saveFiles = () =>
+    isToolCallingMode(mode)
+      ? saveFilesBeforeTurn(place, { isNew: true })
+      : // Nothing changes before the answer is applied.
+        noteUnchangedFiles(place);
+  const filesSaved = app.type === "chat" ? null : saveFiles();
 
   const answer = new StreamedAnswer({
     send: (streamingPatch) => events.sendChunk({ streamingMessageId: id, streamingPatch }),
@@ -161,8 +167,9 @@ async function admitTurn(
 
 async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResult> {
   const answer = await writeAnswer(services, turn).finally(async () => {
-    const { app, chatId, requestId, filesSaved } = turn;
-    if (filesSaved) await saveFilesAfterTurn({ appId: app.id, chatId, requestId });
+    const { app, chatId, requestId, filesSaved, mode } = turn;
+    if (filesSaved && isToolCallingMode(mode))
+      await saveFilesAfterTurn({ appId: app.id, chatId, requestId });
     forgetUnfinishedAnswer(turn.requestId);
     if (turn.toolReports.changedFiles) noteChangesOfTurn(app.id, requestId);
   });

@@ -32,7 +32,7 @@ export interface Turn {
   requestId: string;
   userMessageId: number;
   assistantMessageId: number;
-  /** Resolves when the app's files are saved as the turn has found them; null if it changes none. */
+  /** Resolves when the app's files are saved as the turn has found them; null without versions. */
   filesSaved: Promise<void> | null;
   sender: WindowEndpoint | undefined;
   signal: AbortSignal;

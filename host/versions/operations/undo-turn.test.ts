@@ -205,6 +205,20 @@ test("no undo touches data that git ignores, unless the answer changed it", asyn
   expect(state()).toEqual([rules, "a", "1 order"]);
 });
 
+test("answers that were not applied can be undone beside uncommitted changes", async () => {
+  const { app, chat, undo, buildWrites } = await setUp();
+  app.write({ "mine.txt": "draft" });
+  const refused = formatResponseTag("delete", { path: ".git" });
+  for (const answer of ["Because.", refused]) {
+    model.reply(answer);
+    await chat.send("Go on", { requestedChatMode: "build" });
+  }
+  writeSettings({ autoApproveChanges: false });
+  await buildWrites("page.txt", "proposed");
+  for (let n = 0; n < 3; n++) await undo();
+  expect([await chat.texts(), app.git("status", "--porcelain")]).toEqual([[], "?? mine.txt"]);
+});
+
 test("later changes are kept, merged or asked about", async () => {
   const lines = "a\nb\nc\nd\ne\n";
   const { app, chat, read, undo, agentWrites } = await setUp({ "list.txt": lines });

@@ -192,12 +192,13 @@ async function findChange(
       : null;
   }
   const { commitHash: commit, requestId, sourceCommitHash } = findAnswer(request);
-  const { before, after } = await findFilesOfTurn(path, requestId);
+  const { before, after, unchanged } = await findFilesOfTurn(path, requestId);
   // Without the second one the application was killed during the turn.
   if (before)
     return { from: after ?? (await saveFiles(path, "now", [before])), to: before, commit };
   const parent = commit && (await gitParentCommit({ path, commitHash: commit }));
   if (parent) return { from: commit, to: parent, commit };
+  if (unchanged) return null;
   // An answer of long ago, or of an earlier version of the application.
   const isUnchanged =
     sourceCommitHash === (await gitResolveRef({ path })) && (await gitIsClean({ path }));
