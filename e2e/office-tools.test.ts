@@ -47,7 +47,6 @@ test("a sub-agent writes office files, and their cards show what is in them", as
 
   await page.getByText("New mooring fees").waitFor();
   await page.getByText("A STUDY OF TIDES").waitFor();
-  expect(
-    await page.getByRole("row", { name: "Ketch" }).getByRole("cell").allTextContents(),
-  ).toEqual(["Ketch", "4321"]);
+  const cells = page.getByRole("row", { name: "Ketch" }).getByRole("cell");
+  await expect.poll(() => cells.allTextContents()).toEqual(["Ketch", "4321"]);
 });

@@ -109,8 +109,10 @@ test.each([
 ])("a failure of $channel", async (contract, report, isApproved) => {
   const { chat, screen, fail, approve } = await showBlueprint();
   fail(contract);
+  // A busy machine can take longer over the click than the report is shown.
+  const reported = expect.poll(() => document.body.textContent).toContain(report);
   await approve.click();
-  await expect.poll(() => document.body.textContent).toContain(report);
+  await reported;
   await expect
     .element(isApproved ? screen.getByText("Plan approved with issues") : approve)
     .toBeVisible();
