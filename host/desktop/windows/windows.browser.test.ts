@@ -179,9 +179,14 @@ test("previewed apps open the windows that the host allows, without tabs", async
     const frame = page.frameLocator("iframe");
     await frame.getByText("Popup").click();
     await eventually(() => expect(requests).toHaveLength(1));
-    const opened = page.context().waitForEvent("page");
     await frame.getByText("Link").click();
-    const popup = await opened;
+    // By its address: the refused window may show up late, and is gone at once.
+    const popup = await vi.waitUntil(() =>
+      page
+        .context()
+        .pages()
+        .find((one) => one.url().endsWith("/link")),
+    );
     expect(requests).toEqual([
       { url: `${origin}/popup`, frameName: "name", features: "width=300,sandbox=0", referrer },
       { url: `${origin}/link`, frameName: "_blank", features: "", referrer },
@@ -297,14 +302,17 @@ test("the application quits with a browser that the user has quit", async () => 
   const userData = `${studio.options.userData}-3`;
   const host = await startHost(userData);
   const exited = once(host, "exit");
-  process.kill(Number(processesOf(userData)[0]), "SIGTERM");
+  // The flag that only the browser's first process has; its helpers may have lower numbers.
+  const [browser] = processesOf(userData, "--remote-debugging-pipe");
+  process.kill(Number(browser), "SIGTERM");
   expect(await exited).toEqual([0, null]);
 });
 
-function processesOf(userData: string): string[] {
+function processesOf(userData: string, flag = ""): string[] {
   return readdirSync("/proc").filter((pid) => {
     try {
-      return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(`${userData}/browser`);
+      const commandLine = readFileSync(`/proc/${pid}/cmdline`, "utf8");
+      return commandLine.includes(`${userData}/browser`) && commandLine.includes(flag);
     } catch {
       return false;
     }
