@@ -23,7 +23,9 @@ export async function runSqlTags(
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
   const executed = readExecutedSql(messageId);
-  if (tags.length > 0 && executed.length === 0 && app.neonProjectId && neonBranchOf(app)) {
+  // An undo takes back the data of the development branch, and of no other.
+  const isOnDevelopment = neonBranchOf(app)?.branchId === app.neonDevelopmentBranchId;
+  if (tags.length > 0 && executed.length === 0 && app.neonDevelopmentBranchId && isOnDevelopment) {
     const { timestamp } = await storeDbTimestampAtCurrentVersion({ appId: app.id });
     db.update(messages).set({ databaseTime: timestamp }).where(eq(messages.id, messageId)).run();
   }

@@ -114,6 +114,35 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
   expect(await state()).toEqual(["2", "later", "orders", "since"]);
 });
 
+test("undo and redo leave production as it is", async () => {
+  const { app, development, preview } = await setUp();
+  writeSettings({ autoApproveChanges: true });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  const production = found([...neon.branches.values()].findLast((branch) => branch.default)).id;
+  const select = (branchId: string) =>
+    host.window.request(neonContracts.setActiveBranch, { appId: app.id, branchId });
+  const answer = async (query: string) => {
+    model.reply(sqlTag(query));
+    await chat.send("Go", { requestedChatMode: "build" });
+  };
+  const undo = async () => {
+    const messageId = (await chat.load()).messages.at(-1)!.id;
+    return preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+  };
+
+  await answer("CREATE TABLE notes (id int)");
+  await undo();
+  await select(production);
+  await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
+  await neon.query(development, "SELECT FROM notes");
+  await expect(neon.query(production, "SELECT FROM notes")).rejects.toThrow("does not exist");
+
+  await answer("CREATE TABLE live (id int)");
+  expect((await undo()).kind).not.toBe("warning");
+  await neon.query(production, "SELECT FROM live");
+  expect(loadApp(app.id).neonActiveBranchId).toBe(production);
+});
+
 test("a refused checkout leaves the app on its own database", async () => {
   const { app, first, connection, preview } = await setUp();
   app.write({ "page.txt": "mine" });

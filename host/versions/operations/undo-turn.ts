@@ -123,7 +123,9 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
   );
 }
 
-async function runForgottenSql(app: AppRecord, broughtBack: MessageRow[]): Promise<void> {
+async function runForgottenSql(record: AppRecord, broughtBack: MessageRow[]): Promise<void> {
+  // There the undo has taken it back. Meanwhile the user may have switched to production.
+  const app = { ...record, neonActiveBranchId: record.neonDevelopmentBranchId };
   for (const { id: messageId, content, executedSql } of broughtBack) {
     if (executedSql?.length !== 0) continue;
     const report = new ApplyReport();
