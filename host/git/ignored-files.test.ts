@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { gitCheckout } from "./refs.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 import {
@@ -73,6 +73,33 @@ test("discarding changed rules deletes no file that the old or the new ones igno
     "*.log\n",
   ]);
   expect(app.git("status", "--porcelain")).toBe("");
+});
+
+test("what only an earlier version ignores is in the next commits again", async () => {
+  const { path } = app;
+  const targetHash = app.commit({ ".gitignore": "data\n" });
+  app.commit({ ".gitignore": "", "data/shop.db": "rows" });
+  const visits = [
+    async () => {
+      await gitCheckout({ path, ref: targetHash });
+      app.write({ "data/shop.db": "visited" });
+      await gitCheckout({ path, ref: `${targetHash}^` });
+      await gitCheckout({ path, ref: "main" });
+    },
+    async () => {
+      const preRestoreHead = app.git("rev-parse", "HEAD");
+      const onProgress = vi.fn().mockResolvedValueOnce(null).mockRejectedValueOnce("killed");
+      await expect(gitRevertToCommit({ path, targetHash, onProgress })).rejects.toBe("killed");
+      await gitUndoInterruptedRevert({ path, preRestoreHead, targetHead: targetHash });
+    },
+  ];
+  for (const [index, visit] of visits.entries()) {
+    await visit();
+    app.write({ "data/shop.db": `sold ${index}`, [`data/${index}.txt`]: "new" });
+    expect(app.git("status", "--porcelain")).toBe(`M data/shop.db\n?? data/${index}.txt`);
+    await gitStageAll({ path });
+    await gitCommit({ path, message: "Sold" });
+  }
 });
 
 test("they also survive a restore that is taken back", async () => {

@@ -1,9 +1,10 @@
 // What git ignores belongs to no version: secrets, data, packages. Git itself takes it for expendable,
 // and overwrites it by the file of an older version that still had it.
-import { mkdtemp, rm } from "node:fs/promises";
+import { lstat, mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { safeRef } from "./arguments.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { describeLock, isLocked } from "./locks.ts";
@@ -15,6 +16,7 @@ import {
   listFilesOf,
   markUntouched,
   onlyOnDisk,
+  setMark,
 } from "./untouched-files.ts";
 
 /**
@@ -54,6 +56,49 @@ export async function sparingIgnoredFiles(
   } finally {
     await rules.dropNeedless();
   }
+}
+
+/** What git spares on a branch, besides what the rules of its newest version ignore. */
+interface Spared {
+  head: string;
+  rules: string[];
+  marked: string[];
+}
+
+const noteOf = (path: string) => join(path, ".git", "morvint-spared");
+
+/** To be called before another version takes the place of the branch's newest for a while. */
+export async function noteSparedFiles(path: string): Promise<void> {
+  await gitForgetForeignRules({ path });
+  const head = await readHeadOfBranch(path);
+  if (head === null || !(await lstat(join(path, ".git"))).isDirectory()) return;
+  const marked = namesOf((await listIndex(path)).marked);
+  const note: Spared = { head, rules: await keptRulesOf(path).read(), marked };
+  await writeWholeFile(noteOf(path), JSON.stringify(note));
+}
+
+/**
+ * Once the noted version is back, forgets what only the other one ignored: git would go on sparing
+ * such files, and no version would hold what is changed in them.
+ */
+export async function gitForgetForeignRules({ path }: { path: string }): Promise<void> {
+  const text = await readFile(noteOf(path), "utf8").catch(() => null);
+  if (text === null) return;
+  const { head, rules, marked } = JSON.parse(text) as Spared;
+  if ((await readHeadOfBranch(path)) !== head) return;
+  const hasItsRules = ["diff", "--quiet", "HEAD", "--", ":(glob)**/.gitignore"];
+  if ((await runGit(hasItsRules, path)).exitCode !== 0) return;
+  const foreign = (await listIndex(path)).marked.filter(({ file }) => !marked.includes(file));
+  await setMark(path, "--no-skip-worktree", foreign);
+  await keptRulesOf(path).write(rules);
+  await rm(noteOf(path));
+}
+
+/** Null while no branch is checked out. */
+async function readHeadOfBranch(path: string): Promise<string | null> {
+  const branch = await runGit(["symbolic-ref", "--quiet", "HEAD"], path);
+  if (branch.exitCode !== 0) return null;
+  return (await readGit(["rev-parse", "HEAD"], path, "Failed to get current commit")).trim();
 }
 
 /** Has the next commit treat the spared files as `head` did, which tracked none that it ignored. */
@@ -201,6 +246,9 @@ async function listIgnored(path: string): Promise<string[]> {
   return output.split("\0").flatMap((line) => (line.startsWith("!! ") ? line.slice(3) : []));
 }
 
+const keptRulesOf = (path: string) =>
+  new LocalExcludes(path, "Ignored before another version was checked out");
+
 /** Ignore rules for files that the rules of another version may not know. */
 class KeptRules {
   readonly #path: string;
@@ -209,7 +257,7 @@ class KeptRules {
 
   constructor(path: string, ignored: readonly string[]) {
     this.#path = path;
-    this.#excludes = new LocalExcludes(path, "Ignored before another version was checked out");
+    this.#excludes = keptRulesOf(path);
     this.#ignored = ignored;
   }
 

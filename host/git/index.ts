@@ -24,6 +24,7 @@ export {
   gitListProjectFiles,
   gitLog,
 } from "./history.ts";
+export { gitForgetForeignRules } from "./ignored-files.ts";
 export { readGitLog, showGitCommit } from "./inspection/commits.ts";
 export { type ChangedFile, readGitDiff } from "./inspection/diff.ts";
 export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";

@@ -2,7 +2,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { safeRef } from "./arguments.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
-import { sparingIgnoredFiles } from "./ignored-files.ts";
+import { gitForgetForeignRules, noteSparedFiles, sparingIgnoredFiles } from "./ignored-files.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 
 /** The hash of the commit that a branch, a tag or "HEAD" names. */
@@ -80,7 +80,9 @@ export async function gitCheckout({ path, ref }: { path: string; ref: string }):
     // Without the dashes, the name of a file would throw away the changes in that file.
     const args = ["checkout", safeRef(ref), "--"];
     const checkOut = () => runGitChecked(args, path, `Failed to checkout ref '${ref}'`);
+    await noteSparedFiles(path);
     await despiteHiddenChanges(path, () => sparingIgnoredFiles(path, ref, checkOut));
+    await gitForgetForeignRules({ path });
   } catch (error) {
     const [, files] = /overwritten by checkout:\n([^]+)\nPlease/.exec(errorMessage(error)) ?? [];
     const names = files

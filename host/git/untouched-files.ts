@@ -55,7 +55,7 @@ export async function markUntouched(
   await setMark(path, "--skip-worktree", entries);
 }
 
-const setMark = (path: string, option: string, entries: readonly IndexEntry[]) =>
+export const setMark = (path: string, option: string, entries: readonly IndexEntry[]) =>
   updateIndex(
     path,
     [option, "--stdin"],

@@ -7,7 +7,9 @@ import { GitErrorCode, preconditionGitError } from "./errors.ts";
 import { gitCommitExists, gitResolveRef } from "./refs.ts";
 import {
   gitFindUncovered,
+  gitForgetForeignRules,
   hasFilesOf,
+  noteSparedFiles,
   resetSparedFiles,
   sparingIgnoredFiles,
 } from "./ignored-files.ts";
@@ -256,6 +258,7 @@ export async function gitRevertToCommit({
   await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "hard-reset" });
   const hardMessage = `Failed to reset to target commit '${target}'`;
   const uncovered = await gitFindUncovered({ path, from: preRestoreHead, to: target });
+  await noteSparedFiles(path);
   await sparingIgnoredFiles(path, target, async () => {
     // Git leaves alone what it does not know.
     await markUntouched(path, [...uncovered], []);
@@ -288,4 +291,5 @@ export async function gitUndoInterruptedRevert({
   if (await hasFilesOf(path, targetHead))
     await sparingIgnoredFiles(path, preRestoreHead, () => reset("--hard"));
   else await reset("--soft");
+  await gitForgetForeignRules({ path });
 }

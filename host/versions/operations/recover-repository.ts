@@ -9,6 +9,7 @@ import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
   gitCurrentBranch,
+  gitForgetForeignRules,
   gitIsAncestor,
   gitUndoInterruptedRevert,
   listUncommittedPaths,
@@ -49,9 +50,10 @@ export async function recoverRepository(
       const database = AppDatabase.of(app);
       if (database) await leavePreviewIfOnBranch(path, database);
       const branch = await gitCurrentBranch({ path });
-      const isSound =
-        !record ||
-        (await writeInFolder(appId, request.operation, () => recoverRestore(path, branch, record)));
+      const isSound = await writeInFolder(appId, request.operation, async () => {
+        await gitForgetForeignRules({ path });
+        return !record || recoverRestore(path, branch, record);
+      });
       return { branch, isSound };
     });
   } catch (error) {
