@@ -1,6 +1,6 @@
 import { type ChatAttachment, composerAttachmentsAtom } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
-import { sentDraftsAtom } from "#ui/shared/drafts.ts";
+import { readDraftAttachments, sentDraftsAtom, writeDraftAttachments } from "#ui/shared/drafts.ts";
 
 // Files that wait in a composer may be large, so the browser keeps them and not the host. Each page
 // has a list of its own and holds a lock of its name: a list without one was left behind by a page
@@ -27,13 +27,19 @@ async function inLists<T>(work: (store: IDBObjectStore) => IDBRequest<T>): Promi
   }
 }
 
+/** Lists of earlier versions name no chat. */
+type KeptAttachment = ChatAttachment & { chatId?: number | null };
+
 /** Brings back what was attached before, and keeps each change until the returned function is called. */
 export function keepAttachments(store: WindowStateStore): () => void {
   void navigator.locks.request(ownList, () => new Promise(() => {}));
   const save = () => {
-    const sent = [...store.get(sentDraftsAtom).values()].flat();
-    const kept = [...sent, { attachments: store.get(composerAttachmentsAtom) }];
-    const files = kept.flatMap(({ attachments }) => attachments);
+    const sent = [...store.get(sentDraftsAtom)].flatMap(([chatId, drafts]) =>
+      drafts.map(({ attachments }) => [chatId, attachments] as const),
+    );
+    const files: KeptAttachment[] = [...sent, ...store.get(composerAttachmentsAtom)].flatMap(
+      ([chatId, attachments]) => attachments.map((one) => ({ ...one, chatId })),
+    );
     const saved: Promise<unknown> =
       files.length > 0
         ? inLists((all) => all.put(files, ownList))
@@ -50,8 +56,9 @@ export function keepAttachments(store: WindowStateStore): () => void {
 async function takeLeftLists(store: WindowStateStore): Promise<void> {
   for (const name of (await inLists((all) => all.getAllKeys())) as string[]) {
     const take = async () => {
-      const files = (await inLists((all) => all.get(name))) as ChatAttachment[] | undefined;
-      store.set(composerAttachmentsAtom, (current) => [...(files ?? []), ...current]);
+      const files = (await inLists((all) => all.get(name))) as KeptAttachment[] | undefined;
+      for (const [chatId, left] of Map.groupBy(files ?? [], (file) => file.chatId ?? null))
+        writeDraftAttachments(store, chatId, [...left, ...readDraftAttachments(store, chatId)]);
       await inLists((all) => all.delete(name));
     };
     // The lock of a page that is being reloaded ends a moment after it.

@@ -4,13 +4,13 @@ import { cn } from "#ui/kit/cn.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { Logo } from "#ui/kit/logo/logo.tsx";
+import { readDraftAttachments } from "#ui/shared/drafts.ts";
 import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { clearCommitDialogStateAtom } from "#ui/shared/versions/commit/dialog-state.ts";
 import { ChatTabStrip } from "#ui/shell/chat-tabs/strip.tsx";
 import { isFramelessWindow } from "#ui/kit/platform.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useSystemPlatform } from "#ui/base/data/use-system-platform.ts";
-import { composerAttachmentsAtom } from "#ui/base/state/composer.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { WindowControls } from "#ui/shell/layout/window-controls.tsx";
@@ -31,7 +31,7 @@ export function TitleBar() {
       <ChatTabStrip
         services={{
           previewFrames,
-          hasPendingAttachments: () => store.get(composerAttachmentsAtom).length > 0,
+          hasPendingAttachments: (chatId) => readDraftAttachments(store, chatId).length > 0,
           clearCommitDialogState: () => store.set(clearCommitDialogStateAtom),
           chatStreams: {
             isActive: (chatId) => chatStreams.getIsStreaming(chatId),

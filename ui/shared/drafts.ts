@@ -26,6 +26,31 @@ export function useDraftText(chatId: number): string {
   );
 }
 
+export function useDraftAttachments(chatId: number | null): readonly ChatAttachment[] {
+  return useAtomValue(
+    useMemo(
+      () => atom((get) => get(composerAttachmentsAtom).get(chatId) ?? emptyDraft.attachments),
+      [chatId],
+    ),
+  );
+}
+
+/** Without a chat these are the attachments of the home screen. */
+export function readDraftAttachments(
+  store: WindowStateStore,
+  chatId: number | null,
+): readonly ChatAttachment[] {
+  return store.get(composerAttachmentsAtom).get(chatId) ?? emptyDraft.attachments;
+}
+
+export function writeDraftAttachments(
+  store: WindowStateStore,
+  chatId: number | null,
+  attachments: readonly ChatAttachment[],
+): void {
+  store.set(composerAttachmentsAtom, (all) => withEntry(all, chatId, attachments));
+}
+
 export function writeDraftText(store: WindowStateStore, chatId: number, text: string): void {
   store.set(chatDraftInputsAtom, (drafts) => withEntry(drafts, chatId, text));
 }
@@ -33,14 +58,14 @@ export function writeDraftText(store: WindowStateStore, chatId: number, text: st
 export function readDraft(store: WindowStateStore, chatId: number): Draft {
   return {
     text: store.get(chatDraftInputsAtom).get(chatId) ?? "",
-    attachments: store.get(composerAttachmentsAtom),
+    attachments: readDraftAttachments(store, chatId),
     selectedComponents: store.get(selectedComponentsAtom),
   };
 }
 
 export function writeDraft(store: WindowStateStore, chatId: number, draft: Draft): void {
   writeDraftText(store, chatId, draft.text);
-  store.set(composerAttachmentsAtom, draft.attachments);
+  writeDraftAttachments(store, chatId, draft.attachments);
   // The selection belongs to the chat that is shown.
   if (store.get(selectedChatIdAtom) === chatId)
     store.set(selectedComponentsAtom, draft.selectedComponents ?? []);

@@ -1,3 +1,4 @@
+import { useAtomValue } from "jotai";
 import { memo } from "react";
 import { useAttachments } from "#ui/composer/attachments/use-attachments.ts";
 import { CodeView } from "#ui/files/code-view/code-view.tsx";
@@ -10,6 +11,7 @@ import { PreviewPanel } from "#ui/preview/preview-panel.tsx";
 import { SecurityPanel } from "#ui/preview/security/security-panel.tsx";
 import { TestsPanel } from "#ui/tests/panel/tests-panel.tsx";
 import { usePreviewRecorder } from "#ui/tests/recording/use-preview-recorder.tsx";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 const modes: PreviewModeBodies = {
   code: CodeView,
@@ -22,7 +24,7 @@ const modes: PreviewModeBodies = {
 
 /** The preview panel with all that other features add to it. */
 export const AppPreview = memo(function AppPreview() {
-  const { addAttachments } = useAttachments();
+  const { addAttachments } = useAttachments(useAtomValue(selectedChatIdAtom));
   useSupabaseEdgeLogs();
   const recorder = usePreviewRecorder();
   return <PreviewPanel modes={modes} recorder={recorder} onAttachFiles={addAttachments} />;

@@ -5,6 +5,7 @@ import { emptyChatTabSession } from "../chat-tabs/session-record.ts";
 import { chatTabSessionStorage } from "../chat-tabs/session-storage.ts";
 import { chatDraftInputsAtom } from "./chats.ts";
 import { keepItems, keepMembers, withMember, withoutEntry, withoutMember } from "./collections.ts";
+import { composerAttachmentsAtom } from "./composer.ts";
 import { planAcceptInNewChatAtom } from "./plans.ts";
 import { selectedChatIdAtom } from "./selection.ts";
 
@@ -136,6 +137,7 @@ export const forgetChatTabAtom = atom(null, (get, set, chatId: number) => {
   set(openChatTabsAtom, withoutId(get(openChatTabsAtom), chatId));
   set(openChatTabIdSetAtom, withoutMember(get(openChatTabIdSetAtom), chatId));
   set(chatDraftInputsAtom, withoutEntry(get(chatDraftInputsAtom), chatId));
+  set(composerAttachmentsAtom, withoutEntry(get(composerAttachmentsAtom), chatId));
 });
 
 /** Closes tabs that the user may want back. */

@@ -18,5 +18,7 @@ export interface ChatAttachment {
   type: EncodedAttachment["attachmentType"];
 }
 
-/** One list for the window: the chat composer and the home composer share it. */
-export const composerAttachmentsAtom = atom<readonly ChatAttachment[]>([]);
+/** What is attached in each chat's composer and, under null, in that of the home screen. */
+export const composerAttachmentsAtom = atom<ReadonlyMap<number | null, readonly ChatAttachment[]>>(
+  new Map(),
+);

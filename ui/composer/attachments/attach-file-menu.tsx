@@ -14,6 +14,8 @@ const acceptedEndings = ".jpg,.jpeg,.png,.gif,.webp,.txt,.md,.js,.ts,.html,.css,
 export function useAttachFileMenu(onFileSelect: (files: File[], type: AttachmentType) => void) {
   const { t } = useTranslator("chat");
   const inputs = useRef(new Map<AttachmentType, HTMLInputElement | null>());
+  // The files belong to the chat in which they were asked for, whichever shows once they are chosen.
+  const takeFilesRef = useRef(onFileSelect);
 
   const submenu = (
     <SubMenu icon={<Paperclip />} label={t("attachFiles")}>
@@ -22,7 +24,10 @@ export function useAttachFileMenu(onFileSelect: (files: File[], type: Attachment
           key={type}
           icon={attachmentTypes[type].icon}
           title={t(attachmentTypes[type].example)}
-          onClick={() => inputs.current.get(type)?.click()}
+          onClick={() => {
+            takeFilesRef.current = onFileSelect;
+            inputs.current.get(type)?.click();
+          }}
         >
           {t(attachmentTypes[type].title)}
         </MenuItem>
@@ -40,7 +45,7 @@ export function useAttachFileMenu(onFileSelect: (files: File[], type: Attachment
       multiple
       accept={acceptedEndings}
       onChange={({ currentTarget: input }) => {
-        if (input.files?.length) onFileSelect([...input.files], type);
+        if (input.files?.length) takeFilesRef.current([...input.files], type);
         // Otherwise choosing the same file again is no change.
         input.value = "";
       }}

@@ -1,22 +1,34 @@
-import { useAtom, useStore } from "jotai";
+import { useStore } from "jotai";
 import { type DragEvent, useState } from "react";
 import { validateAttachmentLimits } from "#ui/machines/chat-stream/attachment-limits.ts";
-import { type ChatAttachment, composerAttachmentsAtom } from "#ui/base/state/composer.ts";
+import {
+  readDraftAttachments,
+  useDraftAttachments,
+  writeDraftAttachments,
+} from "#ui/shared/drafts.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
+import type { ChatAttachment } from "#ui/base/state/composer.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 
 export type AttachmentType = ChatAttachment["type"];
 export type Attachments = ReturnType<typeof useAttachments>;
 
-/** The window's attachments, and the ways in which one composer adds to them. */
-export function useAttachments() {
+/** The attachments of a chat's composer, or of that of the home screen, and the ways to add to them. */
+export function useAttachments(chatId: number | null) {
   const store = useStore();
-  const [attachments, setAttachments] = useAtom(composerAttachmentsAtom);
-  /** Dropped or pasted, and waiting for the user to choose their type. */
-  const [pendingFiles, setPendingFiles] = useState<readonly File[] | null>(null);
+  const attachments = useDraftAttachments(chatId);
+  /** Dropped or pasted, and waiting for the user to choose their type, by chat. */
+  const [allPending, setAllPending] = useState<ReadonlyMap<number | null, readonly File[] | null>>(
+    new Map(),
+  );
+  const pendingFiles = allPending.get(chatId) ?? null;
+  const setPendingFiles = (files: readonly File[] | null) =>
+    setAllPending((all) => withEntry(all, chatId, files));
   const [isDraggingOver, setDraggingOver] = useState(false);
 
+  const current = () => readDraftAttachments(store, chatId);
   const fitLimits = (files: readonly File[]): boolean => {
-    const attached = store.get(composerAttachmentsAtom).map(({ file }) => file);
+    const attached = current().map(({ file }) => file);
     const limits = validateAttachmentLimits([...attached, ...files]);
     if (!limits.ok) showError(limits.message);
     return limits.ok;
@@ -24,7 +36,8 @@ export function useAttachments() {
 
   const addAttachments = (files: readonly File[], type: AttachmentType = "chat-context") => {
     if (!fitLimits(files)) return false;
-    setAttachments((list) => [...list, ...files.map((file) => ({ file, type }))]);
+    const added = files.map((file) => ({ file, type }));
+    writeDraftAttachments(store, chatId, [...current(), ...added]);
     return true;
   };
 
@@ -37,7 +50,8 @@ export function useAttachments() {
     pendingFiles,
     isDraggingOver,
     addAttachments,
-    removeAttachment: (index: number) => setAttachments((list) => list.toSpliced(index, 1)),
+    removeAttachment: (index: number) =>
+      writeDraftAttachments(store, chatId, current().toSpliced(index, 1)),
     confirmPendingFiles(type: AttachmentType) {
       if (pendingFiles && addAttachments(pendingFiles, type)) setPendingFiles(null);
     },

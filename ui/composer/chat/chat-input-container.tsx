@@ -49,7 +49,7 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
   const stream = useChatStream();
   const { isStreaming } = stream;
   useResumeEmptyQueue(chatId, stream);
-  const files = useAttachments();
+  const files = useAttachments(chatId);
   const editing = useQueueEditing(chatId, stream);
   const { submitChatMessage, isPlanSwitchPending } = useSubmitChatMessage({
     chatId,

@@ -165,14 +165,27 @@ test("a prompt that is still being sent, and dropped files, stay with what they 
   expect(turn).toMatchObject({ chatId: first, prompt: "for one" });
   await expectText("for two");
 
-  // Attachments are the window's, so the question about them stays, too.
+  // So does the question about them.
   const dataTransfer = new DataTransfer();
   dataTransfer.items.add(textFile("a.txt"));
   document
     .querySelector("[data-composer-editor]")!
     .dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer }));
-  await expect.element(page.getByRole("dialog", { name: "Attach file" })).toBeVisible();
+  const question = page.getByRole("dialog", { name: "Attach file" });
+  await expect.element(question).toBeVisible();
   show(first);
+  await expect.element(question).not.toBeInTheDocument();
+  show(second);
   await page.getByRole("button", { name: /^Upload file to codebase/ }).click();
   await expect.element(page.getByText("a.txt")).toBeVisible();
+  show(first);
+  await expect.element(page.getByText("a.txt")).not.toBeInTheDocument();
+  await type("without files{Enter}");
+  show(second);
+  await type("{Enter}");
+  expect(await host.machines.turns(3)).toMatchObject([
+    {},
+    { chatId: first, attachments: undefined },
+    { chatId: second, prompt: "for two", attachments: [{ name: "a.txt" }] },
+  ]);
 });

@@ -22,7 +22,7 @@ interface HomeChatInputProps {
 }
 
 export function HomeChatInput({ onSubmit, disabled, ...tasks }: HomeChatInputProps) {
-  const files = useAttachments();
+  const files = useAttachments(null);
   const dictation = useDictation(null, useSetAtom(homeChatInputValueAtom));
   const submit = () => {
     if (disabled || files.pendingFiles) return;

@@ -2,15 +2,12 @@ import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { readDraft, readDraftAttachments } from "#ui/shared/drafts.ts";
 import { FirstPromptController } from "#ui/shared/first-prompt/controller.ts";
 import { FirstPromptContext } from "#ui/shared/first-prompt/use-first-prompt.ts";
 import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
-import {
-  composerAttachmentsAtom,
-  homeActionTypeAtom,
-  homeSelectedAppAtom,
-} from "#ui/base/state/composer.ts";
+import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import {
   attach,
   button,
@@ -100,9 +97,12 @@ test("a new chat project keeps in its composer what its name does not hold", asy
   await attach(textFile("menu.txt"));
   await type("Wedding of Lena. Write the offer.{Enter}");
   await expect.poll(address).toMatch(/^\/chat/);
-  const [draft] = store.get(chatDraftInputsAtom).values();
-  expect(draft).toBe("Wedding of Lena. Write the offer.");
-  expect(store.get(composerAttachmentsAtom)).toMatchObject([{ file: { name: "menu.txt" } }]);
+  const [chatId] = store.get(chatDraftInputsAtom).keys();
+  expect(readDraft(store, chatId!)).toMatchObject({
+    text: "Wedding of Lena. Write the offer.",
+    attachments: [{ file: { name: "menu.txt" } }],
+  });
+  expect(readDraftAttachments(store, null)).toEqual([]);
 });
 
 test("a new project does not take the user from the page to which he has gone", async () => {

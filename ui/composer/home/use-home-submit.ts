@@ -3,7 +3,12 @@ import { useRef, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { restoreWhenRefused, writeDraft } from "#ui/shared/drafts.ts";
+import {
+  readDraftAttachments,
+  restoreWhenRefused,
+  writeDraft,
+  writeDraftAttachments,
+} from "#ui/shared/drafts.ts";
 import { type FirstPromptPayload, hasContent } from "#ui/shared/first-prompt/records.ts";
 import { useFirstPromptSend } from "#ui/shared/first-prompt/use-first-prompt.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
@@ -11,7 +16,6 @@ import { useApps } from "#ui/base/data/use-apps.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import {
-  composerAttachmentsAtom,
   hasManuallySelectedChatModeAtom,
   homeActionTypeAtom,
   homeChatInputValueAtom,
@@ -43,7 +47,7 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
       (isQuestion ? apps.find((one) => one.isDefaultChatProject) : undefined);
     return {
       prompt: store.get(homeChatInputValueAtom).trim(),
-      attachments: store.get(composerAttachmentsAtom),
+      attachments: readDraftAttachments(store, null),
       selectedApp: app && { id: app.id, name: app.name },
       chatMode: selectedMode,
       isChatModeExplicit: isQuestion || store.get(hasManuallySelectedChatModeAtom),
@@ -57,7 +61,7 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
     const chatId = await createChat({ appId });
     await refreshApps();
     store.set(homeChatInputValueAtom, "");
-    store.set(composerAttachmentsAtom, []);
+    writeDraftAttachments(store, null, []);
     selectChatFrom("/", { chatId, appId });
     if (!sends) {
       // The name holds at most the first sentence of it.

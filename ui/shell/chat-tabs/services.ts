@@ -20,8 +20,8 @@ export interface ChatTabWindow extends ChatTabServices {
 export interface ChatTabServices {
   chatStreams?: ChatStreams;
   previewFrames?: PreviewFrames;
-  /** True while the composer holds files, which can't move to another window. */
-  hasPendingAttachments?: () => boolean;
+  /** True while the chat's composer holds files, which can't move to another window. */
+  hasPendingAttachments?: (chatId: number) => boolean;
   /** Forgets the dialog that the code view would go back to. */
   clearCommitDialogState?: () => void;
 }

@@ -56,9 +56,8 @@ export function ChatTabStrip({ services = noServices }: ChatTabStripProps) {
 
   const startDrag = (event: DragEvent, chat: ChatListItem) => {
     const { dataTransfer: drag } = event;
-    const isSelected = chat.id === tabs.window.store.get(selectedChatIdAtom);
-    const isHeldBack = isSelected && services.hasPendingAttachments?.();
-    if (isMultiWindow && isHeldBack) showError(t("moveTabAttachmentsBlocked"));
+    if (isMultiWindow && services.hasPendingAttachments?.(chat.id))
+      showError(t("moveTabAttachmentsBlocked"));
     else if (isMultiWindow && !offerChatTab(tabs, chat, drag)) {
       event.preventDefault();
       return;
