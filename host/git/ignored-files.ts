@@ -9,7 +9,7 @@ import { safeRef } from "./arguments.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
-import { withTemporaryIndex } from "./snapshots.ts";
+import { withTemporaryIndex } from "./temporary-index.ts";
 import {
   type IndexEntry,
   listIndex,

@@ -1,7 +1,6 @@
 // Commits of the working tree as it is, which belong to no branch: what a turn finds and what it
 // leaves, so that it can be taken back.
-import { access, constants, copyFile, lstat, mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { access, constants, copyFile, lstat, rm } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -9,6 +8,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
+import { openEmptyRepositories, withTemporaryIndex } from "./temporary-index.ts";
 
 const refs = "refs/morvint/";
 /** Of all names together. */
@@ -179,22 +179,6 @@ export async function gitListIgnoredFiles({
   return files.filter((file) => !/^$|\/$|(^|\/)node_modules\//.test(file));
 }
 
-/** Runs `work` with an index that holds the files of a commit, and forgets it. */
-export async function withTemporaryIndex<T>(
-  path: string,
-  commit: string,
-  work: (env: { GIT_INDEX_FILE: string }) => Promise<T>,
-): Promise<T> {
-  const folder = await mkdtemp(join(tmpdir(), "git-index-"));
-  try {
-    const env = { GIT_INDEX_FILE: join(folder, "index") };
-    await runGitChecked(["read-tree", commit], path, failure, ErrorKind.External, { env });
-    return await work(env);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
-
 /** The commit that was saved under the name, if it is still kept. */
 export async function gitFindSnapshot({
   path,
@@ -260,7 +244,8 @@ async function toIndexInput(
 async function updateTree(path: string, env: { GIT_INDEX_FILE: string }): Promise<string> {
   const options = ["--modified", "--others", "--exclude-standard", "--deduplicate"];
   const listed = await runGit(["ls-files", "-z", ...options], path, { env });
-  const files = [...new Set(listed.stdout.split("\0"))].filter(
+  const entries = await openEmptyRepositories(path, listed.stdout.split("\0"));
+  const files = [...new Set(entries)].filter(
     (file) => !/^$|\/$/.test(file) && !isUnfinishedWrite(basename(file)),
   );
   const stdin = await toIndexInput(path, files, maxNewFileBytes);

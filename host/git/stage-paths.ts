@@ -2,10 +2,11 @@ import { posix } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { readGit, runGitChecked } from "./run.ts";
+import { openEmptyRepositories } from "./temporary-index.ts";
 
 interface PathsOfRepository {
   path: string;
-  /** Files or folders, with forward slashes. */
+  /** Files or folders, with forward slashes; "." for all. */
   filepaths: Iterable<string>;
 }
 
@@ -30,18 +31,20 @@ async function listFiles(
   const wanted = new Set(filepaths);
   if (wanted.size === 0) return [];
   const isWanted = (file: string): boolean =>
-    file !== "." && (wanted.has(file) || isWanted(posix.dirname(file)));
+    wanted.has(file) || (file !== "." && isWanted(posix.dirname(file)));
   const listed = await readGit(
     ["ls-files", "-z", "--deduplicate", ...options],
     path,
     "Failed to list files",
   );
-  return listed.split("\0").filter(isWanted);
+  const files = await openEmptyRepositories(path, listed.split("\0").filter(Boolean));
+  return files.filter(isWanted);
 }
 
 async function updateIndex(path: string, options: string[], files: string[]): Promise<void> {
   if (files.length === 0) return;
   const args = ["update-index", ...options, "-z", "--stdin"];
-  const stdin = `${files.join("\0")}\0`;
+  // A repository is listed with a slash at its end, and staged without.
+  const stdin = files.map((file) => `${file.replace(/\/$/, "")}\0`).join("");
   await runGitChecked(args, path, "Failed to stage files", ErrorKind.External, { stdin });
 }

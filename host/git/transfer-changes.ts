@@ -8,7 +8,8 @@ import { commitAuthorArgs } from "./commit-author.ts";
 import { gitFindUncovered } from "./ignored-files.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
-import { gitListIgnoredFiles, snapshotIndex, withTemporaryIndex } from "./snapshots.ts";
+import { gitListIgnoredFiles, snapshotIndex } from "./snapshots.ts";
+import { withTemporaryIndex } from "./temporary-index.ts";
 
 interface Repository {
   path: string;

@@ -8,6 +8,7 @@ import {
   parseStatusPaths,
   type StatusEntry,
 } from "./status-lines.ts";
+import { openEmptyRepositories } from "./temporary-index.ts";
 import { readStatus } from "./working-tree.ts";
 
 const listFailure = "Failed to get uncommitted files";
@@ -59,7 +60,8 @@ async function expandNewFolders(path: string, entries: StatusEntry[]): Promise<S
   const folders = entries.map((entry) => entry.path).filter((name) => name.endsWith("/"));
   if (folders.length === 0) return entries;
   const args = ["ls-files", "-z", "--others", "--exclude-standard"];
-  const untracked = (await readGit(args, path, listFailure)).split("\0");
+  const listed = (await readGit(args, path, listFailure)).split("\0");
+  const untracked = await openEmptyRepositories(path, listed);
   const filesByFolder = new Map(folders.map((folder) => [folder, [] as string[]]));
   for (const file of untracked)
     for (let end = file.indexOf("/"); end !== -1; end = file.indexOf("/", end + 1))

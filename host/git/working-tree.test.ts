@@ -16,6 +16,8 @@ import {
   gitStageFile,
   gitUnstageFile,
 } from "./working-tree.ts";
+import { gitSaveSnapshot } from "./snapshots.ts";
+import { listUncommittedFiles } from "./uncommitted.ts";
 import { leavingFilesAlone } from "./untouched-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
@@ -104,6 +106,32 @@ test("discarding changes also resets a repository inside of the app", async () =
   inner("checkout", "--quiet", first);
   await gitDiscardAll({ path: app.path });
   expect([app.git("status", "--porcelain"), inner("rev-parse", "HEAD")]).toEqual(["", recorded]);
+});
+
+test("the files of a new repository inside of the app are in its versions", async () => {
+  const { path } = app;
+  const first = app.git("rev-parse", "HEAD");
+  for (const folder of ["new [1]", "new [1]/inner", "nothing"]) app.git("init", "--quiet", folder);
+  const files = { "new [1]/a.txt": "a", "new [1]/inner/b.txt": "b", "a.txt": "two\n" };
+  app.write({ ...files, "new [1]/run.log": "x", "nothing/run.log": "x" });
+  const names = Object.keys(files).toSorted();
+  const listed = async () => (await listUncommittedFiles({ path })).map((file) => file.path);
+  expect((await listed()).toSorted()).toEqual(names);
+  const snapshot = await gitSaveSnapshot({ path, name: "a" });
+  await gitStageAll({ path });
+  expect(staged().toSorted()).toEqual(names);
+  const version = await gitCommit({ path, message: "All" });
+  expect(app.git("diff", snapshot, version)).toBe("");
+
+  for (const [targetHash, count] of [
+    [first, 1],
+    [version, 3],
+  ] as const) {
+    expect(await gitRevertToCommit({ path, targetHash })).toBe(true);
+    await gitCommit({ path, message: "Restored" });
+    expect(names.filter((name) => existsSync(join(path, name))).length).toBe(count);
+    expect(await listed()).toEqual([]);
+  }
 });
 
 test("an earlier commit comes back as a change upon the current one", async () => {

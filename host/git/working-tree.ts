@@ -1,6 +1,8 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
@@ -23,7 +25,9 @@ import {
   runGit,
   runGitChecked,
 } from "./run.ts";
+import { gitStagePaths } from "./stage-paths.ts";
 import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
+import { openEmptyRepositories } from "./temporary-index.ts";
 import { dropMarksOfKilledHost, markUntouched } from "./untouched-files.ts";
 
 const log = createLogger("git_utils");
@@ -55,7 +59,9 @@ export async function gitInit({
 
 export async function gitStageAll({ path }: Repository): Promise<void> {
   await ensureRepoConfig({ path });
-  await runGitChecked(["add", "."], path, "Failed to stage all files");
+  const { exitCode } = await runGit(["add", "."], path);
+  // Slower, but it can also stage what is in a repository without a commit.
+  if (exitCode !== 0) await gitStagePaths({ path, filepaths: ["."] });
 }
 
 async function gitIsIgnored({ path, filepath }: FileOfRepository): Promise<boolean> {
@@ -182,11 +188,21 @@ export async function readStatus(path: string, message: string): Promise<string>
   );
   await dropMarksOfKilledHost(path);
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
-  return readGit(
-    ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain"],
-    path,
-    message,
-  );
+  const status = ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain"];
+  return withoutEmptyFolders(path, await readGit(status, path, message));
+}
+
+/** Git also names a new repository in which there is nothing to save. */
+async function withoutEmptyFolders(path: string, status: string): Promise<string> {
+  const isEmpty = async (line: string) => {
+    if (!/^\?\? .*\/"?$/.test(line)) return false;
+    const folders = parseStatusPaths(line);
+    const isRepository = folders.some((folder) => existsSync(join(path, folder, ".git")));
+    return isRepository && (await openEmptyRepositories(path, folders)).length === 0;
+  };
+  const lines = status.split("\n");
+  const empty = await mapConcurrently(lines, 8, isEmpty);
+  return lines.filter((_, index) => !empty[index]).join("\n");
 }
 
 const systemFolders = [".morvint", ".velkrinStudio"];

@@ -60,8 +60,9 @@ async function withNewFilesInIndex<T>(
     await copyFile(resolve(repo, stdout.trim()), env.GIT_INDEX_FILE).catch((error: unknown) => {
       if (!isMissing(error)) throw error;
     });
-    const added = await runGit(["add", "--intent-to-add", "."], repo, { env });
-    return await work(added.exitCode === 0 ? env : undefined);
+    // One file that cannot be read, or a repository without a commit, hides no other file.
+    await runGit(["add", "--intent-to-add", "--ignore-errors", "."], repo, { env });
+    return await work(env);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

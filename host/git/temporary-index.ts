@@ -1,0 +1,51 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { ErrorKind } from "#bridge/shared/errors.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { readGit, runGit, runGitChecked } from "./run.ts";
+
+const failure = "Failed to read the files of a version";
+
+/** Runs `work` with an index that holds the files of a commit, or none, and forgets it. */
+export async function withTemporaryIndex<T>(
+  path: string,
+  commit: string | null,
+  work: (env: { GIT_INDEX_FILE: string }) => Promise<T>,
+): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), "git-index-"));
+  try {
+    const env = { GIT_INDEX_FILE: join(folder, "index") };
+    await runGitChecked(["read-tree", commit ?? "--empty"], path, failure, ErrorKind.External, {
+      env,
+    });
+    return await work(env);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/**
+ * Git lists a repository inside of another as one entry, and refuses to stage one without a commit:
+ * no version would hold its files. This puts them in place of such entries, as files like all others.
+ */
+export async function openEmptyRepositories(path: string, untracked: string[]): Promise<string[]> {
+  const folders = untracked.filter((entry) => entry.endsWith("/"));
+  const hasCommit = await mapConcurrently(folders, 8, async (folder) => {
+    const head = await runGit(["rev-parse", "--verify", "--quiet", "HEAD"], join(path, folder));
+    return head.exitCode === 0;
+  });
+  const empty = folders.filter((_, index) => !hasCommit[index]);
+  if (empty.length === 0) return untracked;
+  const files = await withTemporaryIndex(path, null, async (env) => {
+    // Git looks into a folder in which the index has a file.
+    const stdin = empty.map((folder) => `100644 ${"1".repeat(40)}\t${folder}.git-keep\0`).join("");
+    const options = { env, stdin };
+    const update = ["update-index", "-z", "--index-info"];
+    await runGitChecked(update, path, failure, ErrorKind.External, options);
+    const list = ["ls-files", "-z", "--others", "--exclude-standard", "--", ...empty];
+    return (await readGit(["--literal-pathspecs", ...list], path, failure, { env })).split("\0");
+  });
+  const others = untracked.filter((entry) => !empty.includes(entry));
+  return [...others, ...(await openEmptyRepositories(path, files.filter(Boolean)))];
+}
