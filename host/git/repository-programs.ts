@@ -9,7 +9,7 @@ type Setting = readonly [key: string, value: string];
 
 /**
  * A folder that comes from elsewhere brings its own `.git/config`, which can name programs for git
- * to run, or send a token astray. For these settings the repository's word does not count, only the
+ * to run, send a token astray, or have a file overwritten. For these settings the repository's word does not count, only the
  * user's own; without one, this value holds.
  */
 const neutralValues: [key: RegExp, value: string][] = [
@@ -23,11 +23,13 @@ const neutralValues: [key: RegExp, value: string][] = [
   [/^gpg\.(.*\.)?program$/, "gpg"],
   [/^lfs\.(customtransfer|extension)\..*\.(clean|path|smudge)$/, "false"],
   [/^(gc\.recentobjectshook|lfs\.(.*\.)?standalonetransferagent)$/, ""],
-  [/^remote\..*\.(receivepack|uploadpack|vcs)$/, ""],
+  [/^remote\..*\.(proxy|receivepack|uploadpack|vcs)$/, ""],
   [/^submodule\..*\.update$/, "checkout"],
   [/^trailer\..*\.(cmd|command)$/, ""],
   [/^http\.(.*\.)?sslverify$/, "true"],
-  [/^http\.(.*\.)?proxy$/, ""],
+  [/^http\.(.*\.)?(curloptresolve|proxy)$/, ""],
+  // In the place of any file.
+  [/^http\.(.*\.)?savecookies$/, "false"],
 ];
 
 /** They do only what their names say; without the second, secrets would be committed in the clear. */

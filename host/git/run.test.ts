@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import {
   chmodSync,
   existsSync,
@@ -7,8 +8,10 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { GitExecutionError, runGit, runGitChecked, runGitReadOnly } from "./run.ts";
@@ -94,6 +97,33 @@ test("a token goes to git for GitHub only, and no configured helper sees it", as
   expect((await read("https://github.com/me/shop.git", gitAuthEnv())).stdout).toBe("");
   const helpers = await runGit(["config", "credential.helper"], app.path, { env });
   expect(helpers).toMatchObject({ stdout: "\n", exitCode: 0 });
+});
+
+test("no setting of a repository leads the token to another server, or replaces a file", async () => {
+  const tokens: unknown[] = [];
+  const server = createServer(({ headers }, response) => {
+    tokens.push(headers.authorization);
+    response.setHeader("Set-Cookie", "a=b; Max-Age=1000").end();
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  vi.stubEnv("MORVINT_GITHUB_GIT_URL", `http://github.test:${port}`);
+  const fetch = () => runGit(["ls-remote", "origin"], app.path, { env: gitAuthEnv("ghp_secret") });
+
+  app.git("remote", "add", "origin", `http://github.test:${port}/shop.git`);
+  app.git("config", "http.curloptResolve", `github.test:${port}:127.0.0.1`);
+  await fetch();
+  app.git("config", "remote.origin.proxy", `http://127.0.0.1:${port}`);
+  await fetch();
+  expect(tokens).toEqual([]);
+
+  app.git("remote", "set-url", "origin", `http://127.0.0.1:${port}/shop.git`);
+  app.git("config", "http.cookieFile", join(app.path, "big.txt"));
+  app.git("config", "http.saveCookies", "true");
+  await fetch();
+  expect([tokens[0], app.read("big.txt")]).toEqual([undefined, "ä".repeat(100)]);
+  expect(tokens).not.toEqual([]);
 });
 
 test("the git that ships with the application runs with its own files, and a lack of git is told", async () => {
