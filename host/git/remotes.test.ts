@@ -110,6 +110,23 @@ it("continues a rebase without an editor, and sees that it is over", async () =>
   expect(app.git("log", "--format=%s")).toBe("Ours\nTheirs\nFirst");
 });
 
+it("a new remote gets the pushes, and leaves the branches of a former mirror", async () => {
+  const { path } = app;
+  app.git("remote", "remove", "origin");
+  app.git("remote", "add", "--mirror=fetch", "origin", "/former");
+  app.git("config", "remote.origin.mirror", "true");
+  app.git("config", "remote.origin.pushurl", "/former");
+  app.git("branch", "idea");
+  app.git("init", "--quiet", "--bare", join(app.home, "new.git"));
+
+  await git.gitSetOriginRemote({ path, url: join(app.home, "new.git") });
+  await git.gitFetch({ path });
+  await git.gitPush({ path, branch: "idea" });
+  expect(app.git("branch", "--all", "--format=%(refname)")).toBe(
+    "refs/heads/idea\nrefs/heads/main\nrefs/remotes/origin/idea",
+  );
+});
+
 it("keeps the login of an address out of the clone", async () => {
   app.git("config", "--global", `url.${origin()}.insteadOf`, "https://example.test/shop.git");
   await git.gitClone({ path: colleague(), url: "https://ann:secret@example.test/shop.git" });

@@ -24,6 +24,7 @@ export async function gitSetOriginRemote({
   try {
     if (url.startsWith("-"))
       throw new VelkrinStudioError("Invalid remote URL", ErrorKind.Validation);
+    await forgetFormerRemote(path);
     const updated = await runGit(["remote", "set-url", "origin", url], path);
     if (updated.exitCode === 0) return;
     if (!updated.stderr.includes("No such remote"))
@@ -33,6 +34,21 @@ export async function gitSetOriginRemote({
     log.error("Error setting up remote:", error);
     throw error;
   }
+}
+
+/**
+ * A project may bring an address for pushes alone, to which they would go on. As a mirror, which some
+ * clone to get all branches, it would lose at the next fetch whatever the remote does not have.
+ */
+async function forgetFormerRemote(path: string): Promise<void> {
+  const own = ["config", "--get-regexp", String.raw`^remote\.origin\.(fetch|mirror|pushurl)$`];
+  const { stdout } = await runGit(own, path);
+  if (!/^remote\.origin\.(mirror|pushurl) |:refs\/(?!remotes\/)/m.test(stdout)) return;
+  for (const key of ["mirror", "pushurl"])
+    await runGit(["config", "--unset-all", `remote.origin.${key}`], path);
+  const branches = "+refs/heads/*:refs/remotes/origin/*";
+  const args = ["config", "--replace-all", "remote.origin.fetch", branches];
+  await runGitChecked(args, path, "Failed to set what is fetched");
 }
 
 export async function gitFetch({
