@@ -106,6 +106,17 @@ test.each([
   expect(await chat.load()).toMatchObject({ title: "Add a cart", chatMode: requestedChatMode });
 });
 
+test("a queued prompt waits for the decision about an answer's changes", async () => {
+  writeSettings({ autoApproveChanges: false });
+  const { chat } = await openChat();
+  const stream = model.stream(writeTag("src/cart.ts", "export {};"));
+  const turn = await chat.submit("Add a cart");
+  await chat.submit("Make it green");
+  stream.end();
+  expect(await chat.completionOf(turn)).toMatchObject({ pausePromptQueue: true });
+  expect(chat.snapshot).toMatchObject({ phase: "idle", queuePaused: true, queue: [{}] });
+});
+
 const sqlTag = (sql: string) => `<velkrin-studio-execute-sql>${sql}</velkrin-studio-execute-sql>`;
 const insert = sqlTag("INSERT INTO notes VALUES (1)");
 

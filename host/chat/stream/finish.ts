@@ -4,10 +4,12 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { appendToMessage, processFullResponseActions } from "../applier/apply-response.ts";
 import { deployChangedFunctions } from "../applier/turn-functions.ts";
 import { titleFromPrompt } from "../history/text.ts";
+import { codeProposalOf } from "../proposals/describe-answer.ts";
 import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { asksOnlyForSql, parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
 import { requestIntegrationIfAsked } from "../user-input/integration.ts";
+import { readTurnQueue } from "../turns/ledger.ts";
 import type { AnswerEnd } from "./repairs.ts";
 import type { TurnResult } from "./turn-events.ts";
 import type { Turn } from "./turn.ts";
@@ -29,7 +31,10 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
     appendToMessage(messageId, failures);
     if (failures) turn.events.sendChunk({ messages: messagesOf(chatId) });
   }
-  if (!isAppliedAutomatically(turn, text)) return { ...result, chatSummary };
+  if (!isAppliedAutomatically(turn, text)) {
+    const pausePromptQueue = result.pausePromptQueue || isLostToQueue(turn, text);
+    return { ...result, chatSummary, pausePromptQueue };
+  }
 
   const applied = await processFullResponseActions(text, chatId, { chatSummary, messageId });
   turn.events.sendChunk({ messages: messagesOf(chatId) });
@@ -45,6 +50,13 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
     warningMessages: warningMessages.length > 0 ? warningMessages : undefined,
     error: end.error ?? (applyError || undefined),
   };
+}
+
+/** The next prompt would take from the user the chance to approve these changes. SQL waits by itself. */
+function isLostToQueue({ mode, chatId }: Turn, text: string): true | undefined {
+  const { paused, entries } = readTurnQueue(chatId);
+  if (paused || entries.length === 0 || mode === "ask" || asksOnlyForSql(text)) return undefined;
+  return codeProposalOf(text) && true;
 }
 
 function isAppliedAutomatically({ mode, readTexts }: Turn, text: string): boolean {

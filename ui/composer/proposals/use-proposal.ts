@@ -4,6 +4,7 @@ import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
 import { chatQuery } from "#ui/base/data/chat-cache.ts";
@@ -14,7 +15,7 @@ import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
-import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** What the chat's last answer proposes. */
@@ -48,7 +49,14 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   const { settings } = useSettings();
   const { setError } = useChatStream();
   const { requestCapture } = useScreenshotManager();
+  const manager = useChatStreamManager();
 
+  // The host held the queued prompts back, so that the next answer would not replace this one.
+  const resumeQueue = () => {
+    const { queuePaused, lastCompletion } = manager.getSnapshot(chatId);
+    if (queuePaused && lastCompletion?.pausePromptQueue)
+      manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" }).catch(showError);
+  };
   const refresh = async () => {
     const [chat] = await Promise.all([
       queryClient.fetchQuery({ ...chatQuery(chatId), staleTime: 0 }).catch(() => null),
@@ -73,8 +81,12 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
       const { extraFiles: files, extraFilesError, warningMessages = [] } = result;
       if (files?.length) showExternalFilesCommitNotice({ files, error: extraFilesError });
       for (const message of warningMessages) showWarning(message);
-      if (!result.success) setError(result.error || t("composer.proposals.failedWhile.approving"));
-      else if (appId !== null) requestCapture(appId, "commit");
+      if (!result.success) {
+        setError(result.error || t("composer.proposals.failedWhile.approving"));
+        return;
+      }
+      if (appId !== null) requestCapture(appId, "commit");
+      resumeQueue();
     },
     onError: reportFailure("approving"),
     onSettled: () => {
@@ -88,6 +100,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
       getTelemetry().capture("chat:reject");
       return ipcClient.proposal.rejectProposal(proposal);
     },
+    onSuccess: resumeQueue,
     onError: reportFailure("rejecting"),
     onSettled: refresh,
   });
