@@ -204,6 +204,25 @@ describe("workbooks", () => {
     ]);
   });
 
+  test("what does not add up has no total, and codes and years are shown as they are", () => {
+    const input = {
+      sheets: [
+        {
+          headers: ["Guest", "Year", "ZIP", "Arrival", "Paid", "Tip"],
+          rows: [
+            ["Ann", 2026, "01234", "2026-03-01", "1.234,56", 5],
+            ["Bob", 2026, "80331", "2026-12-27", "1,234", "none"],
+          ],
+          totals: true,
+        },
+      ],
+    };
+    const [, , second, totals] = buildXlsxFromToolInput(input).worksheets[0]!.rows;
+    expect(second?.cells[1]).toMatchObject({ value: 2026, style: { numFmt: "0" } });
+    expect(second?.cells[2]?.value).toBe("80331");
+    expect(totals?.cells.map(({ value }) => value)).toEqual(["Total", "", "", "", "", 5]);
+  });
+
   test("a share of the total is calculated with the row of totals", () => {
     const rows = [
       ["Rent", "$30", "=B2*2", "=C2/C$4"],

@@ -1,5 +1,6 @@
 // From the several ways to give a table to its header and its typed values.
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
+import { isDateFormat } from "../codec/xlsx/dates.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
 import {
   isFilledList,
@@ -56,6 +57,33 @@ function splitCsvText(text: string): string[][] {
 /** A number with a fraction gets no format, which would hide the fraction. */
 export const typedNumber = (value: number): TypedValue =>
   Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
+
+const yearHeader = /\byear\b|\bjahr\b|\baño\b|\bano\b|\bannée\b|年|연도/iu;
+/** Of figures that are read, not counted: without a thousands separator. */
+const plainFormat = "0";
+
+/** In a column of postcodes or article numbers, those without a leading zero are texts as well. */
+export function typedColumn(header = "", cells: unknown[]): TypedValue[] {
+  const texts = cells.map((cell) => textOf(cell).trim());
+  if (texts.some((text) => /^0\d+$/.test(text)))
+    return cells.map((cell, row) =>
+      /^\d+$/.test(texts[row] ?? "") ? { value: texts[row] ?? "" } : typedValue(cell),
+    );
+  const isYear =
+    yearHeader.test(header) && texts.every((text) => /^(?:(?:19|20)\d\d)?$/.test(text));
+  return cells
+    .map(typedValue)
+    .map((typed) => (isYear && typed.numFmt ? { ...typed, numFmt: plainFormat } : typed));
+}
+
+/** Dates and years have no total. Nor is one true that leaves out a value which could not be read. */
+export const hasTotal = (column: TypedValue[]): boolean =>
+  column.some(({ value }) => typeof value === "number") &&
+  column.every(({ value, numFmt }) =>
+    typeof value === "number"
+      ? numFmt !== plainFormat && !isDateFormat(0, numFmt ?? "")
+      : !/\d|^=/.test(String(value ?? "")),
+  );
 
 /** As a spreadsheet reads what is typed: a text that begins with "=" is a formula. */
 export function typedValue(raw: unknown): TypedValue {

@@ -24,7 +24,7 @@ import {
 } from "../model/xlsx-elements.ts";
 import { listOf, longestRow, type LooseRecord, recordOf, textOf, widthsOf } from "./loose-input.ts";
 import { sheetSpecs, type WorkbookInput } from "./xlsx-input.ts";
-import { readTable, typedNumber, type TypedValue, typedValue } from "./xlsx-table.ts";
+import { hasTotal, readTable, typedColumn, typedNumber, type TypedValue } from "./xlsx-table.ts";
 
 const decimalFormat = "#,##0.00";
 const middle = { vertical: "center" };
@@ -65,7 +65,13 @@ interface ReadSheet {
 function readSheet(spec: LooseRecord, position: number, scheme: OfficeColorScheme): ReadSheet {
   const { headers, rows } = readTable(spec);
   const width = longestRow([headers, ...rows]);
-  const values = rows.map((row) => Array.from({ length: width }, (_, at) => typedValue(row[at])));
+  const columns = Array.from({ length: width }, (_, at) =>
+    typedColumn(
+      headers[at],
+      rows.map((row) => row[at]),
+    ),
+  );
+  const values = rows.map((_, row) => columns.flatMap((column) => column[row] ?? []));
   const name = textOf(spec.name) || `Sheet${position + 1}`;
   return { spec, name, top: titleRows(spec, scheme), headers, rows, values };
 }
@@ -188,10 +194,9 @@ function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorSc
     alignment: middle,
   };
   const cells = (rows[0] ?? []).map((_, column): SheetCell => {
-    const numbers = rows
-      .flatMap((row) => row[column] ?? [])
-      .filter(({ value }) => typeof value === "number");
-    if (column === 0 || numbers.length === 0)
+    const values = rows.flatMap((row) => row[column] ?? []);
+    const numbers = values.filter(({ value }) => typeof value === "number");
+    if (column === 0 || !hasTotal(values))
       return spreadsheetCell(column === 0 ? "Total" : "", style);
     // Stored for previews, which do not calculate. Rounding removes the noise of binary fractions.
     const sum = Number(
