@@ -30,6 +30,15 @@ interface RunningTurn extends TurnOfApp {
 }
 
 const running = new Map<string, RunningTurn>();
+
+/** What the user has started, and what writes files of an app for minutes. */
+interface LongChange {
+  appId: number;
+  /** Of a snapshot that holds the files as they were before, and all later changes of others. */
+  name: string;
+}
+
+const longChanges = new Set<LongChange>();
 let endedTurns = 0;
 
 /** Snapshots of the files; null where there is none, or none any more. */
@@ -82,6 +91,7 @@ export function followKilledTurn(turn: TurnOfApp): void {
 export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
   const made = [...(running.get(turn.requestId)?.made ?? [])];
   await attempt(turn, async (path) => {
+    await keepLongChanges(path, turn.appId);
     const before = await gitFindSnapshot({ path, name: nameOf(turn, "before") });
     const files = await listFiles(path, made);
     const like = before ? [before] : [];
@@ -108,6 +118,44 @@ export async function keepChangeBesideTurns(
   for (const turn of running.values()) {
     if (turn.appId !== appId || turn.chatId === chatId) continue;
     await attempt(turn, (path) => gitAddToSnapshot({ path, name: nameOf(turn, "before"), files }));
+  }
+  for (const change of longChanges)
+    if (change.appId === appId)
+      await attempt(change, (path) => gitAddToSnapshot({ path, name: change.name, files }));
+}
+
+/**
+ * `keepChangeBesideTurns` for a change of the user's that takes minutes, as an install does, and so
+ * leaves the files to others: turns may begin, write and end meanwhile.
+ */
+export async function changeBesideTurns<T>(
+  appId: number,
+  operation: string,
+  change: () => Promise<T>,
+): Promise<T> {
+  const longChange = { appId, name: `beside-turns/${operation}` };
+  await attempt(longChange, async (path) => {
+    await gitSaveSnapshot({ path, name: longChange.name });
+    longChanges.add(longChange);
+  });
+  try {
+    return await change();
+  } finally {
+    await attempt(longChange, (path) => keepLongChanges(path, appId));
+    longChanges.delete(longChange);
+  }
+}
+
+/** What they have changed so far is no running turn's. */
+async function keepLongChanges(path: string, appId: number): Promise<void> {
+  const turns = [...running.values()].filter((turn) => turn.appId === appId);
+  for (const change of longChanges) {
+    if (change.appId !== appId || turns.length === 0) continue;
+    const from = await gitFindSnapshot({ path, name: change.name });
+    if (from === null) continue;
+    const to = await gitSaveSnapshot({ path, name: "now" });
+    const files = await gitChangedPaths({ path, from, to });
+    for (const turn of turns) await gitAddToSnapshot({ path, name: nameOf(turn, "before"), files });
   }
 }
 
@@ -148,6 +196,7 @@ export async function keepMissingFiles(
   const turn = [...running.values()].find((one) => one.appId === appId && one.chatId === chatId);
   if (!turn) return;
   await attempt(turn, async (path) => {
+    await keepLongChanges(path, appId);
     const located = entries.flatMap((entry) =>
       [true, false].map(async (followFinalSymlink) => {
         const options = { followFinalSymlink };

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { writeBesideTurns } from "#host/apps/turn-files.ts";
 import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 
@@ -11,13 +12,9 @@ export function changeTestFiles<T>(
   request: { appId: number; operation: string; refuseWhenRecording?: string },
   work: (appPath: string) => Promise<T>,
 ): Promise<T> {
-  return appOperationCoordinator.run(
-    {
-      ...request,
-      resources: [readResourceClaim("app-path"), "repository", "test-files", "files"],
-    },
-    // The app may have been moved while the operation waited.
-    () => work(appPathOf(request.appId)),
+  const resources = [readResourceClaim("app-path"), "repository" as const, "test-files" as const];
+  return appOperationCoordinator.run({ ...request, resources }, () =>
+    writeBesideTurns(request.appId, request.operation, work),
   );
 }
 

@@ -7,6 +7,7 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { changeBesideTurns } from "#host/apps/turn-files.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
 import { TestChat } from "#testing/chat.ts";
@@ -140,6 +141,26 @@ test("what git changes for the user during a turn stays", async () => {
     "one\n",
     null,
   ]);
+});
+
+test("an upgrade that the user starts stays, also when the turn ends before it", async () => {
+  const { app, chat, read, undo } = await setUp({ "package.json": "{}\n", "page.txt": "one\n" });
+  const answer = model.stream("Working");
+  const intent = await chat.submit("Add a page", { requestedChatMode: "local-agent" });
+  await chat.shows("Working");
+  await changeBesideTurns(app.id, "upgrade-app", async () => {
+    app.write({ "package.json": "{ upgraded }\n", "ios/a.txt": "a" });
+    model.reply(
+      { tools: { write_file: { file_path: "package.json", content: "{ upgraded, mine }\n" } } },
+      "Done.",
+    );
+    answer.endWithToolCall("write_file", { file_path: "new.txt", content: "new" });
+    await chat.completionOf(intent);
+    app.write({ "ios/b.txt": "b" });
+  });
+  await undo();
+  const files = ["package.json", "ios/a.txt", "ios/b.txt", "new.txt", "page.txt"];
+  expect(files.map(read)).toEqual(["{ upgraded }\n", "a", "b", null, "one\n"]);
 });
 
 test("an undo knows ignored files and inner repositories, and what another chat has done", async () => {

@@ -1,6 +1,7 @@
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
+import { changeBesideTurns } from "../../turn-files.ts";
 import { workInFolder } from "../../work-in-folder.ts";
 import { mobileProjectPath } from "./mobile-project.ts";
 
@@ -9,7 +10,8 @@ export function registerSyncCapacitor(toolchain: AppToolchain): void {
   registerContractHandler(capacitorContracts.syncCapacitor, async (_event, { appId }) => {
     // Refuses an app without mobile projects.
     mobileProjectPath(appId);
-    await workInFolder(appId, "sync-capacitor", async (cwd) => {
+    const operation = "sync-capacitor";
+    const sync = async (cwd: string) => {
       await toolchain.runLoggedCommand({
         command: "npm run build",
         cwd,
@@ -24,6 +26,9 @@ export function registerSyncCapacitor(toolchain: AppToolchain): void {
         successMessage: "Capacitor synced successfully",
         errorPrefix: "Failed to sync Capacitor",
       });
-    });
+    };
+    await workInFolder(appId, operation, (cwd) =>
+      changeBesideTurns(appId, operation, () => sync(cwd)),
+    );
   });
 }
