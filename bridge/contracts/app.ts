@@ -207,7 +207,8 @@ export const appContracts = {
       autoResolveConflicts: z.boolean().optional(),
     }),
     output: z.object({ name: z.string(), path: z.string() }),
-    invalidates: ({ appId }) => [apps, oneApp(appId), media],
+    // Chats name the apps to which they refer.
+    invalidates: ({ appId }) => [apps, oneApp(appId), chats, media],
     originHandles: () => [apps],
   }),
   previewAppFolderName: defineContract({

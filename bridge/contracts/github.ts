@@ -98,5 +98,6 @@ export const githubContracts = {
     channel: "github:clone-repo-from-url",
     input: cloneRepoRequestSchema,
     output: cloneRepoResultSchema,
+    invalidates: () => [{ family: "apps" }],
   }),
 };

@@ -1,7 +1,11 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 
 const proposalRef = z.object({ chatId: z.number(), messageId: z.number() });
+const chatOf = ({ chatId }: { chatId: number }): QueryInvalidationScope[] => [
+  { family: "chat", chatId },
+];
 
 /** Changes of an answer that wait for the user's approval. */
 const codeProposalSchema = z.object({
@@ -85,5 +89,7 @@ export const proposalContracts = {
     channel: "reject-proposal",
     input: proposalRef,
     output: z.void(),
+    invalidates: chatOf,
+    originHandles: chatOf,
   }),
 };

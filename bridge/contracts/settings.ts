@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import {
   providerSettingSchema,
   userSettingsSchema,
@@ -27,6 +28,8 @@ const installedBrowserSchema = z.object({
 });
 export type InstalledBrowser = z.infer<typeof installedBrowserSchema>;
 
+const settings: QueryInvalidationScope = { family: "settings" };
+
 export const settingsContracts = {
   /** Keys and tokens are masked. */
   getUserSettings: defineContract({
@@ -39,6 +42,8 @@ export const settingsContracts = {
     channel: "set-user-settings",
     input: userSettingsSchema.partial(),
     output: userSettingsSchema,
+    invalidates: () => [settings],
+    originHandles: () => [settings],
   }),
   /** One provider's entry with its keys in clear, for the fields that show or edit them. */
   revealProviderSetting: defineContract({

@@ -15,6 +15,7 @@ export const queryInvalidationScopeSchema = z.discriminatedUnion("family", [
   bare("skills"),
   bare("app-collections"),
   bare("media"),
+  bare("settings"),
   bare("token-count"),
   z.object({ family: z.literal("app"), appId: id }),
   ofApp("versions"),

@@ -7,6 +7,8 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { githubContracts } from "#bridge/contracts/github.ts";
 import { missionContracts } from "#bridge/contracts/mission.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
+import { proposalContracts } from "#bridge/contracts/proposal.ts";
+import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { skillContracts } from "#bridge/contracts/skill.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
@@ -18,7 +20,7 @@ import {
   type QueryInvalidationMessage,
   type QueryInvalidationScope,
 } from "#bridge/shared/invalidation-scopes.ts";
-import { db, messages } from "#host/core/database/index.ts";
+import { chats, db, messages } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 
 const host = startTestHost();
@@ -39,6 +41,7 @@ async function readViews({ appId, chatId }: { appId: number; chatId: number }) {
     [{ family: "planner" }, read(plannerContracts.listTasks, {})],
     [{ family: "missions" }, read(missionContracts.listMissions, {})],
     [{ family: "skills" }, read(skillContracts.listSkills, undefined)],
+    [{ family: "settings" }, read(settingsContracts.getUserSettings, undefined)],
   ];
   return Promise.all(
     views.map(async ([scope, view]) => {
@@ -117,6 +120,13 @@ test("changes of files and versions reach every window", async () => {
 
 test("changes of chats reach every window", async () => {
   const { appId, chatId, otherChatId, change, untold } = await openApp();
+  const answer = { chatId, role: "assistant", content: "Done" } as const;
+  const { id: messageId } = db.insert(messages).values(answer).returning().get();
+  db.update(chats)
+    .set({ referencedAppIds: [appId] })
+    .run();
+  await change(proposalContracts.rejectProposal, { chatId, messageId });
+  await change(appContracts.renameApp, { appId, appName: "Named anew", appPath: "named-anew" });
   await change(chatContracts.createChat, appId);
   await change(chatContracts.updateChat, { chatId, title: "Title" });
   await change(chatContracts.setChatFavorite, { chatId, isFavorite: true });
@@ -125,7 +135,7 @@ test("changes of chats reach every window", async () => {
   expect(untold).toEqual([]);
 });
 
-test("changes of tasks, cards, missions and skills reach every window", async () => {
+test("changes of tasks, cards, missions, skills and settings reach every window", async () => {
   const { appId, change, untold } = await openApp();
   const task = await change(taskContracts.createTask, { title: "Nightly", prompt: "Test" });
   await change(taskContracts.updateTask, { taskId: task.id, title: "Daily" });
@@ -139,5 +149,6 @@ test("changes of tasks, cards, missions and skills reach every window", async ()
   await change(skillContracts.createSkill, skill);
   await change(skillContracts.updateSkill, { name: "tidy", description: "Cleans" });
   await change(skillContracts.deleteSkill, "tidy");
+  await change(settingsContracts.setUserSettings, { zoomLevel: "110" });
   expect(untold).toEqual([]);
 });

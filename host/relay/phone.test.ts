@@ -201,8 +201,18 @@ describe("what a phone asks for", () => {
   test("a new chat takes a mode and a model, which also becomes the desktop's", async () => {
     const workspaceId = `app_${host.addApp().id}`;
     const { chatId } = await phone.request("chat.create.request", { workspaceId, mode: "ask" });
-    await phone.request("chat.mode.update", { chatId, mode: "plan" });
-    await phone.request("chat.model.update", { chatId, model: "gpt-4o" });
+    const window = host.openWindow();
+    const announced = async (messageType: string, change: object) => {
+      const before = window.received("window:query-invalidations").length;
+      await phone.request(messageType, { chatId, ...change });
+      const heard = () => window.received("window:query-invalidations").slice(before);
+      await expect.poll(heard).not.toEqual([]);
+      return JSON.stringify(heard());
+    };
+    expect(await announced("chat.mode.update", { mode: "plan" })).toContain('"chats"');
+    expect(await announced("chat.model.update", { model: "gpt-4o" })).toMatch(
+      /"chats".*"settings"/,
+    );
     expect(await phone.request("chat.history.request", { chatId })).toMatchObject({
       mode: "plan",
       model: "gpt-4o",

@@ -15,7 +15,7 @@ import { useEntityDisposal } from "#ui/base/services/entity-disposal.tsx";
 import { telemetryEventBus } from "#ui/base/services/shell-events.ts";
 import { keepPresses } from "#ui/base/services/steady-presses.ts";
 import { appsQuery } from "#ui/base/data/use-apps.ts";
-import { followOtherWindows, userSettingsQuery } from "#ui/base/data/use-settings.ts";
+import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
 import { forwardHostTelemetryEvent, getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showLanguage } from "#ui/base/translations/translator.ts";
 import { adoptSession } from "./adopt-session.ts";
@@ -34,7 +34,6 @@ export function AppRoot() {
     [],
   );
   useEffect(() => telemetryEventBus.subscribe(forwardHostTelemetryEvent), []);
-  useEffect(() => followOtherWindows(queryClient), []);
   useEffect(keepPresses, []);
   useEffect(
     () =>

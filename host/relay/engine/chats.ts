@@ -107,6 +107,7 @@ export function updateChatMode({ chatId: id, mode }: Record<string, unknown>) {
     .safeParse(mode === "agent" ? "local-agent" : mode).data;
   if (!chatMode) throw validationError("Invalid chat mode");
   updateChatRow(chatId, { chatMode });
+  publishInvalidations([{ family: "chats" }]);
   return { chatId: `chat_${chatId}`, mode };
 }
 

@@ -1,5 +1,6 @@
 import { eq, or } from "drizzle-orm";
 import { z } from "zod";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { updateChatRow } from "#host/chat/records/load-chat.ts";
@@ -70,8 +71,10 @@ function inferModelProvider(name: string, request: ModelRequest) {
 
 function writeChatModel(chatId: number, selection: ModelSelection): void {
   updateChatRow(chatId, { modelSelection: { ...selection, effortLevel: "medium" } });
+  publishInvalidations([{ family: "chats" }]);
 }
 
 function writeDefaultModel(selectedModel: ModelSelection): void {
   tryWriteSettings({ selectedModel }, "setting the default model from a phone");
+  publishInvalidations([{ family: "settings" }]);
 }

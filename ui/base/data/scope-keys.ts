@@ -28,6 +28,7 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   skills: () => [queryKeys.skills.list],
   "app-collections": () => [queryKeys.appCollections.all],
   media: () => [queryKeys.media.all],
+  settings: () => [queryKeys.settings.user],
   "token-count": () => [queryKeys.tokenCount.all],
   // Whatever changes an app or its versions may have changed files that are open in an editor.
   app: (scope) => [queryKeys.apps.detail(scope), ...filesOfApp(scope)],

@@ -1,12 +1,11 @@
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { defaultUserSettings, type UserSettings } from "#bridge/shared/settings-record.ts";
-import { queryClient } from "../query-client.ts";
 import { TestHost } from "../test-support/test-host.ts";
 import { renderInWindow } from "../test-support/test-window.tsx";
 import { renderHookInWindow } from "../test-support/with-toasts.tsx";
-import { followOtherWindows, useSettings } from "./use-settings.ts";
+import { useSettings } from "./use-settings.ts";
 
 let settings: UserSettings;
 /** When the host writes them. */
@@ -22,22 +21,6 @@ beforeEach(() => {
     return (settings = { ...settings, ...changes });
   });
   host.answer(miscContracts.getEnvVars, () => ({}));
-});
-
-test("windows tell each other that the settings have changed", async () => {
-  const { last } = await renderHookInWindow(useSettings);
-  onTestFinished(followOtherWindows(queryClient));
-  const other = new BroadcastChannel("settings");
-  onTestFinished(() => other.close());
-  const heard: unknown[] = [];
-  other.addEventListener("message", ({ data }) => heard.push(data));
-
-  await last.current.updateSettings({ zoomLevel: "110" });
-  await expect.poll(() => heard).toHaveLength(1);
-  settings = { ...settings, zoomLevel: "125" };
-  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel takes none
-  other.postMessage("changed");
-  await expect.poll(() => last.current.settings?.zoomLevel).toBe("125");
 });
 
 test("quick changes all count, also from two windows", async () => {

@@ -14,16 +14,6 @@ const envVarsQuery = queryOptions({
   queryFn: () => ipcClient.misc.getEnvVars(),
 });
 
-/** All windows are pages of one browser. */
-const otherWindows = new BroadcastChannel("settings");
-
-/** Fetches the settings again after another window has changed them, until the returned call. */
-export function followOtherWindows(queryClient: QueryClient): () => void {
-  const refetch = () => void queryClient.invalidateQueries(userSettingsQuery);
-  otherWindows.addEventListener("message", refetch);
-  return () => otherWindows.removeEventListener("message", refetch);
-}
-
 const noVariables: Readonly<Record<string, string | undefined>> = {};
 
 /** What changes the settings. Dozens of views have it at hand, so it is made once. */
@@ -41,8 +31,6 @@ function createChanges(queryClient: QueryClient) {
       if (queryClient.isMutating({ mutationKey: queryKey }) === 1)
         queryClient.setQueryData(queryKey, stored);
       mirrorTelemetryConsent(stored);
-      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel takes none
-      otherWindows.postMessage("changed");
     },
     onError: () => queryClient.invalidateQueries(userSettingsQuery),
     meta: { showErrorToast: true },
