@@ -1,6 +1,7 @@
 import { $getRoot, type LexicalEditor, SKIP_DOM_SELECTION_TAG } from "lexical";
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
+import { findTypingField } from "#ui/base/main-content.ts";
 import { decodeMentions, type MentionNames, type MentionTarget } from "./mention-encoding.ts";
 import { $appendContent, $getEncodedText, $setContent } from "./mention-node.ts";
 
@@ -67,6 +68,6 @@ const $getText = () => $getRoot().getTextContent();
 
 /** Placing the editor's cursor would take the focus from there. */
 function isInOtherField(editor: LexicalEditor): boolean {
-  const field = document.activeElement?.closest("input, textarea, iframe, [role=textbox]");
+  const field = findTypingField();
   return Boolean(field) && field !== editor.getRootElement();
 }

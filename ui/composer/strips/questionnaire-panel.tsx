@@ -22,7 +22,7 @@ import {
   offeredOptions,
 } from "./questionnaire-answers.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
-import { findComposer } from "#ui/base/main-content.ts";
+import { findComposer, findTypingField } from "#ui/base/main-content.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
@@ -171,10 +171,9 @@ interface AnswerFieldsProps {
 
 /** A question may arrive in the middle of a word that is meant for something else. */
 function focusUnlessTyping(field: HTMLElement | null): void {
-  const active = document.activeElement;
-  const isTyping = active?.matches("input, textarea, iframe, [contenteditable=true]");
-  const isEmptyComposer = active === findComposer() && active?.textContent === "";
-  if (!isTyping || isEmptyComposer) field?.focus();
+  const current = findTypingField();
+  const isEmptyComposer = current === findComposer() && current?.textContent === "";
+  if (!current || isEmptyComposer) field?.focus();
 }
 
 /** The radio value of the "Other..." row; the options go by their position. */
