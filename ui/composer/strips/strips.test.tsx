@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { agentTaskContracts, type AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
@@ -7,12 +7,12 @@ import { type CodeProposal, proposalContracts } from "#bridge/contracts/proposal
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
 import {
+  discardVisualEditsAtom,
   previewIframeElementAtom,
   recordVisualEditAtom,
   visualEditingComponentAtom,
 } from "#ui/shared/preview/state.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
-import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { button, ComposerHost, expectText, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
@@ -154,14 +154,15 @@ test("a question takes no words of a prompt, and keeps its answer while another 
   const show = (id: number) =>
     selectChat({ store, router: router as never }, { chatId: id, appId });
   await type("One ");
-  const questions = [{ id: "who", type: "text", question: "For whom?" }] as const;
-  host.send(userInputEvents.requested, {
-    ...request,
-    chatId,
-    kind: "questionnaire",
-    requestId: "q",
-    questions: [...questions],
-  });
+  const ask = (askingChatId: number) =>
+    host.send(userInputEvents.requested, {
+      ...request,
+      chatId: askingChatId,
+      kind: "questionnaire",
+      requestId: `q${askingChatId}`,
+      questions: [{ id: "who", type: "text", question: "For whom?" }],
+    });
+  ask(chatId);
   const answer = page.getByRole("textbox", { name: "For whom?" });
   await expect.element(answer).toBeVisible();
   await userEvent.keyboard("prompt");
@@ -170,6 +171,14 @@ test("a question takes no words of a prompt, and keeps its answer while another 
   await answer.fill("Anglers");
   show(other);
   await expect.element(answer).not.toBeInTheDocument();
+  const codeField = document.createElement("div");
+  Object.assign(codeField, { role: "textbox", tabIndex: 0 });
+  document.body.append(codeField);
+  onTestFinished(() => codeField.remove());
+  codeField.focus();
+  ask(other);
+  await expect.element(answer).toBeVisible();
+  expect(document.activeElement).toBe(codeField);
   show(chatId);
   await expect.element(answer).toHaveValue("Anglers");
 });
@@ -287,13 +296,16 @@ test("visual edits are saved even when the page does not answer, and stay when s
   await button("Discard").click();
   await expect.element(button("Save Changes")).not.toBeInTheDocument();
 
-  // The end of a save takes nothing from the app that the user edits by then.
+  // The end of a save takes nothing from another page that the user edits by then.
   const saved = Promise.withResolvers<void>();
   host.answer(visualEditingContracts.applyChanges, () => saved.promise);
   store.set(recordVisualEditAtom, { ...edit, textContent: "Again" });
   await button("Save Changes").click();
   await shows("Saving...");
-  store.set(selectedAppIdAtom, 99);
+  store.set(discardVisualEditsAtom);
+  await expect.element(button("Saving...")).not.toBeInTheDocument();
+  store.set(previewIframeElementAtom, document.createElement("iframe"));
+  store.set(recordVisualEditAtom, { ...edit, textContent: "Later" });
   await shows("Save Changes");
   saved.resolve();
   await shows(/saved to source/);

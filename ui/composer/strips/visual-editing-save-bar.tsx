@@ -23,10 +23,7 @@ import { usePreviewSelection } from "../chat/use-preview-selection.ts";
 export function VisualEditingSaveBar() {
   const edits = useAtomValue(pendingVisualEditsAtom);
   const appId = useAtomValue(selectedAppIdAtom);
-  return (
-    edits.size > 0 &&
-    appId !== null && <SaveBar key={appId} appId={appId} edits={[...edits.values()]} />
-  );
+  return edits.size > 0 && appId !== null && <SaveBar appId={appId} edits={[...edits.values()]} />;
 }
 
 function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[] }) {
@@ -42,16 +39,16 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
     refreshAppIframe();
   };
   const save = useMutation({
-    mutationFn: async () => {
+    mutationFn: async (_frame: HTMLIFrameElement | null) => {
       const changes = await Promise.all(edits.map(withCurrentText));
       // What is edited from now on would go when the page shows the saved source.
       selection.clearAndStopPicking();
       await ipcClient.visualEditing.applyChanges({ appId, changes });
     },
-    onSuccess: () => {
+    onSuccess: (_saved, frame) => {
       showSuccess(t("composer.strips.visualChangesSavedSource"));
-      // By now the user may be editing another app.
-      if (store.get(selectedAppIdAtom) === appId) reset();
+      // By now the user may be editing another page, which the end of this one would take away.
+      if (store.get(previewIframeElementAtom) === frame) reset();
     },
     onError: (error) =>
       showError(t("composer.strips.failedSaveChanges", { error: errorMessage(error) })),
@@ -66,7 +63,12 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
         })}
       </span>
       <span className="flex gap-2">
-        <Button size="sm" variant="ink" busy={save.isPending} onClick={() => save.mutate()}>
+        <Button
+          size="sm"
+          variant="ink"
+          busy={save.isPending}
+          onClick={() => save.mutate(store.get(previewIframeElementAtom))}
+        >
           {save.isPending ? t("common:saving") : t("composer.strips.saveChanges")}
         </Button>
         <Button size="sm" disabled={save.isPending} onClick={reset}>
