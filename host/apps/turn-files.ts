@@ -1,6 +1,7 @@
 // What each turn has changed in the files of its app, so that an undo takes back exactly that.
 import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
   gitAddToSnapshot,
@@ -27,6 +28,8 @@ export interface TurnOfApp {
 interface RunningTurn extends TurnOfApp {
   /** Files and folders that its own tools have made: an undo brings none of them back. */
   made: Set<string>;
+  /** The disk was full when the turn began, so an undo would bring nothing back. */
+  isUnsaved?: boolean;
 }
 
 const running = new Map<string, RunningTurn>();
@@ -55,15 +58,16 @@ const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: keyof Files
 /**
  * Saves the files as the turn finds them. An answer may be applied long after its tools have run, or
  * again after a failure: what others have changed since is not the turn's either. Never fails, as
- * none of these functions does.
+ * none of these functions does but `keepMissingFiles`.
  */
 export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {}): Promise<void> {
   const { made = new Set<string>() } = running.get(turn.requestId) ?? {};
   // One that was killed has ended at last.
   for (const { chatId, requestId } of running.values())
     if (chatId === turn.chatId) running.delete(requestId);
-  running.set(turn.requestId, { ...turn, made });
-  await attempt(turn, async (path) => {
+  const started: RunningTurn = { ...turn, made };
+  running.set(turn.requestId, started);
+  const failure = await attempt(turn, async (path) => {
     const name = nameOf(turn, "before");
     const { before, after } = isNew ? noFiles : await findFilesOfTurn(path, turn.requestId);
     if (!before || !after) {
@@ -77,6 +81,7 @@ export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {
       await gitAddToSnapshot({ path, name, files });
     }
   });
+  started.isUnsaved = /no space left on device|out of diskspace|disk quota exceeded/i.test(failure);
 }
 
 /**
@@ -187,14 +192,22 @@ export function writeBesideTurns<T>(
 /**
  * To be called before a turn replaces or deletes these files or folders, named as the model names
  * them. Snapshots lack some of them: those that git ignores, the large ones, and those of a
- * repository inside of the app.
+ * repository inside of the app. Throws while the disk is too full to save anything.
  */
 export async function keepMissingFiles(
   { appId, chatId }: { appId: number; chatId: number },
   entries: string[],
 ): Promise<void> {
-  const turn = [...running.values()].find((one) => one.appId === appId && one.chatId === chatId);
+  const find = () =>
+    [...running.values()].find((one) => one.appId === appId && one.chatId === chatId);
+  if (find()?.isUnsaved) await saveFilesBeforeTurn(find()!);
+  const turn = find();
   if (!turn) return;
+  if (turn.isUnsaved) {
+    const text =
+      "The disk with this app is full. Nothing was changed, since it could not be undone. Free some space and try again.";
+    throw new VelkrinStudioError(text, ErrorKind.Precondition);
+  }
   await attempt(turn, async (path) => {
     await keepLongChanges(path, appId);
     const located = entries.flatMap((entry) =>
@@ -255,10 +268,12 @@ export async function findFilesOfTurn(
 async function attempt(
   { appId }: { appId: number },
   work: (path: string) => Promise<void>,
-): Promise<void> {
+): Promise<string> {
   try {
     await writeInFolder(appId, "save-files-of-turn", work);
+    return "";
   } catch (error) {
     log.warn("Failed to save the files of a turn:", error);
+    return errorMessage(error);
   }
 }

@@ -82,6 +82,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
         ...commands,
       });
       showSuccess(t(hasAiRules ? "appImported" : "appImportedWithRules"));
+      setForm(blankForm);
       onImported();
       await refreshApps();
       openFirstChat({ appId, chatId, hasAiRules });
