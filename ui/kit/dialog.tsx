@@ -45,7 +45,7 @@ export interface DialogProps {
 
 /** Until it first opens it costs nothing: a window holds dozens of dialogs, and most never do. */
 export function Dialog({ open, ...props }: DialogProps) {
-  const [isInUse, setInUse] = useState(open !== false || props.trigger !== undefined);
+  const [isInUse, setInUse] = useState(open === undefined || props.trigger !== undefined);
   useLayoutEffect(() => {
     // oxlint-disable-next-line react/set-state-in-effect -- mounted open, it would not fade in
     if (open) setInUse(true);
