@@ -179,6 +179,11 @@ test("the console starts anew with a restart, filters, follows a flood and is cl
   const last = page.getByTestId("console-entry").getByText("Line 2999");
   await expect.element(last).toBeInViewport();
   expect(page.getByTestId("console-entry").all().length).toBeLessThan(100);
+  // The oldest entry goes, and a press that has begun on a row still hits the same one.
+  const row = last.element();
+  output({ message: "One more" });
+  await expect.element(page.getByTestId("console-entry").getByText("One more")).toBeVisible();
+  expect(row).toHaveTextContent("Line 2999");
 
   host.accept(miscContracts.clearLogs);
   await button("Clear logs").click();

@@ -43,7 +43,8 @@ export function MentionMenu({ id, items, highlighted, onHighlight, onChoose }: M
     >
       {items.map((item, index) => (
         <div
-          key={index}
+          // A name may be there twice, and a row that changes must not take the click on the former one.
+          key={`${index} ${item.type} ${item.value}`}
           id={mentionOptionId(id, index)}
           ref={index === highlighted ? reveal : undefined}
           role="option"

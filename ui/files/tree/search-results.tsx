@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import type { FileSearchHit } from "#bridge/contracts/app.ts";
 import { Badge } from "#ui/kit/badge.tsx";
+import { objectKey } from "#ui/kit/object-key.ts";
 import { Tree, TreeRow } from "#ui/kit/tree.tsx";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -93,6 +94,7 @@ export function SearchResults({
           tabIndex={-1}
           data={rows}
           increaseViewportBy={100}
+          computeItemKey={(_index, { hit, snippet }) => objectKey(snippet ?? hit)}
           itemContent={(_index, { hit, snippet }) =>
             snippet ? renderSnippet(hit.path, snippet) : renderFile(hit)
           }

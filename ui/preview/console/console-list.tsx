@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
+import { objectKey } from "#ui/kit/object-key.ts";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
@@ -28,16 +29,15 @@ interface ConsoleListProps {
 
 /** Opens at its end, and follows new entries for as long as it is scrolled there. */
 export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleListProps) {
-  // By entry, not by position: positions shift once the console is full.
   const [expanded, setExpanded] = useState<ReadonlySet<ConsoleEntry>>(new Set());
   const [toggle] = useState(
     () => (entry: ConsoleEntry) =>
       setExpanded((set) => (set.has(entry) ? withoutMember(set, entry) : withMember(set, entry))),
   );
   const { ref, follow, onScroll } = useStickToBottom(100);
-  const renderRow = (index: number, entry: ConsoleEntry) => (
+  const renderRow = (_index: number, entry: ConsoleEntry) => (
     <ConsoleEntryRow
-      key={index}
+      key={objectKey(entry)}
       entry={entry}
       showsType={showsType}
       isExpanded={expanded.has(entry)}
@@ -55,6 +55,7 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
     <Virtuoso
       className="min-h-0 flex-1"
       data={entries}
+      computeItemKey={(_index, entry) => objectKey(entry)}
       itemContent={renderRow}
       defaultItemHeight={26}
       increaseViewportBy={500}

@@ -3,6 +3,7 @@ import { useId, useState } from "react";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
+import { objectKey } from "#ui/kit/object-key.ts";
 import { Status } from "#ui/kit/status.tsx";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
@@ -49,9 +50,9 @@ export function ProblemList({ appId, report }: { appId: number; report: ProblemR
         </Button>
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto">
-        {problems.map((problem, index) => (
+        {problems.map((problem) => (
           <ProblemRow
-            key={index}
+            key={objectKey(problem)}
             problem={problem}
             checked={chosen.has(problem)}
             isIncomplete={isIncomplete}
