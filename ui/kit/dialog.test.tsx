@@ -73,6 +73,8 @@ test("a form is sent once, however fast it is submitted again, also while its di
     );
   }
   const screen = await render(<Adding />);
+  // A dialog that has hardly begun to show is gone at once.
+  await expect.element(screen.getByRole("dialog")).toHaveStyle({ opacity: "1" });
   const title = screen.getByRole("textbox", { name: "Title" }).element() as HTMLInputElement;
   title.form?.requestSubmit();
   title.form?.requestSubmit();

@@ -24,11 +24,13 @@ export function keepPresses(): () => void {
     pressed = control ? { control, x, y } : undefined;
   }
   function onClick(event: MouseEvent) {
+    // Our own code also clicks, such as on a link to a download.
+    if (!event.isTrusted) return;
     const press = pressed;
     pressed = undefined;
     // The browser sends the click to what holds both the pressed element and the one there now.
     if (!press || !(event.target instanceof Node) || event.target === press.control) return;
-    if (!event.isTrusted || !event.target.contains(press.control)) return;
+    if (!event.target.contains(press.control)) return;
     const { clientX: x, clientY: y } = event;
     const isStill = Math.hypot(x - press.x, y - press.y) <= stillHand;
     const isThere = Array.from(press.control.getClientRects()).some(
