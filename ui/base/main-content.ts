@@ -5,9 +5,24 @@ export const mainContentId = "layout-main-content-container";
 export const findComposer = (): HTMLElement | null =>
   document.querySelector("main [data-composer-editor]");
 
+/** Gives the focus to the composer, whose caret is where it was, or else at the end. */
+export function typeOn(): void {
+  const composer = findComposer();
+  const selection = getSelection();
+  const hasCaret = composer?.contains(selection?.anchorNode ?? null);
+  composer?.focus({ preventScroll: true });
+  if (!composer || hasCaret) return;
+  selection?.selectAllChildren(composer);
+  selection?.collapseToEnd();
+}
+
 /** What the user types into, which may be the code editor, or the app in the preview. */
 export const findTypingField = (): Element | null | undefined =>
   document.activeElement?.closest("input, textarea, iframe, [role=textbox]");
+
+/** The open dialog in which the user is. */
+export const findFocusedDialog = (): Element | null | undefined =>
+  document.activeElement?.closest("[role$=dialog]:not([data-closed])");
 
 /** Pages scroll inside of that element. */
 export function scrollPageToTop(behavior: ScrollBehavior = "auto"): void {

@@ -61,7 +61,7 @@ test("a stored text opens with chips, and the cursor stays where the user types"
   await expect.poll(() => store.get(chatInputValueAtom)).toBe("Do: Fix ");
 });
 
-test("dictated words interrupt no typing, neither here nor in another field", async () => {
+test("words that come from elsewhere interrupt no typing and take the user out of no dialog", async () => {
   const { store } = await new ComposerHost().openChat();
   const dictate = (words: string) =>
     store.set(chatInputValueAtom, `${store.get(chatInputValueAtom)} ${words}`);
@@ -80,6 +80,15 @@ test("dictated words interrupt no typing, neither here nor in another field", as
   await expectText("Other words");
   await userEvent.keyboard("here");
   expect(other.value).toBe("here");
+
+  const dialog = document.body.appendChild(document.createElement("div"));
+  onTestFinished(() => dialog.remove());
+  dialog.role = "alertdialog";
+  const ok = dialog.appendChild(document.createElement("button"));
+  ok.focus();
+  store.set(chatInputValueAtom, "Restored words");
+  await expectText("Restored words");
+  expect(document.activeElement).toBe(ok);
 });
 
 test("the up arrow in an empty editor recalls the ten latest prompts", async () => {

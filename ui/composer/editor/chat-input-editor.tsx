@@ -13,6 +13,7 @@ import {
 } from "lexical";
 import { Fragment, type ReactNode, useEffect, useEffectEvent, useId, useState } from "react";
 import { cn } from "#ui/kit/cn.ts";
+import { findFocusedDialog } from "#ui/base/main-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MentionMenu, mentionOptionId } from "./mention-menu.tsx";
 import { MentionNode } from "./mention-node.ts";
@@ -81,7 +82,7 @@ function TakeFocus({ disabled = false }: { disabled?: boolean }) {
     if (disabled) return;
     // Not at once: a dialog that closes with its chat is marked as closed a moment later.
     queueMicrotask(() => {
-      if (!document.activeElement?.closest("[role=dialog]:not([data-closed])")) editor.focus();
+      if (!findFocusedDialog()) editor.focus();
     });
   }, [editor, disabled]);
   return null;

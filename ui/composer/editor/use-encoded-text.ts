@@ -1,7 +1,7 @@
 import { $getRoot, type LexicalEditor, SKIP_DOM_SELECTION_TAG } from "lexical";
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
 import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
-import { findTypingField } from "#ui/base/main-content.ts";
+import { findFocusedDialog, findTypingField } from "#ui/base/main-content.ts";
 import { decodeMentions, type MentionNames, type MentionTarget } from "./mention-encoding.ts";
 import { $appendContent, $getEncodedText, $setContent } from "./mention-node.ts";
 
@@ -59,7 +59,7 @@ export function useEncodedText(
     const $show = isAddedWhileTyping
       ? () => $appendContent(decodeMentions(value.slice(edit.text.length), names))
       : () => $setContent(pieces);
-    const tag = isInOtherField(editor) ? [fromOutside, SKIP_DOM_SELECTION_TAG] : fromOutside;
+    const tag = isElsewhere(editor) ? [fromOutside, SKIP_DOM_SELECTION_TAG] : fromOutside;
     editor.update($show, { tag, discrete: true });
   }, [editor, chatId, value, names, lastEditRef]);
 }
@@ -67,7 +67,7 @@ export function useEncodedText(
 const $getText = () => $getRoot().getTextContent();
 
 /** Placing the editor's cursor would take the focus from there. */
-function isInOtherField(editor: LexicalEditor): boolean {
-  const field = findTypingField();
-  return Boolean(field) && field !== editor.getRootElement();
+function isElsewhere(editor: LexicalEditor): boolean {
+  const place = findFocusedDialog() ?? findTypingField();
+  return Boolean(place) && place !== editor.getRootElement();
 }

@@ -4,10 +4,11 @@ import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { typeOn } from "#ui/base/main-content.ts";
 import { useChatModeToggleShortcut } from "./use-chat-mode-toggle-shortcut.ts";
 import { ChatModeSelector } from "./chat-mode-selector.tsx";
 import { ToolbarButton } from "./toolbar-button.tsx";
-import { typeOn, useTypeOn } from "./use-type-on.ts";
+import { useTypeOn } from "./use-type-on.ts";
 
 interface ComposerToolbarProps {
   chatId: number | null;

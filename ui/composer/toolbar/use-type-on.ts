@@ -1,5 +1,5 @@
 import { type FocusEvent, useRef } from "react";
-import { findComposer } from "#ui/base/main-content.ts";
+import { typeOn } from "#ui/base/main-content.ts";
 
 /**
  * For the element that holds the buttons of a composer. Who has chosen in a menu with the mouse types
@@ -21,15 +21,4 @@ export function useTypeOn() {
       if (isOwn && !isPressed.current) typeOn();
     },
   };
-}
-
-/** Gives the focus to the composer, whose caret is where it was, or else at the end. */
-export function typeOn(): void {
-  const composer = findComposer();
-  const selection = getSelection();
-  const hasCaret = composer?.contains(selection?.anchorNode ?? null);
-  composer?.focus();
-  if (!composer || hasCaret) return;
-  selection?.selectAllChildren(composer);
-  selection?.collapseToEnd();
 }

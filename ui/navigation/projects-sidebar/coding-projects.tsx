@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { Download, Plus } from "lucide-react";
 import type { AppCollection } from "#bridge/contracts/app-collection.ts";
 import type { AppListItem as App } from "#bridge/contracts/app.ts";
-import { findComposer } from "#ui/base/main-content.ts";
+import { typeOn } from "#ui/base/main-content.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { AppListItem } from "./app-list-item.tsx";
@@ -50,7 +50,7 @@ export function CodingProjects({
         <>
           <SidebarSectionAction
             title={t("navigation.projectsSidebar.newCodingProject")}
-            onClick={() => void navigate({ to: "/" }).then(() => findComposer()?.focus())}
+            onClick={() => void navigate({ to: "/" }).then(typeOn)}
           >
             <Plus />
           </SidebarSectionAction>

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { findComposer } from "#ui/base/main-content.ts";
+import { findComposer, typeOn } from "#ui/base/main-content.ts";
 
 /**
  * Keeps the focus from falling to the body. When the focused control is removed or becomes inert, a
@@ -33,7 +33,7 @@ export function useFocusFallback(): void {
           activeElement?.closest("[inert]") || (isPointer && activeElement?.matches(":disabled"));
         if (activeElement !== body && !isUseless) return;
         const composer = isPointer || !(isRow || isDisabled) ? findFreeComposer() : null;
-        if (composer) composer.focus({ preventScroll: true });
+        if (composer) typeOn();
         // Who uses the mouse would only wonder at a frame around some other control.
         if (composer || isPointer) return;
         const place =
