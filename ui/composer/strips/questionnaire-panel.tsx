@@ -22,7 +22,7 @@ import {
   offeredOptions,
 } from "./questionnaire-answers.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
-import { findComposer, findTypingField } from "#ui/base/main-content.ts";
+import { findComposer, findFocusedDialog, findTypingField } from "#ui/base/main-content.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
@@ -169,11 +169,11 @@ interface AnswerFieldsProps {
   onEnter: () => void;
 }
 
-/** A question may arrive in the middle of a word that is meant for something else. */
-function focusUnlessTyping(field: HTMLElement | null): void {
+/** A question may arrive in the middle of a word that is meant for something else, or of a dialog. */
+function focusUnlessBusy(field: HTMLElement | null): void {
   const current = findTypingField();
   const isEmptyComposer = current === findComposer() && current?.textContent === "";
-  if (!current || isEmptyComposer) field?.focus();
+  if (!findFocusedDialog() && (!current || isEmptyComposer)) field?.focus();
 }
 
 /** The radio value of the "Other..." row; the options go by their position. */
@@ -196,7 +196,7 @@ function AnswerFields({ question, draft, onChange, onEnter }: AnswerFieldsProps)
   if (options.length === 0)
     return (
       <TextField
-        ref={focusUnlessTyping}
+        ref={focusUnlessBusy}
         aria-label={question.question}
         placeholder={question.placeholder ?? t("composer.strips.typeAnswer")}
         {...field}
