@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { parseEnvFile } from "#host/apps/env-file.ts";
@@ -112,6 +112,28 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
   await neon.query(development, "CREATE TABLE since (id int)");
   await undo();
   expect(await state()).toEqual(["2", "later", "orders", "since"]);
+});
+
+test("until its SQL has run again, an answer that is brought back says so", async () => {
+  const { app, preview } = await setUp();
+  writeSettings({ autoApproveChanges: true });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  model.reply(sqlTag("CREATE TABLE notes (id int)"));
+  await chat.send("Go", { requestedChatMode: "build" });
+  const texts = await chat.texts();
+  const messageId = (await chat.load()).messages.at(-1)!.id;
+  await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+
+  // What a kill would leave at that moment.
+  let whileItRuns: string[] = [];
+  const respond = neon.respond.bind(neon);
+  vi.spyOn(neon, "respond").mockImplementation(async (request, path) => {
+    if (path === "/sql") whileItRuns = await chat.texts();
+    return respond(request, path);
+  });
+  await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
+  expect(whileItRuns.at(-1)).toContain("The SQL of this answer has not run again");
+  expect(await chat.texts()).toEqual(texts);
 });
 
 test("undo and redo leave production as it is", async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { asc, eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { findFilesOfTurn } from "#host/apps/turn-files.ts";
@@ -123,13 +124,28 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
   );
 }
 
+/** Stands at the end of an answer until its SQL has run again: a kill may come before that. */
+const missingSql = `\n\n${formatResponseTag(
+  "output",
+  { type: "warning", message: "The SQL of this answer has not run again" },
+  "Its files were brought back, but its changes of the database were not, or only some. Undo the answer and redo it to run them.",
+)}`;
+
+const hasForgottenSql = ({ executedSql }: MessageRow) => executedSql?.length === 0;
+
+function markForgottenSql(message: MessageRow): MessageRow {
+  if (!hasForgottenSql(message)) return message;
+  return { ...message, content: message.content.replace(missingSql, "") + missingSql };
+}
+
 async function runForgottenSql(record: AppRecord, broughtBack: MessageRow[]): Promise<void> {
   // There the undo has taken it back. Meanwhile the user may have switched to production.
   const app = { ...record, neonActiveBranchId: record.neonDevelopmentBranchId };
-  for (const { id: messageId, content, executedSql } of broughtBack) {
-    if (executedSql?.length !== 0) continue;
+  for (const { id: messageId, content: text } of broughtBack.filter(hasForgottenSql)) {
+    const content = text.replace(missingSql, "");
     const report = new ApplyReport();
     await runSqlTags(parseExecuteSqlTags(content), { app, messageId, report });
+    db.update(messages).set({ content }).where(eq(messages.id, messageId)).run();
     appendToMessage(messageId, report.format());
   }
 }
@@ -145,8 +161,10 @@ async function changeFiles(path: string, request: TurnChange) {
   const { files, keptNote, ...kept } = change
     ? await carryOut(path, change, request.overwrite)
     : noFiles;
-  if (messageId === undefined) bringBackTurn(findUndone(chatId));
-  else removeTurn({ chatId, firstMessageId: findFirstMessageId(request), ...kept });
+  if (messageId === undefined) {
+    const undone = findUndone(chatId);
+    bringBackTurn({ ...undone, messages: undone.messages.map(markForgottenSql) });
+  } else removeTurn({ chatId, firstMessageId: findFirstMessageId(request), ...kept });
   return { files, keptNote };
 }
 
