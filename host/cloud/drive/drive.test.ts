@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { googleDriveContracts as drive } from "#bridge/contracts/google-drive.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { db, driveAccount } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -282,6 +283,24 @@ describe("syncing a project", () => {
     });
     await app.sync();
     expect(app.local()["b.txt"]).toBe("ours");
+  });
+
+  test("keeps an edit for which a deletion had to wait", async () => {
+    const app = await addSyncedApp(kept);
+    google.change(app.folderId, { "b.txt": null });
+    const editing = Promise.withResolvers<void>();
+    const edit = writeInFolder(app.id, "edit", async () => {
+      await editing.promise;
+      app.change({ "b.txt": "edited" });
+    });
+    vi.mocked(lstat).mockClear();
+    const sync = app.sync();
+    await vi.waitFor(() => expect(lstat).toHaveBeenCalledWith(app.path("b.txt")));
+    editing.resolve();
+    await edit;
+    expect(await sync).toEqual({ failed: 1 });
+    expect(await app.sync()).toEqual({ uploaded: 1 });
+    expect(app.local()["b.txt"]).toBe("edited");
   });
 
   test("runs two syncs one after the other", async () => {

@@ -58,8 +58,19 @@ export async function syncFile(file: SyncedFile) {
     const mtimeMs = await write(() => replaceFile(fullPath, content, localMtimeMs));
     return { entry: entryOf(remote, mtimeMs), counts };
   }
-  await (remote ? deleteDriveFile(remote.id) : write(() => rm(fullPath)));
+  await (remote ? deleteDriveFile(remote.id) : write(() => deleteFile(fullPath, localMtimeMs)));
   return { entry: undefined, counts };
+}
+
+/** A download takes a while, and so may the other changes of the project that go first. */
+async function assertUnedited(fullPath: string, seenMtimeMs: number | undefined): Promise<void> {
+  if ((await findEntry(fullPath))?.mtimeMs !== seenMtimeMs)
+    throw new Error("The file was edited during the sync.");
+}
+
+async function deleteFile(fullPath: string, seenMtimeMs: number | undefined): Promise<void> {
+  await assertUnedited(fullPath, seenMtimeMs);
+  await rm(fullPath);
 }
 
 async function replaceFile(
@@ -67,8 +78,7 @@ async function replaceFile(
   content: Uint8Array,
   seenMtimeMs: number | undefined,
 ): Promise<number> {
-  if ((await findEntry(fullPath))?.mtimeMs !== seenMtimeMs)
-    throw new Error("The file was edited while its Drive version was downloaded.");
+  await assertUnedited(fullPath, seenMtimeMs);
   await mkdir(dirname(fullPath), { recursive: true });
   await writeWholeFile(fullPath, content);
   return (await lstat(fullPath)).mtimeMs;
