@@ -1,6 +1,6 @@
 import { chmodSync, existsSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { gitService } from "./git-service.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
@@ -9,7 +9,9 @@ const app = temporaryRepository();
 test("a folder becomes a repository whose first commit holds everything", async () => {
   const { path } = app;
   app.write({ "src/a.ts": "a", ".gitattributes": "*.png binary\n" });
+  vi.stubEnv("GIT_DEFAULT_HASH", "sha256");
   const commitHash = await gitService.initRepoWithInitialCommit({ path });
+  expect(commitHash).toHaveLength(40);
   expect(app.git("log", "--format=%H %s %D")).toBe(
     `${commitHash} Init Morvint Studio app HEAD -> main`,
   );

@@ -1,11 +1,12 @@
 // What git ignores belongs to no version: secrets, data, packages. Git itself takes it for expendable,
 // and overwrites it by the file of an older version that still had it.
-import { lstat, mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { safeRef } from "./arguments.ts";
+import { gitFolderOf } from "./git-folder.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
@@ -30,7 +31,7 @@ export async function sparingIgnoredFiles(
   replaceFiles: () => Promise<void>,
 ): Promise<void> {
   // Git looks for this lock only when it has replaced the files.
-  if (await isLocked(join(path, ".git", "HEAD.lock")))
+  if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
     throw new VelkrinStudioError(describeLock("HEAD.lock"), ErrorKind.Conflict);
   const [index, others, files] = await Promise.all([
     listIndex(path),
@@ -65,13 +66,13 @@ interface Spared {
   marked: string[];
 }
 
-const noteOf = (path: string) => join(path, ".git", "morvint-spared");
+const noteOf = (path: string) => join(gitFolderOf(path), "morvint-spared");
 
 /** To be called before another version takes the place of the branch's newest for a while. */
 export async function noteSparedFiles(path: string): Promise<void> {
   await gitForgetForeignRules({ path });
   const head = await readHeadOfBranch(path);
-  if (head === null || !(await lstat(join(path, ".git"))).isDirectory()) return;
+  if (head === null) return;
   const marked = namesOf((await listIndex(path)).marked);
   const note: Spared = { head, rules: await keptRulesOf(path).read(), marked };
   await writeWholeFile(noteOf(path), JSON.stringify(note));

@@ -10,6 +10,7 @@ import {
   preconditionGitError,
   noBranchError,
 } from "./errors.ts";
+import { gitFolderOf } from "./git-folder.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
 import { gitCurrentBranch } from "./refs.ts";
@@ -23,7 +24,7 @@ interface BranchOfRepository extends Repository {
   branch: string;
 }
 
-const hasEntry = (path: string, name: string) => existsSync(join(path, ".git", name));
+const hasEntry = (path: string, name: string) => existsSync(join(gitFolderOf(path), name));
 
 export function isMergeInProgress({ path }: Repository): boolean {
   return hasEntry(path, "MERGE_HEAD");
@@ -137,7 +138,7 @@ export async function gitRebaseContinue({ path }: Repository): Promise<void> {
 export async function gitRebaseAbort({ path }: Repository): Promise<void> {
   const abort = () => runGitChecked(["rebase", "--abort"], path, "Failed to abort rebase");
   const file = ["rebase-merge", "rebase-apply"]
-    .map((folder) => join(path, ".git", folder, "orig-head"))
+    .map((folder) => join(gitFolderOf(path), folder, "orig-head"))
     .find(existsSync);
   if (file === undefined) {
     await abort();

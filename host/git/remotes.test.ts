@@ -161,6 +161,19 @@ it.each([
   expect([app.git("rev-parse", "HEAD"), app.read("é.txt")]).toEqual([ours, "ours\n"]);
 });
 
+it("sees and takes back a merge in a linked working tree, too", async () => {
+  const path = join(app.home, "linked");
+  app.git("worktree", "add", "--quiet", "-b", "linked", path);
+  writeFileSync(join(path, "é.txt"), "linked\n");
+  app.git("-C", path, "commit", "--quiet", "--all", "-m", "Linked");
+  app.commit({ "é.txt": "ours\n" });
+
+  await expect(git.gitMerge({ path, branch: "main" })).rejects.toBeInstanceOf(git.GitConflictError);
+  expect(git.isMergeInProgress({ path })).toBe(true);
+  await git.gitMergeAbort({ path });
+  expect(app.git("-C", path, "status", "--short", "--branch")).toBe("## linked");
+});
+
 it("refuses to replace ignored files by those of a colleague", async () => {
   const { path } = app;
   await diverge();

@@ -7,6 +7,7 @@ import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
+import { gitFolderOf } from "./git-folder.ts";
 import { gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
 import { openEmptyRepositories, withTemporaryIndex } from "./temporary-index.ts";
 
@@ -188,17 +189,12 @@ export async function gitFindSnapshot({
   return (await runGit(args, path)).stdout.trim() || null;
 }
 
-export async function snapshotIndex(path: string): Promise<{ GIT_INDEX_FILE: string }> {
-  const name = "morvint-index";
-  const folder = join(path, ".git");
-  // That of a worktree or a submodule is elsewhere.
-  if ((await lstat(folder)).isDirectory()) return { GIT_INDEX_FILE: join(folder, name) };
-  const file = await readGit(["rev-parse", "--git-path", name], path, failure);
-  return { GIT_INDEX_FILE: resolve(path, file.trim()) };
-}
+export const snapshotIndex = (path: string) => ({
+  GIT_INDEX_FILE: join(gitFolderOf(path), "morvint-index"),
+});
 
 async function unlockIndex(path: string): Promise<{ GIT_INDEX_FILE: string }> {
-  const env = await snapshotIndex(path);
+  const env = snapshotIndex(path);
   // Of a git that was killed: nobody else uses this index.
   await rm(`${env.GIT_INDEX_FILE}.lock`, { force: true });
   return env;

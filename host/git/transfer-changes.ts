@@ -81,7 +81,7 @@ export async function gitCarryOutTransfer(
   for (const file of deleted) await removeFile(path, file);
   if (restored.length > 0) {
     const args = ["restore", "--worktree", `--source=${to}`, ...fromStdin];
-    const env = await snapshotIndex(path);
+    const env = snapshotIndex(path);
     const stdin = restored.join("\0");
     await runGitChecked(literally(args), path, failure, ErrorKind.External, { env, stdin });
   }

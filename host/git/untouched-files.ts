@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { safeRef } from "./arguments.ts";
+import { gitFolderOf } from "./git-folder.ts";
 import { runGit, runGitChecked } from "./run.ts";
 
 export interface IndexEntry {
@@ -70,7 +71,7 @@ async function updateIndex(path: string, args: string[], lines: string[]): Promi
 }
 
 /** Names the files that are marked for the time of a step. */
-const noteOf = (path: string) => join(path, ".git", "morvint-left-alone");
+const noteOf = (path: string) => join(gitFolderOf(path), "morvint-left-alone");
 const busy = new Set<string>();
 
 /** Git does not show what is changed in a marked file, so the marks must not outlive a killed host. */

@@ -54,7 +54,9 @@ export async function gitInit({
   branch = "main",
 }: Repository & { branch?: string }): Promise<void> {
   const message = `Failed to initialize git repository with branch '${branch}'`;
-  await runGitChecked(["init", "-b", safeRef(branch)], path, message);
+  // GitHub knows no other names of commits, whatever git or the user prefers.
+  const env = { GIT_DEFAULT_HASH: "sha1" };
+  await runGitChecked(["init", "-b", safeRef(branch)], path, message, ErrorKind.External, { env });
 }
 
 export async function gitStageAll({ path }: Repository): Promise<void> {
