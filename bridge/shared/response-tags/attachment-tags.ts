@@ -30,6 +30,10 @@ export function parseMessageAttachments(text: string): MessageAttachment[] {
 export const stripAttachmentTags = (text: string): string =>
   text.replaceAll(attachmentTag, "").trim();
 
+/** A stored prompt as the user wrote it: what was added for the model stands at its end. */
+export const writtenPromptOf = (text: string): string =>
+  stripAttachmentTags(text.replace(/\n\n<system-reminder>\n[^]*<\/system-reminder>$/, ""));
+
 /** For a model that reads the message as part of a report. */
 export const nameAttachments = (text: string): string =>
   text.replaceAll(attachmentTag, (_, attributes: string) => {

@@ -2,7 +2,7 @@ import { useStore } from "jotai";
 import { type ReactNode, useMemo, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { useDraftText, writeDraftText } from "#ui/shared/drafts.ts";
-import { stripAttachmentTags } from "#bridge/shared/response-tags/attachment-tags.ts";
+import { writtenPromptOf } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { useChatMessagesSelector } from "#ui/base/data/use-chat-messages.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { Attachments } from "../attachments/use-attachments.ts";
@@ -68,7 +68,7 @@ function useEarlierPrompts(chatId: number): readonly string[] {
   const [selectPrompts] = useState(createPromptSelector);
   const messages = useChatMessagesSelector(chatId, selectPrompts);
   return useMemo(() => {
-    const prompts = messages.map(({ content }) => stripAttachmentTags(content));
+    const prompts = messages.map(({ content }) => writtenPromptOf(content));
     return [...new Set(prompts.toReversed())].filter(Boolean);
   }, [messages]);
 }

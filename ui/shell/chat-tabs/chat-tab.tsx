@@ -67,7 +67,7 @@ export function ChatTab({ chat, appName, tabs, ...props }: ChatTabProps) {
         }}
       >
         {/* Where both don't fit, the app's name wraps out of view: its icon says enough. */}
-        <span className="flex h-[1lh] flex-row-reverse flex-wrap justify-end gap-x-1.5 overflow-hidden">
+        <span className="flex h-[1lh] flex-row-reverse flex-wrap justify-end gap-x-1.5 overflow-clip">
           <span className="max-w-full truncate">{title}</span>{" "}
           <span className="font-normal text-3">{appName}</span>
         </span>

@@ -20,7 +20,7 @@ import { AnswerFooter } from "./answer-footer.tsx";
 import { MessageAttachmentChip } from "./attachment-chip.tsx";
 import {
   parseMessageAttachments,
-  stripAttachmentTags,
+  writtenPromptOf,
 } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { StreamingMessageContent } from "./message-content.tsx";
@@ -78,7 +78,7 @@ function Prompt({
   message: ChatMessage;
   canRestore: boolean;
 }) {
-  const text = useMemo(() => stripAttachmentTags(nameThePlan(content)), [content]);
+  const text = useMemo(() => writtenPromptOf(nameThePlan(content)), [content]);
   const attachments = useMemo(() => parseMessageAttachments(content), [content]);
   const size = attachments.length === 1 ? "lg" : attachments.length <= 3 ? "md" : "sm";
   return (
