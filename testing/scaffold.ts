@@ -2,7 +2,7 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
-import { cp, mkdir, mkdtemp, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { copyFile, cp, mkdir, mkdtemp, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { globSync } from "tinyglobby";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
@@ -42,10 +42,20 @@ export function installScaffold(): Promise<string> {
 export async function giveInstalledPackages(appFolder: string): Promise<void> {
   const from = join(await installScaffold(), "app", "node_modules");
   const to = join(appFolder, "node_modules");
-  // Hard links, as pnpm makes them: it replaces files and never writes into them.
+  // Hard links, as pnpm makes them: it replaces the files of packages and never writes into them.
   const { code } = await spawnBuffered({ command: "cp", args: ["-al", from, to] });
   if (code !== 0) await cp(from, to, { recursive: true, verbatimSymlinks: true });
+  for (const record of recordsOfPnpm) {
+    await rm(join(to, record));
+    await copyFile(join(from, record), join(to, record));
+  }
 }
+
+/**
+ * What pnpm notes about an installation. It writes into these files, so an app that shared them
+ * would have every later app install its packages again.
+ */
+const recordsOfPnpm = [".modules.yaml", ".pnpm-workspace-state-v1.json"];
 
 /** Spares a host the download of its managed pnpm. */
 export async function giveManagedPnpm(userData: string): Promise<void> {
