@@ -10,6 +10,7 @@ import { resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
 import { forgetStoredPrompt } from "../records/drafts.ts";
 import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
+import { nextMessageTime } from "../records/next-message-time.ts";
 import { withChatTurnLock } from "../records/turn-lock.ts";
 import { markTurnAccepted, registerStartingTurn } from "../turns/ledger.ts";
 
@@ -44,7 +45,13 @@ export function acceptChatTurn(
       });
       const [inserted] = db
         .insert(messages)
-        .values({ chatId, role: "user", content, userInputRequestId })
+        .values({
+          chatId,
+          role: "user",
+          content,
+          userInputRequestId,
+          createdAt: nextMessageTime(chatId),
+        })
         .onConflictDoNothing()
         .returning({ id: messages.id })
         .all();

@@ -1,10 +1,12 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { eq } from "drizzle-orm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
 import { miscEvents } from "#bridge/contracts/misc.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
+import { db, messages } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { getOllamaBaseUrl } from "#host/models/addresses.ts";
 import { TestChat } from "#testing/chat.ts";
@@ -39,6 +41,18 @@ test.each([
   expect(sent.map((text) => text.split("\n").at(-1))).toEqual(prompts);
   expect(sent[0]).toMatch(prompts[0] === "1" ? /^1$/ : /began with the request:\n\n1\n/);
   expect(model.requests.at(-1)?.max_tokens).toBe(maxTokens);
+});
+
+test("a clock that was set back does not change the order of the messages", async () => {
+  const { chat } = await openChat();
+  await chat.send("1");
+  db.update(messages)
+    .set({ createdAt: new Date(Date.now() + 86_400_000) })
+    .where(eq(messages.chatId, chat.id))
+    .run();
+  await chat.send("2");
+  const prompts = (await chat.load()).messages.filter(({ role }) => role === "user");
+  expect(prompts.map(({ content }) => content)).toEqual(["1", "2"]);
 });
 
 test.each(["local-agent", "build"] as const)(

@@ -19,6 +19,7 @@ import { noteChangesOfTurn } from "../applier/turn-functions.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
+import { nextMessageTime } from "../records/next-message-time.ts";
 import type { ChatServices } from "../records/services.ts";
 import {
   noteUnchangedFiles,
@@ -125,7 +126,12 @@ async function admitTurn(
   recordUnfinishedAnswer(requestId);
   const { id } = db
     .insert(messages)
-    .values({ ...placeholder, role: "assistant", sourceCommitHash })
+    .values({
+      ...placeholder,
+      role: "assistant",
+      sourceCommitHash,
+      createdAt: nextMessageTime(chatId),
+    })
     .returning({ id: messages.id })
     .get();
   events.sendChunk({ messages: messagesOf(chatId) });
