@@ -19,9 +19,10 @@ interface CodebaseContextDialogProps {
   onOpenChange: (open: boolean) => void;
 }
 
-export function CodebaseContextDialog({ appId, ...dialog }: CodebaseContextDialogProps) {
+export function CodebaseContextDialog({ appId, open, ...dialog }: CodebaseContextDialogProps) {
   const { t } = useTranslator("chat");
   const { settings } = useSettings();
+  const { isLoading } = useContextPaths(appId);
   const { result } = useTokenCount(useAtomValue(selectedChatIdAtom));
   // Only the gateway chooses files.
   const isSmart =
@@ -37,6 +38,8 @@ export function CodebaseContextDialog({ appId, ...dialog }: CodebaseContextDialo
       title={t("composer.context.codebaseContext")}
       description={<>{t("composer.context.selectFilesUseAs", { hint })}</>}
       className="max-h-4/5"
+      // Else it would grow while it fades in.
+      open={open && !isLoading}
       {...dialog}
     >
       <PatternList

@@ -18,7 +18,7 @@ export function useContextPaths(appId: number) {
     queryKey: queryKeys.contextPaths.byApp({ appId }),
     queryFn: () => ipcClient.context.getContextPaths({ appId }),
   };
-  const { data: lists } = useQuery(query);
+  const { data: lists, isLoading } = useQuery(query);
 
   // A write replaces all three lists, so writes run one after the other, each on what is stored.
   const update = useMutation({
@@ -51,5 +51,5 @@ export function useContextPaths(appId: number) {
       () => true,
       () => false,
     );
-  return { lists, changePatterns };
+  return { lists, isLoading, changePatterns };
 }
