@@ -117,6 +117,9 @@ test("the files of a new repository inside of the app are in its versions", asyn
   const names = Object.keys(files).toSorted();
   const listed = async () => (await listUncommittedFiles({ path })).map((file) => file.path);
   expect((await listed()).toSorted()).toEqual(names);
+  await gitDiscardAll({ path });
+  expect([await listed(), app.read("new [1]/run.log")]).toEqual([[], "x"]);
+  app.write(files);
   const snapshot = await gitSaveSnapshot({ path, name: "a" });
   await gitStageAll({ path });
   expect(staged().toSorted()).toEqual(names);

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -226,7 +227,17 @@ export async function gitDiscardAll({ path }: Repository): Promise<void> {
     await resetSubmodules(path);
     const kept = systemFolders.flatMap((folder) => ["-e", `/${folder}`]);
     await runGitChecked(["clean", "-fd", ...kept], path, "Failed to remove untracked files");
+    await removeNewRepositories(path);
   });
+}
+
+/** Removes the files of repositories without a commit, which `git clean` leaves alone. */
+async function removeNewRepositories(path: string): Promise<void> {
+  const args = ["ls-files", "-z", "--others", "--exclude-standard"];
+  const listed = (await readGit(args, path, "Failed to list untracked files")).split("\0");
+  const repositories = listed.filter((entry) => entry.endsWith("/"));
+  for (const file of await openEmptyRepositories(path, repositories))
+    if (!file.endsWith("/")) await rm(join(path, file), { force: true });
 }
 
 /** Puts each repository inside of the app on the commit that the app has recorded for it. */
