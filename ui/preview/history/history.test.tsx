@@ -117,12 +117,24 @@ test.each([
   host.accept(contract);
   host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
   files.length = 0;
-  await button(choice).click();
+  await button(choice).dblClick();
   await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
   expect(host.take(contract)).toHaveLength(1);
   await expect
     .poll(() => chat.versionIntents())
     .toMatchObject([{ type: "SELECT_VERSION", versionId: oidOf("a") }]);
+});
+
+test("while an answer is written, nobody is asked to give up newer work", async () => {
+  const { chat, host, screen } = await render(pane);
+  chat.publishVersions({
+    state: { type: "previewing", session: sessionOf(chat.appId, oidOf("c")) },
+  });
+  host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
+  chat.startTurn();
+  await screen.getByText("First").click();
+  await expect.poll(() => chat.versionIntents()).toMatchObject([{ type: "SELECT_VERSION" }]);
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
 });
 
 test("closing the history also ends a choice that still looks for newer work", async () => {

@@ -3,6 +3,7 @@ import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { defaultCommitMessage } from "#ui/shared/versions/commit/default-message.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
@@ -50,7 +51,7 @@ export function UnsavedWorkDialog({
             variant="danger-line"
             busy={discard.isPending}
             disabled={save.isPending}
-            onClick={() => discard.mutate()}
+            onClick={onFirstClick(discard.mutate)}
           >
             {t("preview.history.discardChange", { count })}
           </Button>
@@ -58,7 +59,7 @@ export function UnsavedWorkDialog({
             variant="ink"
             busy={save.isPending}
             disabled={discard.isPending}
-            onClick={() => save.mutate()}
+            onClick={onFirstClick(save.mutate)}
           >
             {t("preview.history.saveAndGoBack", { count })}
           </Button>

@@ -5,6 +5,7 @@ import { Virtuoso } from "react-virtuoso";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
+import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import { originBranchOf } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";
@@ -20,6 +21,7 @@ import { VersionHistoryRow } from "./version-history-row.tsx";
 export function VersionHistoryPane({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   const preview = useVersionPreview(appId);
+  const { isStreaming } = useChatStream();
   const { entries, loading, actions } = useHistory(appId, originBranchOf(preview.state));
   const { uncommittedFiles, refetchUncommittedFiles } = useUncommittedFiles(appId);
   /** The version that waits until the user has said what becomes of his newer work. */
@@ -38,6 +40,11 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
   const newerWorkSearch = useMutation({ mutationFn: () => refetchUncommittedFiles() });
   const selectVersion = (versionId: string) => {
     if (!preview.projection.capabilities.canSelectVersion) return;
+    if (isStreaming) {
+      // The host refuses it now, so the newer work must not be given up for it.
+      show(versionId);
+      return;
+    }
     newerWorkSearch.mutate(undefined, {
       onSuccess({ data: newerWork }) {
         if (newerWork?.length) setWaitingId(versionId);
