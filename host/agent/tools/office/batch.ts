@@ -115,7 +115,7 @@ async function readRecords(
 }
 
 function reportLines(
-  { written, failed, firstPaths, firstFailures }: MailMergeReport,
+  { written, failed, firstPaths, firstFailures, leftovers }: MailMergeReport,
   folder: string,
   call: ToolCall,
 ) {
@@ -126,5 +126,6 @@ function reportLines(
     ...(failed > firstFailures.length ? ["- ..."] : []),
     ...firstPaths.map((path) => announceOfficeFile(call, path)),
     ...(unnamed > 0 ? [`...and ${unnamed} more in ${folder}.`] : []),
+    ...(leftovers && written > 0 ? [`In the first file:\n${leftovers}`] : []),
   ];
 }

@@ -54,8 +54,17 @@ test.each([
   ["presentation", { filename: "a", title: "Plans" }, "a.pptx", "## Slide 1\nPlans"],
 ])("create_%s with %j writes %s", async (noun, input, path, text) => {
   const { call, textOf } = open();
-  expect(await call(`create_${noun}`, input)).toBe(`Created ${path}\n${tag(path)}`);
+  expect(await call(`create_${noun}`, input)).toContain(`Created ${path}\n${tag(path)}`);
   expect(await textOf(path)).toContain(text);
+});
+
+test("the model hears what a file still shows of its template", async () => {
+  const template = "invoice_workbook_template";
+  const values = { "[Client Name]": "Ann", "[Due Date]": "[to be agreed]" };
+  const result = await open().call("create_spreadsheet", { filename: "a", template, values });
+  expect(result).toContain("Not filled in: [Your Company Name], [Client Address], [INV-0001]");
+  expect(result).not.toContain("[Due Date]");
+  expect(result).toMatch(/All its numbers are samples/);
 });
 
 test("a file without content is not written", async () => {
@@ -123,7 +132,7 @@ describe("the mail merge", () => {
 
     expect(
       await merge({ dataFile: "people.CSV", filenameField: "file", values, records: [{}] }),
-    ).toBe(
+    ).toContain(
       [
         "Generated 5/5 docx files in out/.",
         ...["Memo", "Memo-2", "Q3 Final"].map((name) => tag(`out/${name}.docx`)),
@@ -160,7 +169,7 @@ describe("the mail merge", () => {
     });
 
     expect(result).toMatch(
-      /^Generated 3\/4 xlsx files in out\/.\n1 failed:\n- #2: .*\n.*a.xlsx.*\n.*7.xlsx.*\n.*budget-004.xlsx" \/>$/,
+      /^Generated 3\/4 xlsx files in out\/.\n1 failed:\n- #2: .*\n.*a.xlsx.*\n.*7.xlsx.*\n.*budget-004.xlsx" \/>\nIn the first file:\nNot filled in: .*\nAll its numbers are samples/,
     );
     expect(await textOf("out/a.xlsx")).toContain("First");
     expect(await textOf("out/7.xlsx")).toContain("true");

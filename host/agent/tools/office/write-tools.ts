@@ -2,7 +2,10 @@
 import type { z } from "zod";
 import type { OfficeKind } from "#host/office/documents/codec/index.ts";
 import type { ColorChoice } from "#host/office/documents/model/color-schemes.ts";
-import { instantiateOfficeTemplate } from "#host/office/documents/templates/instantiate.ts";
+import {
+  describeLeftovers,
+  instantiateOfficeTemplate,
+} from "#host/office/documents/templates/instantiate.ts";
 import { toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
 import type { OfficeTemplate } from "#host/office/documents/templates/template.ts";
 import { type AgentTool, defineTool, type ToolCall } from "../../tool-set/tool.ts";
@@ -116,10 +119,13 @@ async function write<Input extends FileInput>(
     call,
   }: { folder: string; input: Input; template?: OfficeTemplate; call: ToolCall },
 ) {
+  const values = toPlaceholderValues(input.values);
   const bytes = template
-    ? await instantiateOfficeTemplate(template, input)(toPlaceholderValues(input.values))
+    ? await instantiateOfficeTemplate(template, input)(values)
     : await format.generate(input);
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);
-  return { paths: [path], result: `${verb} ${path}\n${announceOfficeFile(call, path)}` };
+  const leftovers = template && describeLeftovers(template, values);
+  const lines = [`${verb} ${path}`, announceOfficeFile(call, path), leftovers];
+  return { paths: [path], result: lines.filter(Boolean).join("\n") };
 }

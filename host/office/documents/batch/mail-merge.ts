@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { OfficeKind } from "../codec/index.ts";
 import type { ColorChoice } from "../model/color-schemes.ts";
-import { instantiateOfficeTemplate } from "../templates/instantiate.ts";
+import { describeLeftovers, instantiateOfficeTemplate } from "../templates/instantiate.ts";
 import { type PlaceholderValues, withBracketedKeys } from "../templates/placeholders.ts";
 import { resolveOfficeTemplate } from "../templates/registry.ts";
 import { createBatchFileNamer } from "./file-names.ts";
@@ -30,22 +30,34 @@ export interface MailMergeReport {
   failed: number;
   firstPaths: string[];
   firstFailures: string[];
+  /** Of the first record. */
+  leftovers: string;
 }
 
 /** Writes one file for each record. A record that fails costs only its own file. */
 export async function runMailMerge(merge: MailMerge): Promise<MailMergeReport> {
   const { kind, records } = merge;
-  const generate = instantiateOfficeTemplate(resolveOfficeTemplate(kind, merge.template), merge);
+  const template = resolveOfficeTemplate(kind, merge.template);
+  const generate = instantiateOfficeTemplate(template, merge);
   const nameOf = createBatchFileNamer(kind, records.length, merge.filenamePrefix);
   const shared = withBracketedKeys(merge.sharedValues);
-  const report: MailMergeReport = { written: 0, failed: 0, firstPaths: [], firstFailures: [] };
+  const valuesOf = ({ values }: OfficeBatchRecord) =>
+    new Map([...shared, ...withBracketedKeys(values)]);
+  const leftovers = records[0] ? describeLeftovers(template, valuesOf(records[0])) : "";
+  const report: MailMergeReport = {
+    written: 0,
+    failed: 0,
+    firstPaths: [],
+    firstFailures: [],
+    leftovers,
+  };
 
-  for (const [index, { filename, values }] of records.entries()) {
+  for (const [index, record] of records.entries()) {
     if (merge.abortSignal?.aborted) break;
     const position = index + 1;
     try {
-      const name = nameOf(filename, position);
-      const bytes = await generate(new Map([...shared, ...withBracketedKeys(values)]));
+      const name = nameOf(record.filename, position);
+      const bytes = await generate(valuesOf(record));
       const path = await merge.writeFile(name, bytes);
       if (++report.written <= maxReportedPaths) report.firstPaths.push(path);
     } catch (error) {

@@ -8,13 +8,35 @@ import {
   replaceColorTokens,
   resolveColorScheme,
 } from "../model/color-schemes.ts";
-import { type PlaceholderValues, replacePlaceholders } from "./placeholders.ts";
+import {
+  collectBracketPlaceholders,
+  type PlaceholderValues,
+  replacePlaceholders,
+} from "./placeholders.ts";
 import type { OfficeTemplate } from "./template.ts";
 
 /** What is recoloured and filled; the title and the masters are not. */
 export function bodyOf(template: OfficeTemplate) {
   if ("sections" in template) return { sections: template.sections };
   return "slides" in template ? { slides: template.slides } : { worksheets: template.worksheets };
+}
+
+/** What a file with these values still shows of the template, for the agent. Empty when nothing. */
+export function describeLeftovers(template: OfficeTemplate, values: PlaceholderValues): string {
+  const body = bodyOf(template);
+  const open = new Set(collectBracketPlaceholders(replacePlaceholders(body, values)));
+  const unfilled = collectBracketPlaceholders(body).filter((placeholder) => open.has(placeholder));
+  const hasNumbers = body.worksheets?.some(({ rows }) =>
+    rows.some(({ cells }) => cells.some(({ value }) => typeof value === "number")),
+  );
+  return [
+    ...(unfilled.length > 0 ? [`Not filled in: ${unfilled.join(", ")}`] : []),
+    ...(hasNumbers
+      ? [
+          "All its numbers are samples of the template. For real ones, write the file from `sheets`.",
+        ]
+      : []),
+  ].join("\n");
 }
 
 /**
