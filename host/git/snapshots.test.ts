@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, rmSync, statSync } from "node:fs";
+import { chmodSync, existsSync, rmSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitSaveSnapshot } from "./snapshots.ts";
@@ -37,6 +37,18 @@ test("a snapshot holds uncommitted and new files, and leaves index, HEAD and fil
   expect(git("show", `${commit}:page.txt`)).toBe("mine");
   expect([git("status", "--porcelain"), git("rev-parse", "HEAD")]).toEqual([status, head]);
   expect(git("log", "--branches", "--format=%s")).toBe("First");
+});
+
+test("a snapshot holds what was changed at the same moment as the index", async () => {
+  const [before, moment] = [100, 200].map((seconds) => new Date(seconds * 1000));
+  const [file, index] = ["old.txt", ".git/index"].map((name) => join(repository.path, name));
+  git("config", "core.trustctime", "false");
+  utimesSync(file!, moment!, moment!);
+  git("update-index", "--refresh");
+  utimesSync(index!, before!, before!);
+  write({ "old.txt": "new\n" });
+  utimesSync(file!, moment!, moment!);
+  expect(git("show", `${await save("a")}:old.txt`)).toBe("new");
 });
 
 test("a difference is taken back, and what was changed since stays", async () => {

@@ -1,6 +1,6 @@
 // Commits of the working tree as it is, which belong to no branch: what a turn finds and what it
 // leaves, so that it can be taken back.
-import { access, constants, copyFile, lstat, rm } from "node:fs/promises";
+import { access, constants, copyFile, lstat, rm, utimes } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -204,7 +204,7 @@ async function writeTree(path: string): Promise<string> {
   const env = await unlockIndex(path);
   const index = env.GIT_INDEX_FILE;
   if (!(await lstat(index).catch(() => null)))
-    await copyFile(join(index, "../index"), index).catch(() => {});
+    await copyIndex(join(index, "../index"), index).catch(() => {});
   try {
     return await updateTree(path, env);
   } catch {
@@ -212,6 +212,13 @@ async function writeTree(path: string): Promise<string> {
     await rm(index, { force: true });
     return updateTree(path, env);
   }
+}
+
+/** Git reads again what is not older than the index: it may have been changed at the same moment. */
+async function copyIndex(from: string, to: string): Promise<void> {
+  const time = Math.floor((await lstat(from)).mtimeMs) / 1000;
+  await copyFile(from, to);
+  await utimes(to, time, time);
 }
 
 const updateIndex = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"];
