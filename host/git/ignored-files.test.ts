@@ -62,6 +62,19 @@ test("a restore leaves alone what only later versions do not ignore", async () =
   expect([app.git("status", "--porcelain"), app.git("diff", targetHash)]).toEqual(["", ""]);
 });
 
+test("edits that git was told to overlook stay, also where versions differ", async () => {
+  const { path } = app;
+  const targetHash = app.git("rev-parse", "HEAD");
+  app.commit({ "page.txt": "two", ".env": "OLD=2" });
+  app.git("update-index", "--assume-unchanged", ".env", "page.txt");
+  app.write({ ".env": "MINE=1" });
+  await gitRevertToCommit({ path, targetHash });
+  await gitCommit({ path, message: "Restored" });
+  expect([app.read(".env"), app.read("page.txt")]).toEqual(["MINE=1", "one"]);
+  await gitDiscardAll({ path });
+  expect([app.read(".env"), app.git("status", "--porcelain")]).toEqual(["MINE=1", ""]);
+});
+
 test("discarding changed rules deletes no file that the old or the new ones ignore", async () => {
   const { path } = app;
   app.commit({ ".gitignore": "*.log\n" });

@@ -20,14 +20,26 @@ export async function listFilesOf(path: string, ref: string): Promise<IndexEntry
   return parseEntries((await runGit(["ls-tree", "-r", "-z", safeRef(ref)], path)).stdout);
 }
 
-/** All files of the index, and the marked ones among them. */
+/**
+ * All files of the index, and those that git does not look at: the marked ones, and those with edits
+ * that the user has told it to overlook (assume-unchanged).
+ */
 export async function listIndex(path: string) {
-  const { stdout } = await runGit(["ls-files", "-t", "--stage", "-z"], path);
+  const { stdout } = await runGit(["ls-files", "-v", "--stage", "-z"], path);
   const lines = stdout.split("\0");
   const parse = (some: string[]) => parseEntries(some.map((line) => line.slice(2)).join("\0"));
   // Those that are not there belong to a sparse checkout of the user's.
-  const marked = await onlyOnDisk(path, parse(lines.filter((line) => line.startsWith("S "))));
+  const find = (mark: RegExp) => onlyOnDisk(path, parse(lines.filter((line) => mark.test(line))));
+  const marked = [...(await find(/^s /i)), ...(await onlyEdited(path, await find(/^h /)))];
   return { all: parse(lines), marked };
+}
+
+async function onlyEdited(path: string, entries: IndexEntry[]): Promise<IndexEntry[]> {
+  if (entries.length === 0) return [];
+  const stdin = entries.map(({ file }) => `${file}\n`).join("");
+  const { stdout } = await runGit(["hash-object", "--stdin-paths"], path, { stdin });
+  const blobs = stdout.split("\n");
+  return entries.filter(({ state }, index) => state.split(" ")[1] !== blobs[index]);
 }
 
 export async function onlyOnDisk(path: string, entries: IndexEntry[]): Promise<IndexEntry[]> {
