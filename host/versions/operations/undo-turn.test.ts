@@ -143,6 +143,27 @@ test("what git changes for the user during a turn stays", async () => {
   ]);
 });
 
+test("an undo stays when the answer that another chat wrote meanwhile is undone", async () => {
+  const { app, read, preview, undo, agentWrites } = await setUp();
+  await agentWrites("page.txt", "two\n");
+  await agentWrites("a.txt", "a");
+  const other = await TestChat.open(host.window, host.addChat(app.id));
+  const answer = model.stream("Working");
+  const intent = await other.submit("Add a page", { requestedChatMode: "local-agent" });
+  await other.shows("Working");
+  await undo();
+  await undo();
+  model.reply("Done.");
+  answer.endWithToolCall("write_file", { file_path: "b.txt", content: "b" });
+  await other.completionOf(intent);
+  const state = () => ["page.txt", "a.txt", "b.txt"].map(read);
+  expect(state()).toEqual(["one\n", null, "b"]);
+
+  const messageId = (await other.load()).messages.at(-1)!.id;
+  await preview.run({ type: "UNDO", chatId: other.id, messageId, overwrite: false });
+  expect(state()).toEqual(["one\n", null, null]);
+});
+
 test("an upgrade that the user starts stays, also when the turn ends before it", async () => {
   const { app, chat, read, undo } = await setUp({ "package.json": "{}\n", "page.txt": "one\n" });
   const answer = model.stream("Working");

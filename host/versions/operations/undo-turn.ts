@@ -4,7 +4,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
-import { findFilesOfTurn } from "#host/apps/turn-files.ts";
+import { findFilesOfTurn, keepChangeBesideTurns } from "#host/apps/turn-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { appendToMessage, withApprovalLock } from "#host/chat/applier/apply-response.ts";
 import { ApplyReport } from "#host/chat/applier/report.ts";
@@ -161,6 +161,8 @@ async function changeFiles(path: string, request: TurnChange) {
   const { files, keptNote, ...kept } = change
     ? await carryOut(path, change, request.overwrite)
     : noFiles;
+  // A turn of another chat may be running.
+  await keepChangeBesideTurns(request, files);
   if (messageId === undefined) {
     const undone = findUndone(chatId);
     bringBackTurn({ ...undone, messages: undone.messages.map(markForgottenSql) });
