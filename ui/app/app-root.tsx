@@ -63,7 +63,7 @@ export function AppRoot() {
     [isBootstrapped, store],
   );
   useEffect(() => (isBootstrapped ? keepDrafts(store) : undefined), [isBootstrapped, store]);
-  useEffect(() => keepAttachments(store), [store]);
+  useEffect(() => keepAttachments(store, entityDisposal), [store, entityDisposal]);
 
   return isBootstrapped ? <RouterProvider router={appRouter} /> : null;
 }

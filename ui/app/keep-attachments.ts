@@ -1,3 +1,5 @@
+import type { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
+import { withoutEntry } from "#ui/base/state/collections.ts";
 import { type ChatAttachment, composerAttachmentsAtom } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { readDraftAttachments, sentDraftsAtom, writeDraftAttachments } from "#ui/shared/drafts.ts";
@@ -31,7 +33,10 @@ async function inLists<T>(work: (store: IDBObjectStore) => IDBRequest<T>): Promi
 type KeptAttachment = ChatAttachment & { chatId?: number | null };
 
 /** Brings back what was attached before, and keeps each change until the returned function is called. */
-export function keepAttachments(store: WindowStateStore): () => void {
+export function keepAttachments(
+  store: WindowStateStore,
+  entityDisposal: EntityDisposalRegistry,
+): () => void {
   void navigator.locks.request(ownList, () => new Promise(() => {}));
   const save = () => {
     const sent = [...store.get(sentDraftsAtom)].flatMap(([chatId, drafts]) =>
@@ -46,7 +51,13 @@ export function keepAttachments(store: WindowStateStore): () => void {
         : inLists((all) => all.delete(ownList));
     saved.catch(console.error);
   };
-  const ends = [composerAttachmentsAtom, sentDraftsAtom].map((cell) => store.sub(cell, save));
+  const ends = [
+    ...[composerAttachmentsAtom, sentDraftsAtom].map((cell) => store.sub(cell, save)),
+    // Nobody could take these out any more.
+    entityDisposal.onChatDeleted((chatId) =>
+      store.set(composerAttachmentsAtom, (all) => withoutEntry(all, chatId)),
+    ),
+  ];
   takeLeftLists(store).catch(console.error);
   return () => {
     for (const end of ends) end();
