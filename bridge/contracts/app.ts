@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
 import { appRefSchema } from "./common.ts";
-import { editedFilesOf } from "./scopes.ts";
+import { editedFilesOf, workingTreeOf } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
@@ -245,8 +245,12 @@ export const appContracts = {
   editAppFile: defineContract({
     channel: "edit-app-file",
     input: z.object({ appId: z.number(), filePath: z.string(), content: z.string() }),
-    output: z.object({ warning: z.string().optional() }),
-    invalidates: editedFilesOf,
+    output: z.object({
+      warning: z.string().optional(),
+      /** The app did not have the file. */
+      isNew: z.boolean().optional(),
+    }),
+    invalidates: (input, { isNew }) => (isNew ? workingTreeOf : editedFilesOf)(input),
   }),
   readAppFile: defineContract({
     channel: "read-app-file",

@@ -106,7 +106,8 @@ test("changes of an app reach every window", async () => {
 test("changes of files and versions reach every window", async () => {
   const { app, appId, change, untold } = await openApp();
   const versionId = app.git("rev-parse", "HEAD");
-  await change(appContracts.editAppFile, { appId, filePath: "a.txt", content: "2" });
+  for (const filePath of ["a.txt", "new.txt"])
+    await change(appContracts.editAppFile, { appId, filePath, content: "2" });
   await change(fileManagerContracts.createFile, { appId, path: "c.txt" });
   await change(fileManagerContracts.deletePaths, { appId, paths: ["b.txt"] });
   await change(gitContracts.commitChanges, { appId, message: "Second" });

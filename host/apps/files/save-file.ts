@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -11,13 +12,17 @@ import { locateEntry } from "./locate-entry.ts";
 
 const log = createLogger("app_handlers");
 
-/** Writes a file that a person has edited, and stages it for their next commit. */
+/**
+ * Writes a file that a person has edited, and stages it for their next commit. Returns whether the
+ * app did not have it before.
+ */
 export async function saveEditedFile(
   { appId, folder, sandboxes }: { appId: number; folder: string; sandboxes: CloudSandboxSync },
   filePath: string,
   content: string | Uint8Array,
-): Promise<void> {
+): Promise<boolean> {
   const { relativePath, fullPath } = await locateEntry(folder, filePath);
+  const isNew = !existsSync(fullPath);
   try {
     await mkdir(dirname(fullPath), { recursive: true });
     await writeWholeFile(fullPath, content);
@@ -33,4 +38,5 @@ export async function saveEditedFile(
       .catch((error: unknown) => log.warn(`Could not stage ${relativePath}:`, error));
   await keepChangeBesideTurns({ appId }, [relativePath]);
   sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
+  return isNew;
 }

@@ -13,11 +13,11 @@ export function registerEditAppFile({ sandboxes, cloud }: AppServices): void {
     return workInFolder(appId, "edit-app-file", async () => {
       const app = loadApp(appId);
       await cloud.markDatabaseBeforeChange(app);
-      await writeInFolder(appId, "edit-app-file", (folder) =>
+      const isNew = await writeInFolder(appId, "edit-app-file", (folder) =>
         saveEditedFile({ appId, folder, sandboxes }, filePath, input.content),
       );
       const warning = await cloud.deploySavedFile(app, filePath.replaceAll("\\", "/"));
-      return warning ? { warning } : {};
+      return { isNew, ...(warning && { warning }) };
     });
   });
 }
