@@ -48,6 +48,16 @@ function addLinkedApp(): TestApp & { outside: string } {
   return { ...app, outside };
 }
 
+test("says which file the user had changed since the answer was begun", async () => {
+  const app = host.addApp({ "a.ts": "mine", "b.ts": "old" });
+  const later = Date.now() / 1000 + 60;
+  utimesSync(join(app.folder, "a.ts"), later, later);
+  const { outputs } = await apply(app, [write("a.ts"), write("b.ts")]);
+  expect(outputs).toEqual([
+    "warning: a.ts had changed since the answer was begun, and was replaced",
+  ]);
+});
+
 test("applies the tags in the fixed order, whatever their order in the answer, as one commit", async () => {
   const app = host.addApp({
     "a.ts": "one",

@@ -48,6 +48,7 @@ interface Application extends ApplyOptions {
   chatId: number;
   response: string;
   app: AppRecord;
+  answeredAt: Date;
   report: ApplyReport;
 }
 
@@ -94,7 +95,7 @@ export function processFullResponseActions(
     const report = new ApplyReport();
     const chatSummary = options.chatSummary ?? titleOfPrompt(chatId, message.id);
     const result = await apply(
-      { ...options, chatSummary, chatId, response, app, report },
+      { ...options, chatSummary, chatId, response, app, report, answeredAt: message.createdAt },
       message.content,
     ).catch((error: unknown) => {
       logger.error("Error processing files:", error);
@@ -172,7 +173,7 @@ type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
  * outside the claim: it may take minutes.
  */
 function applyToFiles(
-  { response, app, chatId, messageId, chatSummary, report }: Application,
+  { response, app, chatId, messageId, chatSummary, answeredAt, report }: Application,
   {
     migrationFiles,
     installed,
@@ -196,7 +197,9 @@ function applyToFiles(
       const functions = new EdgeFunctionSync({ project, appPath, report });
       const changes = await writeInFolder(appId, "apply-response", async () => {
         await keepMissingFiles({ appId, chatId }, listReplacedPaths(response));
-        return changeFiles(response, { appPath, report, functions });
+        // Its time is in whole seconds.
+        const knownSince = answeredAt.getTime() + 1000;
+        return changeFiles(response, { appPath, knownSince, report, functions });
       });
       await functions.finish();
       const { written, renamed, deleted } = changes;

@@ -1,4 +1,4 @@
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
@@ -24,6 +24,8 @@ export interface FileChanges {
 
 interface Context {
   appPath: string;
+  /** When the model was given the files that it replaces. */
+  knownSince: number;
   report: ApplyReport;
   functions: EdgeFunctionSync;
 }
@@ -155,7 +157,10 @@ async function copyFiles(copies: tags.RenameTag[], { appPath, report, functions 
 }
 
 /** Every path is checked before the first write, and a function is deployed with all its files. */
-async function writeFiles(writes: tags.FileTag[], { appPath, functions }: Context) {
+async function writeFiles(
+  writes: tags.FileTag[],
+  { appPath, knownSince, functions, report }: Context,
+) {
   const locate = createFileLocator(appPath);
   const located = await mapConcurrently(writes, writesAtOnce, async ({ path, content }) => ({
     ...(await locate(path)),
@@ -166,7 +171,15 @@ async function writeFiles(writes: tags.FileTag[], { appPath, functions }: Contex
   for (const folder of new Set(files.map(({ fullPath }) => dirname(fullPath)))) {
     await mkdir(folder, { recursive: true });
   }
-  await mapConcurrently(files, writesAtOnce, async ({ fullPath, content }) => {
+  await mapConcurrently(files, writesAtOnce, async ({ relativePath, fullPath, content }) => {
+    const former = await stat(fullPath).catch(() => null);
+    const isNewer = former?.isFile() && former.mtimeMs > knownSince;
+    if (isNewer && (await readFile(fullPath, "utf8")) !== content)
+      report.add(
+        "warning",
+        `${relativePath} had changed since the answer was begun, and was replaced`,
+        "Undo the answer to get the replaced text back.",
+      );
     // The stored answer holds the text as well.
     await writeWholeFile(fullPath, content, { flushNew: false });
     logger.log(`Successfully wrote file: ${fullPath}`);

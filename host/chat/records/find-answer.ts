@@ -11,6 +11,7 @@ export function findAnswer(chatId: number, messageId: number) {
       content: messages.content,
       approvalState: messages.approvalState,
       requestId: messages.requestId,
+      createdAt: messages.createdAt,
     })
     .from(messages)
     .where(
