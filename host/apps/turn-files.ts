@@ -1,5 +1,5 @@
 // What each turn has changed in the files of its app, so that an undo takes back exactly that.
-import { lstat, readdir } from "node:fs/promises";
+import { lstat, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -28,11 +28,30 @@ export interface TurnOfApp {
 interface RunningTurn extends TurnOfApp {
   /** Files and folders that its own tools have made: an undo brings none of them back. */
   made: Set<string>;
+  /** Files and folders that its tools have named to change them; null when they may change any. */
+  named: Set<string> | null;
+  /** Since when its agent knows a file as it is; all others since the turn began. */
+  knownSince: Map<string, number>;
+  startedAt: number;
   /** The disk was full when the turn began, so an undo would bring nothing back. */
   isUnsaved?: boolean;
 }
 
 const running = new Map<string, RunningTurn>();
+
+const beginTurn = (turn: TurnOfApp): RunningTurn => ({
+  ...turn,
+  made: new Set(),
+  named: null,
+  knownSince: new Map(),
+  startedAt: Date.now(),
+});
+
+const findRunning = ({ appId, chatId }: Pick<TurnOfApp, "appId" | "chatId">) =>
+  [...running.values()].find((one) => one.appId === appId && one.chatId === chatId);
+
+const isWithin = (file: string, places: Iterable<string>) =>
+  [...places].some((place) => file === place || file.startsWith(`${place}/`));
 
 /** What the user has started, and what writes files of an app for minutes. */
 interface LongChange {
@@ -65,7 +84,7 @@ export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {
   // One that was killed has ended at last.
   for (const { chatId, requestId } of running.values())
     if (chatId === turn.chatId) running.delete(requestId);
-  const started: RunningTurn = { ...turn, made };
+  const started = { ...beginTurn(turn), made, ...(isNew && { named: new Set<string>() }) };
   running.set(turn.requestId, started);
   const failure = await attempt(turn, async (path) => {
     const name = nameOf(turn, "before");
@@ -89,18 +108,25 @@ export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {
  * back all changes since its start but those that the user saves from now on.
  */
 export function followKilledTurn(turn: TurnOfApp): void {
-  running.set(turn.requestId, { ...turn, made: new Set() });
+  running.set(turn.requestId, beginTurn(turn));
 }
 
 /** The last call counts. */
 export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
-  const made = [...(running.get(turn.requestId)?.made ?? [])];
+  const { made = [], named = null } = running.get(turn.requestId) ?? {};
   await attempt(turn, async (path) => {
     await keepLongChanges(path, turn.appId);
-    const before = await gitFindSnapshot({ path, name: nameOf(turn, "before") });
-    const files = await listFiles(path, made);
+    const name = nameOf(turn, "before");
+    const before = await gitFindSnapshot({ path, name });
+    const files = await listFiles(path, [...made]);
     const like = before ? [before] : [];
-    await gitSaveSnapshot({ path, name: nameOf(turn, "after"), files, like });
+    const after = await gitSaveSnapshot({ path, name: nameOf(turn, "after"), files, like });
+    if (before && named) {
+      // Somebody has worked with another program meanwhile.
+      const changed = await gitChangedPaths({ path, from: before, to: after });
+      const others = changed.filter((file) => !isWithin(file, named));
+      await gitAddToSnapshot({ path, name, files: others });
+    }
     if (++endedTurns % 20 === 0) await gitPruneSnapshots({ path });
   });
   running.delete(turn.requestId);
@@ -121,8 +147,12 @@ export async function keepChangeBesideTurns(
   files: string[],
 ): Promise<void> {
   for (const turn of running.values()) {
-    if (turn.appId !== appId || turn.chatId === chatId) continue;
-    await attempt(turn, (path) => gitAddToSnapshot({ path, name: nameOf(turn, "before"), files }));
+    if (turn.appId !== appId) continue;
+    if (turn.chatId === chatId) for (const file of files) turn.knownSince.set(file, Date.now());
+    else
+      await attempt(turn, (path) =>
+        gitAddToSnapshot({ path, name: nameOf(turn, "before"), files }),
+      );
   }
   for (const change of longChanges)
     if (change.appId === appId)
@@ -198,10 +228,9 @@ export async function keepMissingFiles(
   { appId, chatId }: { appId: number; chatId: number },
   entries: string[],
 ): Promise<void> {
-  const find = () =>
-    [...running.values()].find((one) => one.appId === appId && one.chatId === chatId);
-  if (find()?.isUnsaved) await saveFilesBeforeTurn(find()!);
-  const turn = find();
+  const unsaved = findRunning({ appId, chatId });
+  if (unsaved?.isUnsaved) await saveFilesBeforeTurn(unsaved);
+  const turn = findRunning({ appId, chatId });
   if (!turn) return;
   if (turn.isUnsaved) {
     const text =
@@ -220,14 +249,58 @@ export async function keepMissingFiles(
     const places = (await Promise.allSettled(located)).flatMap((one) =>
       "value" in one ? one.value : [],
     );
-    const isMade = (file: string) =>
-      [...turn.made].some((one) => file === one || file.startsWith(`${one}/`));
     const name = nameOf(turn, "before");
-    const existing = (await listFiles(path, places)).filter((file) => !isMade(file));
+    const existing = (await listFiles(path, places)).filter((file) => !isWithin(file, turn.made));
     const files = await gitFindMissing({ path, name, files: existing });
+    for (const file of existing)
+      if (await isForeign(turn, file, join(path, file))) files.push(file);
+    for (const place of places) turn.named?.add(place);
     if (files.length > 0) await gitAddToSnapshot({ path, name, files });
     for (const place of places) if (!(await findStatus(path, place))) turn.made.add(place);
   });
+}
+
+/** Whether somebody else has changed a file that the turn has left alone so far. */
+const isForeign = async (turn: RunningTurn, file: string, fullPath: string) =>
+  turn.named !== null && !isWithin(file, turn.named) && (await hasChanged(turn, file, fullPath));
+
+async function hasChanged(turn: RunningTurn, file: string, fullPath: string): Promise<boolean> {
+  const status = await stat(fullPath).catch(() => null);
+  return status !== null && status.mtimeMs > (turn.knownSince.get(file) ?? turn.startedAt);
+}
+
+/** To be called when a tool of the turn may change any file, as a command does. */
+export function expectAnyChange(turn: Pick<TurnOfApp, "appId" | "chatId">): void {
+  const found = findRunning(turn);
+  if (found) found.named = null;
+}
+
+/** To be called before the agent reads a file: what others have changed in it is not the turn's. */
+export async function noteKnownFile(
+  place: Pick<TurnOfApp, "appId" | "chatId">,
+  file: string,
+  fullPath: string,
+): Promise<void> {
+  const turn = findRunning(place);
+  if (!turn) return;
+  const now = Date.now();
+  if (await isForeign(turn, file, fullPath))
+    await attempt(turn, (path) =>
+      gitAddToSnapshot({ path, name: nameOf(turn, "before"), files: [file] }),
+    );
+  turn.knownSince.set(file, now);
+}
+
+/** Whether the agent does not know the file as it is by now. It is told so once for each change. */
+export async function hasChangedUnseen(
+  place: Pick<TurnOfApp, "appId" | "chatId">,
+  file: string,
+  fullPath: string,
+): Promise<boolean> {
+  const turn = findRunning(place);
+  if (!turn || !(await hasChanged(turn, file, fullPath))) return false;
+  turn.knownSince.set(file, Infinity);
+  return true;
 }
 
 const findStatus = (path: string, entry: string) => lstat(join(path, entry)).catch(() => null);

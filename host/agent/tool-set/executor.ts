@@ -1,6 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
-import { keepMissingFiles } from "#host/apps/turn-files.ts";
+import { expectAnyChange, keepMissingFiles } from "#host/apps/turn-files.ts";
 import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
 import { parseToolInput, restoreInput } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
@@ -48,7 +48,9 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         if (!isApproved) await askUser(tool.name, approval, { ...options, abortSignal });
         ({ input } = approval);
       }
-      if (paths.length > 0 && tool.effect !== "reads") await keepMissingFiles(options, paths);
+      if (tool.effect !== "reads")
+        if (paths.length > 0) await keepMissingFiles(options, paths);
+        else expectAnyChange(options);
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       return stringifyToolOutput(

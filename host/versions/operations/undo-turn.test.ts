@@ -118,6 +118,27 @@ test("what the user changes during a turn stays, and ignored files come back", a
   expect(written()).toEqual(["KEY=mine", "orders", null]);
 });
 
+test("what another program changes during a turn is neither overwritten nor undone", async () => {
+  const { app, chat, read, undo } = await setUp({ "page.txt": "one\n", "other.txt": "two\n" });
+  const answer = model.stream("Working");
+  const intent = await chat.submit("Rewrite the page", { requestedChatMode: "local-agent" });
+  await chat.shows("Working");
+  app.write({ "page.txt": "mine\n", "other.txt": "mine, too\n" });
+  const write = (content: string) => ({ file_path: "page.txt", content });
+  model.reply(
+    { tools: { read_file: { file_path: "page.txt" } } },
+    { tools: { write_file: write("mine and the agent's\n") } },
+    "Done.",
+  );
+  answer.endWithToolCall("write_file", write("the agent's\n"));
+  await chat.completionOf(intent);
+  expect(JSON.stringify(model.requests.at(-1))).toContain("page.txt has changed since you last");
+  expect(read("page.txt")).toBe("mine and the agent's\n");
+
+  await undo();
+  expect([read("page.txt"), read("other.txt")]).toEqual(["mine\n", "mine, too\n"]);
+});
+
 test("what git changes for the user during a turn stays", async () => {
   const { app, chat, read, undo } = await setUp({ "page.txt": "one\n", "b.txt": "b\n" });
   app.git("checkout", "--quiet", "-b", "other");

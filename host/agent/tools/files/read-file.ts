@@ -1,7 +1,8 @@
-import { join } from "node:path";
+import { join, relative, sep } from "node:path";
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
+import { noteKnownFile } from "#host/apps/turn-files.ts";
 import { fromAppRoot } from "#host/apps/files/locate-entry.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
@@ -20,17 +21,20 @@ export const readFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error reading ${file_path}`,
   lengthFactor: fileLengthFactor,
-  async run(input, { inFolder, maxLength }) {
+  async run(input, { inFolder, maxLength, appId, chatId }) {
     const startLine = input.start_line_one_indexed;
-    const { content, truncated } = await inFolder(async (appPath) =>
-      readFileLines({
+    const { content, truncated } = await inFolder(async (appPath) => {
+      const filePath = await locate(appPath, input.file_path);
+      const relativePath = relative(appPath, filePath).split(sep).join("/");
+      await noteKnownFile({ appId, chatId }, relativePath, filePath);
+      return readFileLines({
         rootPath: appPath,
-        filePath: await locate(appPath, input.file_path),
+        filePath,
         displayPath: input.file_path,
         startLine,
         endLineInclusive: input.end_line_one_indexed_inclusive,
-      }),
-    );
+      });
+    });
     return fitFileLines(content, { startLine, maxLength, isCut: truncated });
   },
 });

@@ -1,10 +1,11 @@
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
+import { hasChangedUnseen } from "#host/apps/turn-files.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
 
 export const writeFileTool = defineTool({
@@ -23,6 +24,10 @@ export const writeFileTool = defineTool({
       const file = await locateFile(folder, file_path);
       await assertKeepsMission(file, content);
       const { relativePath, fullPath } = file;
+      if (await hasChangedUnseen(call, relativePath, fullPath))
+        throw new ToolFailure(
+          `${relativePath} has changed since you last saw it, and nothing was written. Read it again, and keep what others have changed.`,
+        );
       await mkdir(dirname(fullPath), { recursive: true });
       await writeWholeFile(fullPath, content);
       return {
