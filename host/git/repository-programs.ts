@@ -38,6 +38,12 @@ const knownProgram = /^"?(\/(usr|opt)\/([\w-]+\/)+)?git-(lfs|crypt)"? [\w %=-]+$
 const inEveryRun: Setting[] = [
   ["core.fsmonitor", "false"],
   ["protocol.ext.allow", "never"],
+  // It would refuse to save files before they have our line endings.
+  ["core.safecrlf", "false"],
+  // What we read, whatever the user wants to see in a terminal.
+  ["status.showUntrackedFiles", "normal"],
+  ["i18n.logOutputEncoding", "UTF-8"],
+  ["color.ui", "false"],
 ];
 
 interface Override {

@@ -33,7 +33,9 @@ test("git speaks English, whatever the user speaks, and waits for no editor", as
   vi.stubEnv("LANGUAGE", "de");
   vi.stubEnv("LC_ALL", "C.UTF-8");
   vi.stubEnv("GIT_EDITOR", "false");
+  app.git("config", "--global", "color.ui", "always");
   expect((await runGit(["status"], app.path)).stdout).toMatch(/^On branch main/);
+  expect((await runGit(["show"], app.path)).stdout).not.toContain("\u001B");
   const args = ["commit", "--amend"];
   expect(await runGit(args, app.path)).toMatchObject({ exitCode: 0 });
 });

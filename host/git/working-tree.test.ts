@@ -149,6 +149,7 @@ test("an earlier commit comes back as a change upon the current one", async () =
       onProgress: ({ nextStep }) => void steps.push(nextStep),
     });
 
+  app.git("config", "--global", "status.showUntrackedFiles", "no");
   app.write({ "c.txt": "mine" });
   await expect(revert(first)).rejects.toMatchObject({ kind: "conflict" });
   app.git("clean", "-fdq");
