@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 import { gitKeepPrivate } from "./local-excludes.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
-import { gitStageAll } from "./working-tree.ts";
+import { gitCommit, gitStageAll } from "./working-tree.ts";
 
 const app = temporaryRepository();
 const ensure = () => ensureRepoConfig({ path: app.path, writeGitattributes: true });
@@ -15,18 +15,29 @@ test("a repository gets its line endings once, also one that takes the place of 
   app.git("init", "--quiet");
   await Promise.all([ensure(), ensure()]);
   expect(app.read(".gitattributes")).toMatch(/^# Normalize .*\n\* text=auto eol=lf\n$/);
-  expect(app.git("config", "core.autocrlf")).toBe("false");
+  expect(app.git("config", "core.autocrlf")).toBe("input");
 
-  app.git("config", "core.autocrlf", "input");
+  app.git("config", "core.autocrlf", "true");
   app.write({ ".gitattributes": "*.png binary" });
   await ensure();
-  expect(app.git("config", "core.autocrlf")).toBe("input");
+  expect(app.git("config", "core.autocrlf")).toBe("true");
   expect(app.read(".gitattributes")).toBe("*.png binary");
 
   rmSync(join(app.path, ".git"), { recursive: true });
   app.git("init", "--quiet");
   await ensure();
-  expect(app.git("config", "core.autocrlf")).toBe("false");
+  expect(app.git("config", "core.autocrlf")).toBe("input");
+});
+
+test("an edited line is the only change in a file that git on Windows has checked out", async () => {
+  const { path } = app;
+  app.git("init", "--quiet");
+  app.write({ "a.txt": "one\ntwo\n", "windows.bat": "one\r\ntwo\r\n" });
+  app.git("add", ".");
+  await gitCommit({ path, message: "First" });
+  app.write({ "a.txt": "one\r\nTWO\r\n", "windows.bat": "one\r\nTWO\r\n" });
+  await gitStageAll({ path });
+  expect(app.git("diff", "--cached", "--numstat")).toBe("1\t1\ta.txt\n1\t1\twindows.bat");
 });
 
 test("packages and secrets stay out of every commit, whatever the project's rules", async () => {

@@ -13,7 +13,8 @@ const defaultAttributes = `# Normalize text files to LF so Velkrin Studio commit
 `;
 
 const lineEndings = [
-  ["core.autocrlf", "false"],
+  // Not "false": git on Windows checks out CRLF, and each edited file would be committed with it.
+  ["core.autocrlf", "input"],
   ["core.eol", "lf"],
   ["core.safecrlf", "warn"],
 ] as const;
