@@ -126,7 +126,12 @@ test.each([
 });
 
 test("while an answer is written, nobody is asked to give up newer work", async () => {
-  const { chat, host, screen } = await render(pane);
+  const { chat, host, screen } = await render((appId) => (
+    <>
+      {notices(appId)}
+      {pane(appId)}
+    </>
+  ));
   chat.publishVersions({
     state: { type: "previewing", session: sessionOf(chat.appId, oidOf("c")) },
   });

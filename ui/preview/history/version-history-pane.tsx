@@ -5,10 +5,11 @@ import { Virtuoso } from "react-virtuoso";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { originBranchOf } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";
+import { useChats } from "#ui/base/data/use-chats.ts";
 import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { filterVersions, type VersionEntry } from "./entries.ts";
@@ -21,7 +22,8 @@ import { VersionHistoryRow } from "./version-history-row.tsx";
 export function VersionHistoryPane({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   const preview = useVersionPreview(appId);
-  const { isStreaming } = useChatStream();
+  const { chats } = useChats(appId);
+  const streams = useChatStreamManager();
   const { entries, loading, actions } = useHistory(appId, originBranchOf(preview.state));
   const { uncommittedFiles, refetchUncommittedFiles } = useUncommittedFiles(appId);
   /** The version that waits until the user has said what becomes of his newer work. */
@@ -40,7 +42,7 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
   const newerWorkSearch = useMutation({ mutationFn: () => refetchUncommittedFiles() });
   const selectVersion = (versionId: string) => {
     if (!preview.projection.capabilities.canSelectVersion) return;
-    if (isStreaming) {
+    if (chats.some(({ id }) => streams.peek(id) && streams.getIsStreaming(id))) {
       // The host refuses it now, so the newer work must not be given up for it.
       show(versionId);
       return;
