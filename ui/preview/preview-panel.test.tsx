@@ -269,6 +269,13 @@ test("a reload replaces the frame and keeps what the user is typing above it", a
   await expect.poll(() => frame.element()).not.toBe(first);
   await expect.element(address).toHaveValue("/pri");
   await expect.element(address).toHaveFocus();
+
+  const app = frame.element() as HTMLIFrameElement;
+  app.focus();
+  expect(document.activeElement).toBe(app);
+  const data = { type: "morvint-page-took-focus" };
+  dispatchEvent(new MessageEvent("message", { source: app.contentWindow, data }));
+  await expect.element(address).toHaveFocus();
 });
 
 test("without the component tagger, the tools lead to the upgrade that adds it", async () => {

@@ -8,6 +8,7 @@ import { discardVisualEditsAtom, previewIframeElementAtom } from "#ui/shared/pre
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
 import { usePageReports } from "./use-page-reports.ts";
+import { useSteadyTyping } from "./use-steady-typing.ts";
 
 interface AppPageProps {
   appId: number;
@@ -60,6 +61,7 @@ function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: strin
   const discardVisualEdits = useSetAtom(discardVisualEditsAtom);
   const screenshots = useScreenshotManager();
   const { onLoad } = usePageReports(appId, appUrl);
+  useSteadyTyping();
 
   useLayoutEffect(() => {
     setFrameElement(frame.current);
