@@ -20,15 +20,32 @@ const withoutPackageSourceMaps: Plugin = {
 /** Tests that start a browser or kill a process: too many of them at once starve each other. */
 const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
 
+/** Tests that need a page. */
+const screenTests = ["ui/**/*.test.tsx", "ui/**/*.browser.test.ts"];
+
 export default defineConfig({
   test: {
     sequence: { sequencer: JourneysFirst },
     projects: [
       {
+        // These need neither a page nor a process of their own: a thread costs a third of that.
+        test: {
+          name: "plain",
+          pool: "threads",
+          setupFiles: "testing/patience.ts",
+          include: ["{bridge,ui}/**/*.test.ts"],
+          exclude: [...defaultExclude, ...screenTests],
+          environment: "node",
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 30_000 } },
+        },
+      },
+      {
         test: {
           name: "host",
           setupFiles: "testing/patience.ts",
-          include: ["{host,bridge,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
+          include: ["{host,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
           exclude: [...defaultExclude, ...heavyTests],
           environment: "node",
           // Beside other work a test may take several times as long as alone.
@@ -62,7 +79,7 @@ export default defineConfig({
         optimizeDeps: { entries: ["ui/**/*.{ts,tsx}"], force: true },
         test: {
           name: "ui",
-          include: ["ui/**/*.test.{ts,tsx}"],
+          include: screenTests,
           setupFiles: ["testing/patience.ts", "testing/screen-setup.ts"],
           testTimeout: 180_000,
           expect: { poll: { timeout: 30_000 } },
