@@ -33,6 +33,9 @@ export class RecoveryToast {
       () => (
         <Toast variant="danger" title={String(titles[state.type])}>
           <p className="line-clamp-6 whitespace-pre-line text-2">{message}</p>
+          {state.type === "restore-recovery-required" && (
+            <p className="mt-2">{String(phrase("home:shared.versions.commitDiscardGoOn"))}</p>
+          )}
           {state.type === "recovery-required" && (
             <Button size="sm" className="mt-2" onClick={() => void this.#retryReturn()}>
               {String(phrase("common:retry"))}

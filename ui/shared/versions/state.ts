@@ -93,6 +93,8 @@ export const versionPreviewCapabilities = (state: VersionPreviewState) =>
 
 /** The app's folder holds an old version instead of a branch. */
 export function isVersionCheckedOut(state: VersionPreviewState): boolean {
+  // A restore changes the files only once it is back on the branch.
+  if (state.type === "restore-recovery-required") return false;
   if (state.type === "switching-branch")
     return state.fallback.type === "previewing" || state.fallback.type === "recovery-required";
   return state.type !== "closed" && state.session.checkedOutVersionId !== null;

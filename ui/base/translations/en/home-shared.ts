@@ -214,6 +214,7 @@ export const shared = {
       "Version preview could not be restored after the window reloaded. Reopen the app and try again.",
     unableReturnBranchActive:
       "Unable to return to the branch that was active before previewing this version.",
+    commitDiscardGoOn: "Commit or discard the uncommitted changes to go on.",
     versionRestoreNeedsAttention: "Version restore needs attention.",
 
     versionRecoveryCouldNot: "Version recovery could not be started. Please try again.",

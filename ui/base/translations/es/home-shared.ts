@@ -215,6 +215,7 @@ export const shared: Translation<typeof english> = {
       "No se pudo recuperar la vista previa de la versión al recargar la ventana. Vuelve a abrir la app e inténtalo de nuevo.",
     unableReturnBranchActive:
       "No se pudo volver a la rama que estaba activa antes de ver esta versión.",
+    commitDiscardGoOn: "Confirma o descarta los cambios sin confirmar para continuar.",
     versionRestoreNeedsAttention: "La restauración de la versión necesita tu atención.",
     versionRecoveryCouldNot:
       "No se pudo iniciar la recuperación de la versión. Inténtalo de nuevo.",

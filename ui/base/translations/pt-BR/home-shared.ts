@@ -210,6 +210,7 @@ export const shared: Translation<typeof english> = {
       "A prévia da versão não pôde ser restaurada depois que a janela recarregou. Reabra o app e tente novamente.",
     unableReturnBranchActive:
       "Não foi possível voltar à branch que estava ativa antes da prévia desta versão.",
+    commitDiscardGoOn: "Faça commit das alterações ou descarte-as para continuar.",
     versionRestoreNeedsAttention: "A restauração da versão precisa de atenção.",
     versionRecoveryCouldNot: "Não foi possível iniciar a recuperação da versão. Tente novamente.",
     versionChangedButRestored: "A versão mudou, mas o chat restaurado não pôde ser atualizado.",

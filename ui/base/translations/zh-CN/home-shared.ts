@@ -192,6 +192,7 @@ export const shared: Translation<typeof english> = {
     versionPreviewCouldNot: "版本预览无法完成应用切换。请重新打开应用后重试。",
     versionPreviewCouldNotRestored: "窗口重新加载后无法恢复版本预览。请重新打开应用后重试。",
     unableReturnBranchActive: "无法返回预览此版本之前的活动分支。",
+    commitDiscardGoOn: "请提交或放弃未提交的更改后继续。",
     versionRestoreNeedsAttention: "版本恢复需要您处理。",
     versionRecoveryCouldNot: "无法开始版本恢复。请重试。",
     versionChangedButRestored: "版本已更改，但无法刷新恢复的聊天。",
