@@ -48,6 +48,7 @@ export const vercelContracts = {
     channel: "vercel:save-token",
     input: z.object({ token: z.string() }),
     output: z.void(),
+    invalidates: () => [{ family: "settings" }],
   }),
   listProjects: defineContract({
     channel: "vercel:list-projects",

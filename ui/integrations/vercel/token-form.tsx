@@ -6,21 +6,16 @@ import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
-import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { vercelPageUrl } from "./site.ts";
 
 export function VercelTokenForm() {
   const { t } = useTranslator("home");
-  const { refreshSettings } = useSettings();
   const [text, setText] = useState("");
   const token = text.trim();
   const save = useMutation({
     mutationFn: () => ipcClient.vercel.saveToken({ token }),
-    onSuccess: () => {
-      setText("");
-      return refreshSettings();
-    },
+    onSuccess: () => setText(""),
   });
 
   return (
