@@ -1,4 +1,4 @@
-import { QueryClient } from "@tanstack/react-query";
+import { QueryClient, QueryObserver } from "@tanstack/react-query";
 import { beforeEach, expect, test, vi } from "vitest";
 import {
   type WindowBootstrap,
@@ -10,6 +10,7 @@ import type {
   QueryInvalidationScope,
 } from "#bridge/shared/invalidation-scopes.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "../query-keys.ts";
 import { QueryInvalidationConsumer, subscribeQueryInvalidations } from "./query-invalidations.ts";
 import { queryKeysForScope } from "./scope-keys.ts";
 import { TestHost } from "../test-support/test-host.ts";
@@ -77,6 +78,30 @@ test("a window doesn't fetch again what it has updated by itself", () => {
   consumer.consumeEvent(batch(2, scopes, { originWindowSessionId: own }));
   consumer.consumeEvent(batch(3, scopes, { originWindowSessionId: other, ...handled }));
   expect(invalidated).toEqual([...keysOfChats(5), "chats", ...keysOfChats(5), "chats"]);
+});
+
+test.each([
+  ["a view still waits for it", true],
+  ["the user has gone on", false],
+])("an answer that was under way when the data changed is not the last: %s", async (_, stays) => {
+  vi.mocked(queryClient.invalidateQueries).mockRestore();
+  const { promise: before, resolve } = Promise.withResolvers<string>();
+  const answers = [before, Promise.resolve("new")];
+  const observe = () =>
+    new QueryObserver(queryClient, {
+      queryKey: queryKeys.chats.detail({ chatId: 5 }),
+      queryFn: () => answers.shift(),
+      staleTime: Infinity,
+    });
+  const first = observe();
+  const leave = first.subscribe(() => {});
+  if (!stays) leave();
+  new QueryInvalidationConsumer(queryClient, own).consumeEvent(batch(1, [chat(5)]));
+  resolve("old");
+  await vi.waitFor(() => expect(first.getCurrentQuery().state.data).toBeDefined());
+  const second = observe();
+  second.subscribe(() => {});
+  await expect.poll(() => second.getCurrentResult().data).toBe("new");
 });
 
 test("nothing is lost while the host does not answer, nor asked for twice later", async () => {

@@ -1,4 +1,4 @@
-import type { QueryClient } from "@tanstack/react-query";
+import type { QueryClient, QueryFilters } from "@tanstack/react-query";
 import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
 import {
   dedupeScopes,
@@ -64,7 +64,20 @@ export class QueryInvalidationConsumer {
 
   invalidateScopes(scopes: readonly QueryInvalidationScope[]): void {
     for (const queryKey of dedupeScopes(scopes).flatMap(queryKeysForScope))
-      void this.#queryClient.invalidateQueries({ queryKey });
+      this.#invalidate({ queryKey });
+  }
+
+  #invalidate(changed: QueryFilters): void {
+    const underWay = this.#queryClient
+      .getQueryCache()
+      .findAll({ ...changed, fetchStatus: "fetching" })
+      .filter((query) => !query.isActive() || query.state.data === undefined);
+    void this.#queryClient.invalidateQueries(changed);
+    // These go on, and their answers, which may be older than the change, would count as new.
+    for (const { promise, queryKey } of underWay) {
+      const askAgain = () => this.#queryClient.invalidateQueries({ queryKey, exact: true });
+      promise?.then(askAgain, () => {});
+    }
   }
 }
 
