@@ -27,7 +27,7 @@ test("Markdown shows raw HTML as text and hands links over instead of following 
 
 test("a text looks the same where it needs no renderer", async () => {
   await loadMarkdownView();
-  const texts = `Add a  map|مرحبا 12|1)|1.|-|---|1) x|2024.|www.a.org|Www.a.org|a.org|a@b.org|&copy; "a" -- b`;
+  const texts = `Add a  map|مرحبا 12|1)|1.|-|---|1) x|2024.|www.a.org|Www.a.org|a.org|a@b.org|&copy; "a" -- b|a\rb`;
   const screen = await render(
     texts.split("|").map((text) => (
       <section key={text}>

@@ -24,7 +24,7 @@ function useRenderer() {
 const mostPlainCharacters = 4000;
 
 /** A short text without any of it looks the same without the renderer. */
-const markup = /[*_`#[\]<>|~\\&@\n\t]|:\/\/|www\.|^ *(?:[-+]|\d+[.)])(?: |$)|^ *-[- ]*$|^ {4}/i;
+const markup = /[*_`#[\]<>|~\\&@\r\n\t]|:\/\/|www\.|^ *(?:[-+]|\d+[.)])(?: |$)|^ *-[- ]*$|^ {4}/i;
 
 const hugeText = 500_000;
 
