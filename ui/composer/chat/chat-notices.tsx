@@ -2,8 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
-import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -57,15 +56,14 @@ function LoadingProposal() {
 function useStartNewChat(fromChatId: number): () => Promise<void> {
   const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
-  const createChat = useCreateChat();
+  const openNewChat = useOpenNewChat();
   const navigate = useNavigate();
-  const { selectChat } = useSelectChat();
   return async () => {
-    if (appId === null) return navigate({ to: "/" });
     try {
-      return selectChat({ chatId: await createChat({ appId, fromChatId }), appId });
+      if (appId === null) await navigate({ to: "/" });
+      else await openNewChat({ appId, fromChatId });
     } catch (error) {
-      return showError(t("composer.chat.failedCreateNewChat", { error: errorMessage(error) }));
+      showError(t("composer.chat.failedCreateNewChat", { error: errorMessage(error) }));
     }
   };
 }

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
-import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useChats } from "#ui/base/data/use-chats.ts";
 
@@ -8,7 +8,7 @@ import { useChats } from "#ui/base/data/use-chats.ts";
 export function useOpenInChat(appId: number) {
   const { chats, loading } = useChats(appId);
   const { selectChat } = useSelectChat();
-  const createChat = useCreateChat();
+  const openNewChat = useOpenNewChat();
   const [isOpening, setOpening] = useState(false);
   // Set before anything is rendered again, so that a double click creates one chat.
   const isBusy = useRef(false);
@@ -18,11 +18,9 @@ export function useOpenInChat(appId: number) {
     isBusy.current = true;
     setOpening(true);
     try {
-      let chatId = chats[0]?.id;
-      if (chatId === undefined) {
-        chatId = await createChat({ appId });
-      }
-      selectChat({ chatId, appId });
+      const [newest] = chats;
+      if (newest) selectChat({ chatId: newest.id, appId });
+      else await openNewChat({ appId });
     } catch (error) {
       showError(error);
     } finally {

@@ -69,6 +69,20 @@ test("a chat opens from the list, and one new one from a double click on its but
   expect(address()).toBe(`/chat?id=${host.chats.at(-1)!.id}&appId=1`);
 });
 
+test("a new chat that is long in coming takes nobody from the chat to which he has gone", async () => {
+  const { screen, row, address, store } = await openPanel();
+  const created = Promise.withResolvers<void>();
+  host.answer(chatContracts.createChat, async () => {
+    await created.promise;
+    return host.addChat({ id: 31, title: "" }).id;
+  });
+  await screen.getByRole("button", { name: "New chat", exact: true }).click();
+  await row("Bookings").click();
+  created.resolve();
+  await expect.poll(() => store.get(openChatTabsAtom)).toContain(31);
+  expect(address()).toBe("/chat?id=12&appId=1");
+});
+
 test("the star of a chat keeps the focus when the chat moves to the favourites", async () => {
   const { screen, lines } = await openPanel();
   const focused = () => document.activeElement?.getAttribute("aria-label");

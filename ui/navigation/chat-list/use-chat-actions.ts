@@ -2,8 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
-import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -15,8 +14,7 @@ export function useChatActions(appId: number | null) {
   const { t } = useTranslator("chat");
   const store = useStore();
   const navigate = useNavigate();
-  const { selectChat } = useSelectChat();
-  const createChat = useCreateChat();
+  const openNewChat = useOpenNewChat();
   const { invalidateChats } = useChats(appId);
   const forgetChats = useForgetChats();
 
@@ -27,9 +25,7 @@ export function useChatActions(appId: number | null) {
       return undefined;
     }
     try {
-      const chatId = await createChat(appId);
-      selectChat({ chatId, appId });
-      return chatId;
+      return await openNewChat({ appId });
     } catch (error) {
       showError(t("failedCreateChat", { error: errorMessage(error) }));
       return undefined;

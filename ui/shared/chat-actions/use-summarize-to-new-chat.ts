@@ -1,16 +1,14 @@
 import { useStore } from "jotai";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
-import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 
 /** Continues the selected chat in a new one that starts from its summary. Never rejects. */
 export function useSummarizeToNewChat(): { handleSummarize: () => Promise<void> } {
   const store = useStore();
-  const createChat = useCreateChat();
-  const { selectChat } = useSelectChat();
+  const openNewChat = useOpenNewChat();
   const { streamMessage } = useChatStream({ hasChatId: false });
 
   const handleSummarize = async () => {
@@ -22,12 +20,11 @@ export function useSummarizeToNewChat(): { handleSummarize: () => Promise<void> 
     }
     try {
       const { chatMode } = await ipcClient.chat.getChat(oldChatId);
-      const chatId = await createChat({
+      const chatId = await openNewChat({
         appId,
         initialChatMode: chatMode ?? undefined,
         fromChatId: oldChatId,
       });
-      selectChat({ chatId, appId });
       // Not translated: the host recognises this prompt and answers with the summary.
       streamMessage({ chatId, prompt: `Summarize from chat-id=${oldChatId}` });
     } catch (error) {

@@ -1,0 +1,23 @@
+import { useRouter } from "@tanstack/react-router";
+import type { chatContracts } from "#bridge/contracts/chat.ts";
+import type { ContractInput } from "#bridge/shared/contract.ts";
+import { useCreateChat } from "../data/use-create-chat.ts";
+import { useSelectChat } from "./select-chat.ts";
+
+type NewChat = Exclude<ContractInput<typeof chatContracts.createChat>, number>;
+
+/**
+ * Returns a function that creates a chat, which waits for a commit or a restore of its app, and then
+ * opens it where the user still waits for it. Resolves to its id.
+ */
+export function useOpenNewChat() {
+  const router = useRouter();
+  const createChat = useCreateChat();
+  const { selectChatFrom } = useSelectChat();
+  return async (chat: NewChat): Promise<number> => {
+    const { href } = router.state.location;
+    const chatId = await createChat(chat);
+    selectChatFrom(href, { chatId, appId: chat.appId });
+    return chatId;
+  };
+}
