@@ -3,6 +3,7 @@ import { page, userEvent } from "vitest/browser";
 import { agentTaskContracts, type AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { contextContracts } from "#bridge/contracts/context.ts";
+import type { ChatTurnCompletion } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { type CodeProposal, proposalContracts } from "#bridge/contracts/proposal.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
@@ -232,13 +233,13 @@ function hostWithProposal(): ComposerHost {
   return host;
 }
 
-test("a code proposal blocks sending until it is decided, and stays when its approval fails", async () => {
+test("a code proposal blocks sending and the queue until it is decided, and stays when its approval fails", async () => {
   const host = hostWithProposal();
   host.answer(proposalContracts.approveProposal, () => ({ success: false, error: "No match" }));
   host.answer(proposalContracts.rejectProposal, () => {
     host.messages = [{ ...message(9, "assistant", ""), approvalState: "rejected" }];
   });
-  await host.openChat();
+  const { chatId } = await host.openChat();
   await shows("1 SQL query | 2 Server Functions | 1 file");
   await shows("Deletes data");
   await shows("DROP TABLE a;");
@@ -249,8 +250,17 @@ test("a code proposal blocks sending until it is decided, and stays when its app
 
   await button("Approve").click();
   expect(await host.machines.intents("REPORT_ERROR")).toMatchObject([{ error: "No match" }]);
+  const lastCompletion: ChatTurnCompletion = {
+    intentId: "turn",
+    invocationRef: { kind: "chat-stream", entityKey: chatId, operationId: "turn" },
+    outcome: "completed",
+    targetAppId: null,
+    pausePromptQueue: true,
+  };
+  host.machines.publishChat(chatId, { queuePaused: true, lastCompletion });
   await button("Reject").click();
   await expect.element(button("Approve")).not.toBeInTheDocument();
+  await host.machines.intents("RESUME_QUEUE");
   await button("Send message").click();
   await host.machines.turns(1);
 });
