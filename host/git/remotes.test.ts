@@ -117,6 +117,8 @@ it("a new remote gets the pushes, and leaves the branches of a former mirror", a
   app.git("config", "remote.origin.mirror", "true");
   app.git("config", "remote.origin.pushurl", "/former");
   app.git("branch", "idea");
+  app.git("tag", "v1");
+  app.git("config", "--global", "fetch.pruneTags", "true");
   app.git("init", "--quiet", "--bare", join(app.home, "new.git"));
 
   await git.gitSetOriginRemote({ path, url: join(app.home, "new.git") });
@@ -125,6 +127,7 @@ it("a new remote gets the pushes, and leaves the branches of a former mirror", a
   expect(app.git("branch", "--all", "--format=%(refname)")).toBe(
     "refs/heads/idea\nrefs/heads/main\nrefs/remotes/origin/idea",
   );
+  expect(app.git("tag")).toBe("v1");
 });
 
 it("keeps the login of an address out of the clone", async () => {

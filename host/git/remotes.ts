@@ -57,7 +57,7 @@ export async function gitFetch({
   token,
 }: Connection & { remote?: string }): Promise<void> {
   // Else the branches of a repository that the app was linked to before would pass for this one's.
-  const args = ["fetch", "--prune", safeRef(remote)];
+  const args = ["fetch", "--prune", "--no-prune-tags", safeRef(remote)];
   const options = { env: gitAuthEnv(token) };
   await runGitChecked(args, path, "Failed to fetch from remote", ErrorKind.External, options);
 }
