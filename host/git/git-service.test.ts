@@ -10,6 +10,7 @@ test("a folder becomes a repository whose first commit holds everything", async 
   const { path } = app;
   app.write({ "src/a.ts": "a", ".gitattributes": "*.png binary\n" });
   vi.stubEnv("GIT_DEFAULT_HASH", "sha256");
+  app.git("config", "--global", "commit.gpgSign", "true");
   const commitHash = await gitService.initRepoWithInitialCommit({ path });
   expect(commitHash).toHaveLength(40);
   expect(app.git("log", "--format=%H %s %D")).toBe(

@@ -50,6 +50,7 @@ interface Override {
   settings: Setting[];
   /** The repository wants its files to be elsewhere, where a reset would overwrite any. */
   hasOwnWorkTree: boolean;
+  namesSigningKey: boolean;
   userHooks: string | undefined;
 }
 
@@ -72,6 +73,9 @@ export async function withoutRepositoryPrograms(cwd: string, env: Env, git: Read
   const settings = [...inEveryRun, ...override.settings, ...ofInner];
   // The hooks of an app that runs in a container would run outside it.
   if (appsAreIsolated()) settings.push(["core.hooksPath", override.userHooks ?? devNull]);
+
+  // Our commits carry a name of their own, and git would look for a key of that name.
+  if (!override.namesSigningKey) settings.push(["commit.gpgSign", "false"]);
 
   const first = Number(env.GIT_CONFIG_COUNT ?? 0);
   const variables = settings.flatMap(([key, value], index) => [
@@ -212,6 +216,9 @@ function findOverride(entries: Entry[]): Override {
   return {
     settings,
     hasOwnWorkTree: entries.some((entry) => entry.isOfRepository && entry.key === "core.worktree"),
+    namesSigningKey: entries.some(({ key }) =>
+      /^(user\.signingkey|gpg\.ssh\.defaultkeycommand)$/.test(key),
+    ),
     userHooks: ownValues("core.hookspath").at(-1)?.value,
   };
 }
