@@ -14,3 +14,13 @@ export function gitFolderOf(path: string): string {
     return place;
   }
 }
+
+/** Where git keeps what all working trees of the repository share. */
+export function sharedGitFolderOf(path: string): string {
+  const folder = gitFolderOf(path);
+  try {
+    return resolve(folder, readFileSync(join(folder, "commondir"), "utf8").trim());
+  } catch {
+    return folder;
+  }
+}

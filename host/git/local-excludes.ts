@@ -3,6 +3,7 @@ import { mkdir, readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { sharedGitFolderOf } from "./git-folder.ts";
 import { runGit, runGitChecked } from "./run.ts";
 
 /**
@@ -15,7 +16,7 @@ export class LocalExcludes {
   readonly #end: string;
 
   constructor(path: string, title: string) {
-    this.#folder = join(path, ".git");
+    this.#folder = sharedGitFolderOf(path);
     this.#start = `# ${title}:\n`;
     this.#end = `# (${title})\n`;
   }
@@ -30,7 +31,6 @@ export class LocalExcludes {
   }
 
   async #write(rules: readonly string[]): Promise<void> {
-    // In a submodule or a linked working tree, `.git` is a file.
     if (!(await stat(this.#folder).catch(() => null))?.isDirectory()) return;
     const { text, others } = await this.#parse();
     const lineEnd = others === "" || others.endsWith("\n") ? "" : "\n";

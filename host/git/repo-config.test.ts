@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
@@ -50,6 +50,20 @@ test("packages and secrets stay out of every commit, whatever the project's rule
   await gitStageAll({ path });
   expect(app.git("ls-files")).toBe("a.txt");
   expect(app.read(".env.local")).toBe("OLD=1");
+});
+
+test("the same holds in a linked working tree", async () => {
+  app.git("init", "--quiet");
+  app.write({ "a.txt": "a" });
+  await gitStageAll({ path: app.path });
+  await gitCommit({ path: app.path, message: "First" });
+  const path = join(app.home, "linked");
+  app.git("worktree", "add", "--quiet", path);
+  rmSync(join(app.path, ".git/info/exclude"));
+  writeFileSync(join(path, ".env.local"), "KEY=1");
+  await gitKeepPrivate(path, ".env.local");
+  await gitStageAll({ path });
+  expect(app.git("-C", path, "status", "--porcelain")).toBe("");
 });
 
 test("the apps folder is marked as safe once, however its path is written", async () => {
