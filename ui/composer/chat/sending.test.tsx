@@ -110,7 +110,7 @@ test("the first prompt after a switch to plan mode starts a new chat, also on a 
   const host = new ComposerHost();
   host.messages = [message(1, "user", "Earlier")];
   host.answer(chatContracts.createChat, () => Promise.reject(new Error("Disk full")));
-  const { chatId } = await host.openChat();
+  const { chatId, address, router, store } = await host.openChat();
   await button("Chat mode: Build").click();
   await page.getByRole("menuitemradio", { name: /^Plan/ }).click();
   await expect.element(button("Start a voice conversation")).toBeDisabled();
@@ -119,12 +119,21 @@ test("the first prompt after a switch to plan mode starts a new chat, also on a 
   await expect.element(page.getByText("Disk full")).toBeVisible();
   await expectText("Plan it");
 
-  host.answer(chatContracts.createChat, () => host.addChat({ chatMode: "plan" }).id);
+  const created = Promise.withResolvers<void>();
+  host.answer(chatContracts.createChat, async () => {
+    await created.promise;
+    return host.addChat({ chatMode: "plan" }).id;
+  });
   await type("{Enter}");
+  // The user looks something up meanwhile.
+  await router.navigate({ to: "/settings" });
+  created.resolve();
   const [turn] = await host.machines.turns();
+  expect(address()).toBe("/settings");
   expect(turn).toMatchObject({ prompt: "Plan it", requestedChatMode: "plan" });
   expect(turn?.chatId).not.toBe(chatId);
 
+  selectChat({ store, router: router as never }, { chatId: turn!.chatId, appId: host.app.id });
   await type("More{Enter}");
   expect((await host.machines.turns(2))[1]?.chatId).toBe(turn?.chatId);
 });

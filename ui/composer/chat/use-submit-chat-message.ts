@@ -13,11 +13,9 @@ import {
   writeDraft,
 } from "#ui/shared/drafts.ts";
 import { useOpenPreviewIfNodeSetupRequired } from "#ui/shared/first-prompt/use-open-preview-if-node-setup-required.ts";
-import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
-import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { useChatRef } from "#ui/base/hooks/use-chat-state.ts";
-import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
@@ -43,9 +41,8 @@ export function useSubmitChatMessage({
   includePlannerTasks,
 }: SubmitOptions) {
   const store = useStore();
-  const createChat = useCreateChat();
+  const openNewChat = useOpenNewChat();
   const appId = useAtomValue(selectedAppIdAtom);
-  const { selectChat } = useSelectChat();
   const { isLoading, selectedMode, storedChatMode } = useChatModeSelection(chatId);
   const planSwitch = usePlanSwitch(chatId, isLoading ? null : selectedMode);
   const selection = usePreviewSelection();
@@ -73,18 +70,13 @@ export function useSubmitChatMessage({
   const sendToNewPlanChat = async (draft: Draft, inApp: number) => {
     planSwitch.setPending(false);
     try {
-      const planChatId = await createChat({
+      const planChatId = await openNewChat({
         appId: inApp,
         initialChatMode: "plan",
         fromChatId: chatId,
       });
-      if (store.get(selectedChatIdAtom) === chatId) {
-        selectChat({ chatId: planChatId, appId: inApp });
+      if (store.get(selectedChatIdAtom) === planChatId)
         showInfo(phrase("chat:composer.chat.switchedToNewChat"));
-      } else {
-        // The user has gone to another chat meanwhile, and may be typing there.
-        store.set(openChatTabAtom, planChatId);
-      }
       const request = requestOf(planChatId, { ...draft, selectedComponents: undefined });
       startTurn({ ...request, requestedChatMode: "plan" });
     } catch (error) {
