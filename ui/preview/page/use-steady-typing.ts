@@ -9,8 +9,8 @@ const takenWithinMs = 500;
  * is typing at that moment would go into the app, so the field in which he types gets the focus back.
  */
 export function useSteadyTyping(): void {
-  // The user himself may go into the page by the keyboard.
-  const isTabbingRef = useRef(false);
+  // With Tab the user goes on to the page himself, and after an address and Enter he expects it.
+  const isDoneRef = useRef(false);
   const lastRef = useRef<{ field: HTMLElement; leftAt: number } | null>(null);
   useEffect(() => {
     const stop = new AbortController();
@@ -20,8 +20,8 @@ export function useSteadyTyping(): void {
         target instanceof HTMLElement && target.matches("input, textarea, [role=textbox]");
       lastRef.current = isField ? { field: target, leftAt: performance.now() } : null;
     };
-    const onKeyDown = ({ key }: KeyboardEvent) => {
-      isTabbingRef.current = key === "Tab";
+    const onKeyDown = ({ key, target }: KeyboardEvent) => {
+      isDoneRef.current = key === "Tab" || (key === "Enter" && target instanceof HTMLInputElement);
     };
     addEventListener("focusout", onFocusOut, options);
     addEventListener("keydown", onKeyDown, options);
@@ -30,7 +30,7 @@ export function useSteadyTyping(): void {
   usePreviewPageMessages({
     "morvint-page-took-focus"() {
       const last = lastRef.current;
-      if (!last || isTabbingRef.current || performance.now() - last.leftAt > takenWithinMs) return;
+      if (!last || isDoneRef.current || performance.now() - last.leftAt > takenWithinMs) return;
       // The field alone would be the active element, but the keys would still go to the page.
       window.focus();
       last.field.focus({ preventScroll: true });
