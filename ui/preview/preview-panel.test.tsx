@@ -1,6 +1,6 @@
 import { createStore } from "jotai";
 import { toast } from "sonner";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { type AppOutputEvent, miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
@@ -181,7 +181,13 @@ test("the console starts anew with a restart, filters, follows a flood and is cl
   expect(page.getByTestId("console-entry").all().length).toBeLessThan(100);
   // The oldest entry goes, and a press that has begun on a row still hits the same one.
   // The list renders its end anew once it has measured it.
-  const row = await vi.waitFor(() => last.element());
+  let row: Element | null = null;
+  await expect
+    .poll(() => {
+      row = last.query();
+      return row;
+    })
+    .not.toBeNull();
   output({ message: "One more" });
   await expect.element(page.getByTestId("console-entry").getByText("One more")).toBeVisible();
   expect(row).toHaveTextContent("Line 2999");
