@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { gitCheckout } from "./refs.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
@@ -123,4 +125,19 @@ test("they also survive a restore that is taken back", async () => {
   await gitUndoInterruptedRevert({ path, preRestoreHead, targetHead: targetHash });
   expect([readMine(), app.read("page.txt")]).toEqual([mine, "three"]);
   expect(app.git("status", "--porcelain")).toBe("");
+});
+
+test("linked working trees spare their ignored files independently", async () => {
+  app.commit({ ".gitignore": "" });
+  const trees = ["one", "two"].map((name) => join(app.home, name));
+  for (const path of trees) {
+    app.git("worktree", "add", "--quiet", path);
+    writeFileSync(join(path, ".gitignore"), "*.db\n");
+    writeFileSync(join(path, `${basename(path)}.db`), "rows");
+    await gitDiscardAll({ path });
+  }
+  for (const path of trees) {
+    await gitDiscardAll({ path });
+    expect(readFileSync(join(path, `${basename(path)}.db`), "utf8")).toBe("rows");
+  }
 });

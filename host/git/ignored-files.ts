@@ -2,11 +2,11 @@
 // and overwrites it by the file of an older version that still had it.
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { safeRef } from "./arguments.ts";
-import { gitFolderOf } from "./git-folder.ts";
+import { gitFolderOf, sharedGitFolderOf } from "./git-folder.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
@@ -247,8 +247,12 @@ async function listIgnored(path: string): Promise<string[]> {
   return output.split("\0").flatMap((line) => (line.startsWith("!! ") ? line.slice(3) : []));
 }
 
-const keptRulesOf = (path: string) =>
-  new LocalExcludes(path, "Ignored before another version was checked out");
+function keptRulesOf(path: string): LocalExcludes {
+  const folder = gitFolderOf(path);
+  // Linked working trees share the file, and each previews and restores versions of its own.
+  const tree = folder === sharedGitFolderOf(path) ? "" : ` in ${basename(folder)}`;
+  return new LocalExcludes(path, `Ignored before another version was checked out${tree}`);
+}
 
 /** Ignore rules for files that the rules of another version may not know. */
 class KeptRules {
