@@ -15,11 +15,6 @@ const components = {
   ),
 };
 
-const scrollSeek = {
-  enter: (velocity: number) => Math.abs(velocity) > 1000,
-  exit: (velocity: number) => Math.abs(velocity) < 100,
-};
-
 interface ConsoleListProps {
   entries: readonly ConsoleEntry[];
   showsType: boolean;
@@ -34,7 +29,7 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
     () => (entry: ConsoleEntry) =>
       setExpanded((set) => (set.has(entry) ? withoutMember(set, entry) : withMember(set, entry))),
   );
-  const { ref, follow, onScroll } = useStickToBottom(100);
+  const { ref, follow, isFollowing, onScroll } = useStickToBottom(100);
   const renderRow = (_index: number, entry: ConsoleEntry) => (
     <ConsoleEntryRow
       key={objectKey(entry)}
@@ -44,6 +39,12 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
       onToggleExpand={toggle}
     />
   );
+
+  const scrollSeek = {
+    // Not for our own jump to the end: the new lines would vanish for a moment.
+    enter: (velocity: number) => !isFollowing() && Math.abs(velocity) > 1000,
+    exit: (velocity: number) => Math.abs(velocity) < 100,
+  };
 
   if (!isVirtual)
     return (

@@ -19,5 +19,6 @@ export function useStickToBottom(tolerance: number) {
     const sticks = stays || scrollHeight - scrollTop - clientHeight < tolerance;
     last.current = { sticks, scrollTop };
   };
-  return { ref, follow, onScroll };
+  const isFollowing = () => last.current.sticks;
+  return { ref, follow, isFollowing, onScroll };
 }
