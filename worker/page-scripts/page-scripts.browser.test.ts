@@ -49,6 +49,8 @@ const icons = `<svg xmlns="http://www.w3.org/2000/svg">
   <symbol id="square" viewBox="0 0 1 1"><path fill="lime" d="M0 0h1v1H0z"/></symbol>
 </svg>`;
 
+const newImage = `<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>`;
+
 const vendorScript = `function failInVendor() { throw new Error("Failed"); }
 //# sourceMappingURL=vendor.js.map`;
 
@@ -70,10 +72,15 @@ async function listen(server: Server): Promise<string> {
   return `http://localhost:${(server.address() as AddressInfo).port}`;
 }
 
+let newImageRequests = 0;
+
 const serveHtml = (html: () => string) =>
   createServer(({ url = "" }, response) => {
     if (url === "/vendor.js") response.end(vendorScript);
     else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
+    // Like a development server, it notices a new file after a moment.
+    else if (url === "/new.svg" && ++newImageRequests > 2)
+      response.setHeader("content-type", "image/svg+xml").end(newImage);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     // Like a development server, it has the page for a map that is missing.
     else if (url.includes(".") && !url.endsWith(".map")) response.writeHead(404).end();
@@ -284,6 +291,9 @@ test("edits the instance that was clicked, and reports its text as it was typed"
   });
   await post(swap("/first.png"), swap("/second.png"));
   expect((await next("velkrin-studio-image-load-error")).src).toBe("/second.png");
+  // What the saved source shows.
+  await page.evaluate(`document.images[0].src = "/new.svg"`);
+  await expect.poll(() => page.evaluate("document.images[0].naturalWidth")).toBe(7);
 });
 
 test.each([

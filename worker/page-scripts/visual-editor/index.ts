@@ -55,6 +55,7 @@ function swapImage({ elementId, runtimeId, src }: ElementTarget & { src: string 
   const element = findElement(elementId, runtimeId);
   const image = element instanceof HTMLImageElement ? element : element?.querySelector("img");
   if (!element || !image) return;
+  if (!swaps.has(image)) awaitItsFile(image);
   swaps.get(image)?.abort();
   const swap = new AbortController();
   swaps.set(image, swap);
@@ -68,4 +69,17 @@ function swapImage({ elementId, runtimeId, src }: ElementTarget & { src: string 
   // The browser would go on showing one of these.
   image.removeAttribute("srcset");
   image.src = src;
+}
+
+/** Once saved, the source names a new file, which the app's server may notice only after that. */
+function awaitItsFile(image: HTMLImageElement): void {
+  let delay = 250;
+  image.addEventListener("error", () => {
+    const { src } = image;
+    if (!src.startsWith(`${location.origin}/`) || delay > 10_000) return;
+    setTimeout(() => {
+      if (image.src === src) image.src = src;
+    }, delay);
+    delay *= 2;
+  });
 }
