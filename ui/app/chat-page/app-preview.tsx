@@ -1,6 +1,6 @@
-import { useAtomValue } from "jotai";
+import { useStore } from "jotai";
 import { memo } from "react";
-import { useAttachments } from "#ui/composer/attachments/use-attachments.ts";
+import { attachFiles } from "#ui/composer/attachments/use-attachments.ts";
 import { CodeView } from "#ui/files/code-view/code-view.tsx";
 import { ConfigurePanel } from "#ui/integrations/configure/configure-panel.tsx";
 import { PublishPanel } from "#ui/integrations/publish/publish-panel.tsx";
@@ -24,8 +24,10 @@ const modes: PreviewModeBodies = {
 
 /** The preview panel with all that other features add to it. */
 export const AppPreview = memo(function AppPreview() {
-  const { addAttachments } = useAttachments(useAtomValue(selectedChatIdAtom));
+  const store = useStore();
+  // Read only then: with it in a hook, each change of chats would render the panel anew.
+  const attach = (files: File[]) => attachFiles(store, store.get(selectedChatIdAtom), files);
   useSupabaseEdgeLogs();
   const recorder = usePreviewRecorder();
-  return <PreviewPanel modes={modes} recorder={recorder} onAttachFiles={addAttachments} />;
+  return <PreviewPanel modes={modes} recorder={recorder} onAttachFiles={attach} />;
 });

@@ -70,25 +70,32 @@ catalog.on("languageChanged", () => {
   for (const renderAgain of views) renderAgain();
 });
 
+/** Texts with values have no end: ages, counts, names. */
+const mostFound = 5_000;
+
 function translatorFor(names: string | readonly string[]): Translator {
   const known = translators.get(String(names));
   if (known) return known;
   const lookUp = getFixedT(null, names);
-  // Most texts have no values, and each lookup costs more than the view that shows it.
+  // Each lookup costs more than the view that shows the text.
   const found = new Map<string, string>();
+  const find = (key: string, lookUpOnce: () => string): string => {
+    const shown = found.get(key) ?? lookUpOnce();
+    if (found.size > mostFound) found.clear();
+    found.set(key, shown);
+    return shown;
+  };
   function translate(text: string | Phrase, values?: string | PhraseValues): string {
     if (typeof text === "object") return text.text ?? translate(text.key, text.values);
     if (typeof values === "string") return lookUp(text, values);
-    if (!values) {
-      const shown = found.get(text) ?? lookUp(text);
-      found.set(text, shown);
-      return shown;
-    }
+    if (!values) return find(text, () => lookUp(text));
     const shown = Object.entries(values).map(([name, value]) => [
       name,
       typeof value === "object" ? translate(value) : value,
     ]);
-    return lookUp(text, Object.fromEntries(shown) as Record<string, string | number>);
+    return find(JSON.stringify([text, shown]), () =>
+      lookUp(text, Object.fromEntries(shown) as Record<string, string | number>),
+    );
   }
   const { language } = catalog;
   const translator = { t: translate as Translate, format: formatsOf(language), language };

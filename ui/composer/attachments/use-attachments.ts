@@ -8,10 +8,35 @@ import {
 } from "#ui/shared/drafts.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import type { ChatAttachment } from "#ui/base/state/composer.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 
 export type AttachmentType = ChatAttachment["type"];
 export type Attachments = ReturnType<typeof useAttachments>;
+
+/** Returns false, and says why, if the files are too many or too large beside those attached. */
+export function attachFiles(
+  store: WindowStateStore,
+  chatId: number | null,
+  files: readonly File[],
+  type: AttachmentType = "chat-context",
+): boolean {
+  if (!fitLimits(store, chatId, files)) return false;
+  const added = files.map((file) => ({ file, type }));
+  writeDraftAttachments(store, chatId, [...readDraftAttachments(store, chatId), ...added]);
+  return true;
+}
+
+function fitLimits(
+  store: WindowStateStore,
+  chatId: number | null,
+  files: readonly File[],
+): boolean {
+  const attached = readDraftAttachments(store, chatId).map(({ file }) => file);
+  const limits = validateAttachmentLimits([...attached, ...files]);
+  if (!limits.ok) showError(limits.message);
+  return limits.ok;
+}
 
 /** The attachments of a chat's composer, or of that of the home screen, and the ways to add to them. */
 export function useAttachments(chatId: number | null) {
@@ -26,23 +51,11 @@ export function useAttachments(chatId: number | null) {
     setAllPending((all) => withEntry(all, chatId, files));
   const [isDraggingOver, setDraggingOver] = useState(false);
 
-  const current = () => readDraftAttachments(store, chatId);
-  const fitLimits = (files: readonly File[]): boolean => {
-    const attached = current().map(({ file }) => file);
-    const limits = validateAttachmentLimits([...attached, ...files]);
-    if (!limits.ok) showError(limits.message);
-    return limits.ok;
-  };
-
-  const addAttachments = (files: readonly File[], type: AttachmentType = "chat-context") => {
-    if (!fitLimits(files)) return false;
-    const added = files.map((file) => ({ file, type }));
-    writeDraftAttachments(store, chatId, [...current(), ...added]);
-    return true;
-  };
-
+  const addAttachments = (files: readonly File[], type?: AttachmentType) =>
+    attachFiles(store, chatId, files, type);
   const offer = (files: readonly File[]) => {
-    if (!pendingFiles && files.length > 0 && fitLimits(files)) setPendingFiles(files);
+    if (!pendingFiles && files.length > 0 && fitLimits(store, chatId, files))
+      setPendingFiles(files);
   };
 
   return {
@@ -51,7 +64,7 @@ export function useAttachments(chatId: number | null) {
     isDraggingOver,
     addAttachments,
     removeAttachment: (index: number) =>
-      writeDraftAttachments(store, chatId, current().toSpliced(index, 1)),
+      writeDraftAttachments(store, chatId, readDraftAttachments(store, chatId).toSpliced(index, 1)),
     confirmPendingFiles(type: AttachmentType) {
       if (pendingFiles && addAttachments(pendingFiles, type)) setPendingFiles(null);
     },

@@ -22,8 +22,9 @@ interface CodebaseContextDialogProps {
 export function CodebaseContextDialog({ appId, open, ...dialog }: CodebaseContextDialogProps) {
   const { t } = useTranslator("chat");
   const { settings } = useSettings();
-  const { isLoading } = useContextPaths(appId);
-  const { result } = useTokenCount(useAtomValue(selectedChatIdAtom));
+  const { isLoading } = useContextPaths(appId, open);
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const { result } = useTokenCount(open ? chatId : null);
   // Only the gateway chooses files.
   const isSmart =
     Boolean(settings?.providerSettings.auto?.apiKey) &&

@@ -12,13 +12,13 @@ export interface PatternChange {
 }
 
 /** The patterns that decide which of an app's files the model is shown. */
-export function useContextPaths(appId: number) {
+export function useContextPaths(appId: number, enabled = true) {
   const queryClient = useQueryClient();
   const query = {
     queryKey: queryKeys.contextPaths.byApp({ appId }),
     queryFn: () => ipcClient.context.getContextPaths({ appId }),
   };
-  const { data: lists, isLoading } = useQuery(query);
+  const { data: lists, isLoading } = useQuery({ ...query, enabled });
 
   // A write replaces all three lists, so writes run one after the other, each on what is stored.
   const update = useMutation({
