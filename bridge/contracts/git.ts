@@ -29,6 +29,8 @@ export const gitContracts = {
     input: z.object({
       appId: z.number(),
       message: z.string(),
+      /** For work that is only to be kept, whatever the hooks of the project say to it. */
+      isSafeguard: z.boolean().optional(),
       /** Accepted from older callers; every change is committed. */
       filesToStage: z.array(z.string()).optional(),
     }),

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { gitService } from "./git-service.ts";
@@ -49,8 +49,7 @@ test("a removed file is committed alone, and what went wrong is told", async () 
 
   expect(await remove("c.ts")).toEqual({ commitHash: null, uncommittedReason: "untracked" });
   expect(existsSync(join(path, "c.ts"))).toBe(true);
-  app.write({ ".git/hooks/pre-commit": "#!/bin/sh\nexit 1\n" });
-  chmodSync(join(path, ".git/hooks/pre-commit"), 0o755);
+  app.git("config", "commit.cleanup", "unknown");
   expect(await remove("b.ts")).toEqual({ commitHash: null, uncommittedReason: "commit-failed" });
   expect(app.git("diff", "--cached", "--name-status")).toBe("D\tb.ts");
 });

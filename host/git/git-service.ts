@@ -37,9 +37,16 @@ class GitService {
   }
 
   /** Fails when there is nothing to commit. */
-  async stageAllAndCommit({ path, message }: { path: string; message: string }): Promise<string> {
+  async stageAllAndCommit({
+    path,
+    ...commit
+  }: {
+    path: string;
+    message: string;
+    byUser?: boolean;
+  }): Promise<string> {
     await gitStageAll({ path });
-    return gitCommit({ path, message });
+    return gitCommit({ path, ...commit });
   }
 
   async stageAllAndCommitIfChanged({

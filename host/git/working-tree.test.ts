@@ -165,7 +165,7 @@ test("an earlier commit comes back as a change upon the current one", async () =
   expect(app.read(".velkrinStudio/plans/a.md")).toBe("plan");
 });
 
-test("a commit runs the user's hooks with their own patterns, and no file monitor", async () => {
+test("a commit of the user's runs his hooks with their own patterns, and no file monitor", async () => {
   const script = (name: string, text: string) =>
     writeFileSync(join(app.path, ".git", name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
   script(
@@ -176,8 +176,14 @@ test("a commit runs the user's hooks with their own patterns, and no file monito
   app.git("config", "core.fsmonitor", ".git/monitor");
   app.write({ "a.txt": "two\n" });
   await gitStageAll({ path: app.path });
-  await expect(gitCommit({ path: app.path, message: "Two", paths: ["a.txt"] })).rejects.toThrow();
+  const commit = { path: app.path, message: "Two", paths: ["a.txt"] };
+  await expect(gitCommit({ ...commit, byUser: true })).rejects.toThrow();
   expect(existsSync(join(app.path, ".git", "monitor-ran"))).toBe(false);
+
+  // Not for a version of ours, which no rule and no missing key may prevent.
+  app.git("config", "commit.gpgSign", "true");
+  app.git("config", "user.signingKey", "lost");
+  expect(await gitCommit(commit)).toBe(app.git("rev-parse", "HEAD"));
 });
 
 test("what is changed in a file shows, though the host was killed during an abort", async () => {

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
+import { devNull } from "node:os";
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
@@ -140,18 +141,37 @@ export async function gitRestoreIndexEntries({
   await update(["-z", "--index-info"], lines.join(""));
 }
 
-/** Commits what is staged, or exactly the given paths; returns the hash of the new commit. */
+const withoutHooks = ["-c", `core.hooksPath=${devNull}`];
+
+/**
+ * Commits what is staged, or exactly the given paths; returns the hash of the new commit. A version
+ * that the application saves by itself must not fail for a rule of the project or for a key that is
+ * not at hand, so only a commit of the user's own runs hooks and has to be signed where he signs.
+ */
 export async function gitCommit({
   path,
   message,
   amend = false,
   paths = [],
-}: Repository & { message: string; amend?: boolean; paths?: string[] }): Promise<string> {
+  byUser = false,
+}: Repository & {
+  message: string;
+  amend?: boolean;
+  paths?: string[];
+  byUser?: boolean;
+}): Promise<string> {
   const args = ["commit", "-m", message];
   if (amend) args.push("--amend");
   // Not by the option, which hooks would inherit: their own patterns would match nothing.
   if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));
-  await runGitChecked(await commitAuthorArgs(args), path, "Failed to create commit");
+  const commit = async (...settings: string[]) =>
+    runGitChecked(await commitAuthorArgs([...settings, ...args]), path, "Failed to create commit");
+  if (byUser) await commit();
+  else
+    await commit(...withoutHooks).catch((error: unknown) => {
+      if (!errorMessage(error).includes("failed to write commit object")) throw error;
+      return commit(...withoutHooks, "-c", "commit.gpgSign=false");
+    });
   return (await readGit(["rev-parse", "HEAD"], path, "Failed to get commit hash")).trim();
 }
 

@@ -1,5 +1,3 @@
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { expect, test } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -26,10 +24,9 @@ test("a statement runs once, however often its answer is approved", async () => 
   const answer = addAnswer(host.addChat(app.id), text);
   const approve = () => processFullResponseActions(text, answer.chatId, answer);
 
-  const hook = join(app.folder, ".git/hooks/pre-commit");
-  writeFileSync(hook, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  app.git("config", "commit.cleanup", "unknown");
   expect((await approve()).error).toContain("Failed to create commit");
-  writeFileSync(hook, "#!/bin/sh\n");
+  app.git("config", "--unset", "commit.cleanup");
   expect(await approve()).toEqual({ updatedFiles: true });
   expect(await supabase.query(project, "select n from orders")).toEqual([{ n: 1 }]);
 });

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -137,10 +137,10 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
 test.each([
   ["a stale lock", ".git/index.lock", "index.lock"],
   ["a stale lock of HEAD", ".git/HEAD.lock", "delete .git/HEAD.lock"],
-  ["a hook that refuses the commit", ".git/hooks/pre-commit", "Failed to create commit"],
+  ["a commit that fails", ".git/config", "Failed to create commit"],
 ])("%s leaves the repository as it was", async (_, file, message) => {
   const { app, first, third, preview } = await setUp();
-  writeFileSync(join(app.folder, file), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  appendFileSync(join(app.folder, file), "[commit]\n\tcleanup = unknown\n");
   const result = await preview.run({ type: "RESTORE", versionId: first });
 
   expect(result.message).toContain(message);

@@ -13,14 +13,17 @@ import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
 
 export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): void {
-  registerContractHandler(gitContracts.commitChanges, async (_event, { appId, message }) => {
-    const commitHash = await runGitChangeOperation(appId, "commit", async (path) => {
-      await ensureAppDataDirsGitignored(path);
-      return gitService.stageAllAndCommit({ path, message });
-    });
-    previews.recheckInterruptedRestore(appId);
-    return commitHash;
-  });
+  registerContractHandler(
+    gitContracts.commitChanges,
+    async (_event, { appId, message, isSafeguard }) => {
+      const commitHash = await runGitChangeOperation(appId, "commit", async (path) => {
+        await ensureAppDataDirsGitignored(path);
+        return gitService.stageAllAndCommit({ path, message, byUser: !isSafeguard });
+      });
+      previews.recheckInterruptedRestore(appId);
+      return commitHash;
+    },
+  );
 
   registerContractHandler(gitContracts.discardChanges, async (_event, { appId }) => {
     await runGitChangeOperation(appId, "discard changes", () =>

@@ -27,7 +27,12 @@ export function UnsavedWorkDialog({
   const { t } = useTranslator("home");
   const options = { onSuccess: onCleared, meta: { showErrorToast: true } };
   const save = useMutation({
-    mutationFn: () => ipcClient.git.commitChanges({ appId, message: defaultCommitMessage(files) }),
+    mutationFn: () =>
+      ipcClient.git.commitChanges({
+        appId,
+        message: defaultCommitMessage(files),
+        isSafeguard: true,
+      }),
     ...options,
   });
   const discard = useMutation({
