@@ -36,7 +36,7 @@ import { officeFileTools } from "./office/index.ts";
 import { planTaskGraphTool } from "./plan-task-graph.ts";
 import { skillTools } from "./skills.ts";
 import { spawnSubagentTool } from "./spawn-subagent.ts";
-import { createExitPlanTool, createWritePlanTool } from "./turn/plan.ts";
+import { createPlanTools } from "./turn/plan.ts";
 import { createWriteAppBlueprintTool } from "./turn/write-app-blueprint.ts";
 import { webCrawlTool, webFetchTool, webSearchTool } from "./web.ts";
 
@@ -90,6 +90,6 @@ export function listCatalogTools({ browserTool, tools, mcp }: AgentServices): Ag
 
 /** The tools that steer the turn itself. No sub-agent gets them. */
 export function listTurnOnlyTools(turn: TurnToolContext): AgentTool[] {
-  if (turn.chatMode === "plan") return [createWritePlanTool(turn), createExitPlanTool(turn)];
+  if (turn.chatMode === "plan") return createPlanTools(turn);
   return turn.needsAppBlueprint ? [createWriteAppBlueprintTool(turn)] : [];
 }

@@ -122,12 +122,14 @@ test("the answers of a questionnaire reach the model", async () => {
 test("a tool can write a card into the answer and end the turn", async () => {
   const { chat } = await openChat();
   const plan = { title: "Cart", summary: "A cart", plan: "1. Add it" };
-  model.reply({ tools: { write_plan: plan } }, { tools: { exit_plan: { confirmation: true } } });
+  model.reply({ tools: { write_plan: plan } }, "Well?", {
+    tools: { exit_plan: { confirmation: true } },
+  });
   await chat.send("Plan", { requestedChatMode: "plan" });
-  expect(await chat.answer()).toMatch(
-    /tool-call>\n<velkrin-studio-write-plan .*<velkrin-studio-exit-plan/s,
-  );
-  expect(model.requests).toHaveLength(2);
+  expect(await chat.answer()).toMatch(/tool-call>\n<velkrin-studio-write-plan /);
+  await chat.send("Yes", { requestedChatMode: "plan" });
+  expect(await chat.answer()).toMatch(/tool-call>\n<velkrin-studio-exit-plan/);
+  expect(model.requests).toHaveLength(3);
   await host.window.request(chatContracts.deleteChat, chat.id);
 });
 

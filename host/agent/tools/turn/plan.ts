@@ -1,16 +1,44 @@
+import { and, desc, eq, like, lt } from "drizzle-orm";
 import { z } from "zod";
 import { planEvents } from "#bridge/contracts/plan.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { acceptPlanHandoff } from "#host/chat/plan-handoff/accept.ts";
 import { planSlugForChat, readPlanFile, writeChatPlanFile } from "#host/chat/plans/plan-file.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
-import { defineTool } from "../../tool-set/tool.ts";
+import { db, messages } from "#host/core/database/index.ts";
+import { type AgentTool, defineTool, ToolFailure } from "../../tool-set/tool.ts";
 
 /** As the plan's file stores it: a window compares the plan that it shows with the saved one. */
 const oneLine = z.string().overwrite((text) => text.replace(/\s+/g, " ").trim());
 
-export const createWritePlanTool = (turn: TurnToolContext) =>
+/** The model says that the user has accepted a plan, so it must be one that he has been shown. */
+export function createPlanTools(turn: TurnToolContext): AgentTool[] {
+  let isNew = false;
+  const onWritten = () => void (isNew = true);
+  return [
+    createWritePlanTool(turn, onWritten),
+    createExitPlanTool(turn, () => !isNew && wasPlanShownBefore(turn.chatId)),
+  ];
+}
+
+/** The project's folder does not tell: a stranger's may hold plans, too. */
+function wasPlanShownBefore(chatId: number): boolean {
+  const { id, content, role } = messages;
+  const ofChat = eq(messages.chatId, chatId);
+  const prompt = db
+    .select({ id })
+    .from(messages)
+    .where(and(ofChat, eq(role, "user")))
+    .orderBy(desc(id))
+    .get();
+  const card = like(content, `%<${RESPONSE_TAG_PREFIX}write-plan %`);
+  const isShown = and(ofChat, eq(role, "assistant"), card, lt(id, prompt?.id ?? 0));
+  return db.select({ id }).from(messages).where(isShown).get() !== undefined;
+}
+
+const createWritePlanTool = (turn: TurnToolContext, onWritten: () => void) =>
   defineTool({
     name: "write_plan",
     effect: "reads",
@@ -25,6 +53,7 @@ export const createWritePlanTool = (turn: TurnToolContext) =>
     async run({ title, plan, ...input }, { appId, chatId, sender }) {
       const summary = input.summary || undefined;
       const draft = { chatId, title, summary, content: plan, status: "draft" } as const;
+      onWritten();
       await writeChatPlanFile(appId, draft);
       safeSend(sender, planEvents.update.channel, { chatId, title, summary, plan });
       turn.writeTag(formatResponseTag("write-plan", { title, summary, complete: "true" }));
@@ -32,7 +61,7 @@ export const createWritePlanTool = (turn: TurnToolContext) =>
     },
   });
 
-export const createExitPlanTool = (turn: TurnToolContext) =>
+const createExitPlanTool = (turn: TurnToolContext, hasUserSeenPlan: () => boolean) =>
   defineTool({
     name: "exit_plan",
     effect: "reads",
@@ -47,6 +76,10 @@ export const createExitPlanTool = (turn: TurnToolContext) =>
         return "Still in plan mode. Call exit_plan with confirmation true once the user accepts the plan.";
       const saved = await inFolder((folder) => readPlanFile(folder, planSlugForChat(chatId)));
       if (!saved) throw new Error("There is no plan yet. Present one with write_plan first.");
+      if (!hasUserSeenPlan())
+        throw new ToolFailure(
+          "The user has not seen this plan. Present it with write_plan, end your answer, and call exit_plan once the user has accepted it.",
+        );
       const { title = "", summary } = saved.meta;
       await acceptPlanHandoff({
         sourceChatId: chatId,
