@@ -60,7 +60,7 @@ export function pressGrid(session: Session, event: ReactMouseEvent): void {
   if (event.button === 2 && row === undefined && col === session.position.col) return;
   if (!isCell) session.select(last, first);
   else if (event.button === 0) {
-    const anchor = event.shiftKey ? session.state.anchor : first;
+    const anchor = event.shiftKey ? session.selection.anchor : first;
     session.select(anchor, first);
     dragOverCells((to) => session.select(anchor, to));
   } else if (!isInRange(session.range, first)) session.select(first);

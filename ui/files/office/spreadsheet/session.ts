@@ -47,14 +47,22 @@ export interface CellEdit {
   field: "cell" | "bar";
 }
 
+/** From where it began to where it was last extended. */
+interface Selection {
+  anchor: CellPosition;
+  focus: CellPosition;
+}
+
+const firstCell: CellPosition = { row: 0, col: 0 };
+
 interface SpreadsheetState {
   history: History<Workbook>;
   /** The snapshot that the file holds. */
   saved: Workbook;
   isSaving: boolean;
   activeIndex: number;
-  anchor: CellPosition;
-  focus: CellPosition;
+  /** By the id of the sheet. */
+  selections: Record<string, Selection>;
   edit: CellEdit | null;
   copied: CopiedCells | null;
   fillTarget: CellRange | null;
@@ -88,8 +96,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       saved: workbook,
       isSaving: false,
       activeIndex: 0,
-      anchor: { row: 0, col: 0 },
-      focus: { row: 0, col: 0 },
+      selections: {},
       edit: null,
       copied: null,
       fillTarget: null,
@@ -163,9 +170,13 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     return { row: this.grid.length - 1, col: gridWidth(this.grid) - 1 };
   }
 
+  get selection(): Selection {
+    return this.state.selections[this.sheet.id] ?? { anchor: firstCell, focus: firstCell };
+  }
+
   /** The edited cell, else the moving end of the selection. */
   get position(): CellPosition {
-    return this.state.edit?.position ?? this.#inGrid(this.state.focus);
+    return this.state.edit?.position ?? this.#inGrid(this.selection.focus);
   }
 
   get cell(): SheetCell {
@@ -173,7 +184,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   get range(): CellRange {
-    return rangeBetween(this.#inGrid(this.state.anchor), this.#inGrid(this.state.focus));
+    return rangeBetween(this.#inGrid(this.selection.anchor), this.#inGrid(this.selection.focus));
   }
 
   #inGrid({ row, col }: CellPosition): CellPosition {
@@ -182,13 +193,13 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   select(anchor: CellPosition, focus = anchor): void {
-    this.set({ anchor, focus });
+    this.set({ selections: { ...this.state.selections, [this.sheet.id]: { anchor, focus } } });
   }
 
   move(rows: number, cols: number, extend = false): void {
     const { row, col } = this.position;
     const focus = this.#inGrid({ row: row + rows, col: col + cols });
-    this.select(extend ? this.state.anchor : focus, focus);
+    this.select(extend ? this.selection.anchor : focus, focus);
   }
 
   commit(workbook: Workbook, activeIndex = this.state.activeIndex): void {

@@ -61,7 +61,7 @@ export function SheetGrid({ session }: SessionProps) {
     if (scroller.current && !isWhole)
       scrollToShow(scroller.current, boxOf(rangeBetween(focus, focus), edges));
   });
-  const { focus } = session.state;
+  const { focus } = session.selection;
   useEffect(() => showFocus(focus), [focus]);
 
   function openCell(event: MouseEvent) {

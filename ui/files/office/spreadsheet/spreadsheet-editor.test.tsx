@@ -136,7 +136,10 @@ test("a dropdown list is made and used; sheets are added and renamed", async () 
   await userEvent.keyboard("Done{Enter}");
   await expect.element(page.getByRole("menu")).not.toBeInTheDocument();
   await userEvent.keyboard("{Control>}b{/Control}");
+  await userEvent.wheel(cell("A3"), { delta: { y: 1_500 } });
+  await expect.poll(() => cell("A1")).toBeNull();
   await button("Add sheet").click();
+  await expect.poll(() => cell("A1")).not.toBeNull();
   await button("Sheet2").dblClick();
   await userEvent.keyboard("Costs{Enter}");
   await saved(1, 1);

@@ -61,7 +61,7 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
         />
       </div>
       <FindBar session={session} />
-      <SheetGrid session={session} />
+      <SheetGrid key={session.sheet.id} session={session} />
       <AddRows session={session} />
       <div className="flex min-h-form shrink-0 items-center gap-3 border-t px-2">
         {options.allowMultipleSheets && <SheetTabs session={session} />}
