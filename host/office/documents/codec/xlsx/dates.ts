@@ -10,7 +10,7 @@ export const dateToSerial = (date: Date, epoch: number): number =>
 
 /** Undefined before March 1900, where the format counts a leap day that never was, and after 9999. */
 export function serialToDate(serial: number, epoch: number): Date | undefined {
-  if (serial < 61 || serial > 2_957_003) return undefined;
+  if (serial < (epoch === serialEpoch ? 61 : 0) || serial > 2_957_003) return undefined;
   return new Date(epoch + Math.round(serial * msPerDay));
 }
 
