@@ -8,7 +8,6 @@ import { startTestHost, type TestApp, writeFiles } from "#testing/host.ts";
 import { addAnswer, storedMessage, tag } from "../test-support/answers.ts";
 import { processFullResponseActions } from "./apply-response.ts";
 import { executeCopyTag } from "./copy-file.ts";
-import { dryRunSearchReplaceTags } from "./dry-run.ts";
 
 const host = startTestHost();
 
@@ -133,13 +132,6 @@ test("two chats of one app get a commit each", async () => {
 test("reports the tags that it skips and applies the rest", async () => {
   const app = host.addApp({ "a.ts": "one" });
   const edits = [edit("a.ts", "absent", "x"), edit("gone.ts", "one", "x")];
-  expect(
-    await dryRunSearchReplaceTags({ fullResponse: edits.join(""), appPath: app.folder }),
-  ).toMatchObject([
-    { filePath: "a.ts", error: expect.stringMatching(/^Unable to apply .* because: Block 1: /) },
-    { filePath: "gone.ts", error: "Search-replace target file does not exist: gone.ts" },
-  ]);
-
   const missing = { from: "gone.ts", to: "b.ts" };
   const { outputs } = await apply(app, [
     ...edits,

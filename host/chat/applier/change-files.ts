@@ -124,12 +124,11 @@ async function editFiles(
   { appPath, report, functions }: Context,
 ) {
   const edited: string[] = [];
-  for (const [index, tag] of edits.entries()) {
+  for (const tag of edits) {
+    const written = writes.find(({ path }) => path === tag.path);
     await report.attempt("error", `Error applying search-replace to ${tag.path}`, async () => {
-      const edit = await prepareEdit(appPath, tag);
+      const edit = await prepareEdit(appPath, tag, written?.content);
       if ("problem" in edit) {
-        // The model was told, and has tried again.
-        if ([...edits.slice(index + 1), ...writes].some(({ path }) => path === tag.path)) return;
         report.add("warning", `Skipped the edit of ${tag.path}`, edit.problem);
         return;
       }

@@ -7,32 +7,42 @@ import { type AppEntry, locateFile } from "./locate.ts";
 import { logger } from "./report.ts";
 
 export interface SearchReplaceIssue {
-  filePath: string;
+  tag: FileTag;
   error: string;
-  /** Absent when the file could not be read. */
-  fileText?: string;
+  /** What the file holds after all that fits. Absent when it could not be read. */
+  fileText: string | undefined;
 }
 
-/** Tries each search-replace tag against its file as it is on disk, and writes nothing. */
-export async function dryRunSearchReplaceTags({
-  fullResponse,
-  appPath,
-}: {
-  fullResponse: string;
-  appPath: string;
-}): Promise<SearchReplaceIssue[]> {
-  const issues: SearchReplaceIssue[] = [];
-  const presentPathOf = new Map(parseRenameTags(fullResponse).map(({ from, to }) => [to, from]));
-  for (const tag of parseFileChanges(fullResponse).edits) {
-    const path = presentPathOf.get(tag.path) ?? tag.path;
-    const edit = await prepareEdit(appPath, { ...tag, path }).catch((error: unknown): Unfit => ({
-      problem: errorMessage(error) || "Unknown error",
+/** Tries the edits of an answer, part by part, and writes nothing. */
+export class DryRun {
+  /** The files that the parts before this one change, as these leave them. */
+  readonly #texts = new Map<string, string>();
+  readonly #presentPaths = new Map<string, string>();
+
+  async try(appPath: string, text: string): Promise<SearchReplaceIssue[]> {
+    for (const { from, to } of parseRenameTags(text)) this.#presentPaths.set(to, from);
+    const { writes, edits } = parseFileChanges(text);
+    for (const { path, content } of writes) this.#texts.set(this.#presentPath(path), content);
+
+    const unfit: (Unfit & { tag: FileTag })[] = [];
+    for (const tag of edits) {
+      const path = this.#presentPath(tag.path);
+      const edit = await prepareEdit(appPath, { ...tag, path }, this.#texts.get(path)).catch(
+        (error: unknown): Unfit => ({ problem: errorMessage(error) || "Unknown error" }),
+      );
+      if ("problem" in edit) unfit.push({ ...edit, tag });
+      else this.#texts.set(path, edit.content);
+    }
+    return unfit.map(({ tag, problem, fileText }) => ({
+      tag,
+      error: problem,
+      fileText: this.#texts.get(this.#presentPath(tag.path)) ?? fileText,
     }));
-    if (!("problem" in edit)) continue;
-    const { problem: error, fileText } = edit;
-    issues.push({ filePath: tag.path, error, ...(fileText !== undefined && { fileText }) });
   }
-  return issues;
+
+  #presentPath(path: string): string {
+    return this.#presentPaths.get(path) ?? path;
+  }
 }
 
 interface Unfit {
@@ -40,15 +50,19 @@ interface Unfit {
   fileText?: string;
 }
 
-/** The file's new text, or why the tag does not fit it. Throws for an unsafe path. */
+/**
+ * The file's new text, or why the tag does not fit it. Throws for an unsafe path. `text` is what the
+ * file will hold by then, if that is not what it holds now.
+ */
 export async function prepareEdit(
   appPath: string,
   { path, content: blocks }: FileTag,
+  text?: string,
 ): Promise<(AppEntry & { content: string }) | Unfit> {
   const file = await locateFile(appPath, path);
   let original: string;
   try {
-    original = await readFile(file.fullPath, "utf8");
+    original = text ?? (await readFile(file.fullPath, "utf8"));
   } catch (error) {
     if (isMissing(error)) return { problem: `Search-replace target file does not exist: ${path}` };
     throw error;

@@ -1,7 +1,12 @@
 // What a finished answer asks for. None fails: a tag that lacks an attribute or its end is skipped.
 import { countOf } from "#bridge/shared/count-of.ts";
 import { MODEL_TAGS } from "#bridge/shared/response-tags/model-tags.ts";
-import { parseMessageBlocks, type TagAttributes } from "#bridge/shared/response-tags/parser.ts";
+import {
+  parseMessageBlocks,
+  parseTagAttributes,
+  readTagContent,
+  type TagAttributes,
+} from "#bridge/shared/response-tags/parser.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 import {
   RESPONSE_TAG_PREFIX,
@@ -59,22 +64,37 @@ export const parseWriteTags = parseFileTags("write");
 export const parseSearchReplaceTags = parseFileTags("search-replace");
 
 /**
- * The files that an answer writes, and its edits of others. Edits of a file that it has written
- * before are in that file's text already.
+ * The files that an answer writes, and its edits of others. What it writes replaces its edits before
+ * that, and holds those after it; one that does not fit there is among the edits.
  */
 export function parseFileChanges(text: string): { writes: FileTag[]; edits: FileTag[] } {
   const writes = new Map<string, FileTag>();
-  const edits: FileTag[] = [];
+  let edits: FileTag[] = [];
   for (const { kind, attributes, content } of parseResponseTags(text)) {
     const path = readPath(attributes.path);
     const written = writes.get(path);
-    if (kind === "write") writes.set(path, { path, content });
+    if (kind === "write") {
+      writes.set(path, { path, content });
+      edits = edits.filter((edit) => edit.path !== path);
+    }
     if (kind !== "search-replace") continue;
     const edited = written && applySearchReplaceBlocks(written.content, content);
     if (edited?.success) writes.set(path, { path, content: edited.content });
     else edits.push({ path, content });
   }
   return { writes: [...writes.values()], edits };
+}
+
+const editElement = /<(velkrin-studio-search-replace)\s([^>]*)>(.*?)<\/\1>\n*/gs;
+
+/** The text without these edits, as `parseFileChanges` has read them. */
+export function removeEdits(text: string, edits: readonly FileTag[]): string {
+  return text.replace(editElement, (whole, tag: string, attributeText: string, raw: string) => {
+    const attributes = parseTagAttributes(attributeText);
+    const path = readPath(attributes.path);
+    const content = readTagContent(tag, raw, attributes);
+    return edits.some((edit) => edit.path === path && edit.content === content) ? "" : whole;
+  });
 }
 
 const parseMoveTags = (kind: ResponseTagKind) => (text: string) =>

@@ -22,6 +22,38 @@ test("an edit that does not match is retried once, then asked for as a whole fil
   expect(app.git("show", "HEAD:a.ts")).toBe("two");
 });
 
+test("only the edit that fails is written again, for the file as the others leave it", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\nlast\n", "b.ts": "one\n" });
+  const fits = searchReplaceTag("a.ts", "one", "one\ntwo");
+  model.reply(
+    mismatch + fits + searchReplaceTag("c.ts", "one", "1") + searchReplaceTag("b.ts", "no", "1"),
+    searchReplaceTag("a.ts", "two\nlast", "two") + searchReplaceTag("b.ts", "one", "1"),
+  );
+  await chat.send("Edit");
+  expect(sentText()).toContain("present text of a.ts:\n```\none\ntwo\nlast\n");
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("one\ntwo\n1");
+  const answer = await chat.answer();
+  expect(answer).toContain(fits);
+  expect(answer).not.toContain(mismatch);
+  expect(answer.match(/Skipped the edit of \S+\.ts/g)).toEqual(["Skipped the edit of c.ts"]);
+});
+
+test("an edit of a file that does not exist is replaced by that of the right one", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  model.reply(searchReplaceTag("b.ts", "one", "1"), searchReplaceTag("a.ts", "one", "1"));
+  await chat.send("Edit");
+  expect(app.git("show", "HEAD:a.ts")).toBe("1");
+  expect(await chat.answer()).not.toContain("Skipped");
+});
+
+test("an edit that is not written again is reported, also beside another of its file", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  model.reply(mismatch + searchReplaceTag("a.ts", "one", "1"), "Sorry.");
+  await chat.send("Edit");
+  expect(app.git("show", "HEAD:a.ts")).toBe("1");
+  expect(await chat.answer()).toContain("Skipped the edit of a.ts");
+});
+
 const rename = '<velkrin-studio-rename from="a.ts" to="b.ts"></velkrin-studio-rename>';
 
 test.each([

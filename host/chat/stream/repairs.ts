@@ -3,7 +3,7 @@ import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { dryRunSearchReplaceTags } from "../applier/dry-run.ts";
+import { DryRun, type SearchReplaceIssue } from "../applier/dry-run.ts";
 import { readAnswerSteps, toModelMessages } from "../history/answer-steps.ts";
 import { RETRIED_EDIT } from "../history/answer-tags.ts";
 import { repairToolCallPairs } from "../history/stored-messages.ts";
@@ -11,7 +11,12 @@ import { stripThinkingAndProblemReports } from "../history/text.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ChatServices } from "../records/services.ts";
 import type { ModelMarkup } from "../response-tags/model-markup.ts";
-import { summarizeResponseActions } from "../response-tags/parsers.ts";
+import {
+  type FileTag,
+  parseFileChanges,
+  removeEdits,
+  summarizeResponseActions,
+} from "../response-tags/parsers.ts";
 import { assembleContext } from "./context.ts";
 import { type CallEnd, ModelCalls } from "./model-calls.ts";
 import { ResponseWriter } from "./response-writer.ts";
@@ -119,11 +124,10 @@ const searchReplaceInstructions = [
 const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
   const { answer, inFolder } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
+  const files = new DryRun();
   const dryRun = async (text: string, attemptNumber: number) => {
-    const issues = await inFolder((appPath) =>
-      dryRunSearchReplaceTags({ fullResponse: text, appPath }),
-    );
-    const errors = issues.map(({ filePath, error }) => ({ filePath, error }));
+    const issues = await inFolder((appPath) => files.try(appPath, text));
+    const errors = issues.map(({ tag, error }) => ({ filePath: tag.path, error }));
     const outcome = { success: errors.length === 0, issueCount: errors.length, errors };
     sendTelemetryEvent("search_replace:fix", { attemptNumber, ...outcome });
     return issues;
@@ -131,31 +135,54 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
 
   const conversation = [assistant(answer.text)];
   let issues = await dryRun(answer.text, 0);
+  const asked: SearchReplaceIssue[] = [];
+  const mended: FileTag[] = [];
   for (const [index, instruction] of searchReplaceInstructions.entries()) {
     if (issues.length === 0) break;
     const errors = issues.map(({ error }) => error).join(", ");
     logger.warn(`Detected search-replace issues (attempt #${index + 1}): ${errors}`);
     const details = issues
-      .map(({ filePath, error }) => `File path: ${filePath}\nError: ${error}`)
+      .map(({ tag, error }) => `File path: ${tag.path}\nError: ${error}`)
       .join("\n\n");
     const notice = { type: "warning", message: RETRIED_EDIT };
     answer.append(formatResponseTag("output", notice, details));
 
     const issue = "There was an issue with the following `velkrin-studio-search-replace` tags.";
-    const files = new Map(issues.map(({ filePath, fileText }) => [filePath, fileText]));
-    const present = Array.from(files, ([path, text]) =>
+    const rest = "All other changes of your answer are kept: do not write them again.";
+    const texts = new Map(issues.map(({ tag, fileText }) => [tag.path, fileText]));
+    const present = Array.from(texts, ([path, text]) =>
       text === undefined ? "" : `\n\nThe present text of ${path}:\n\`\`\`\n${text}\n\`\`\``,
     );
-    conversation.push(user(`${issue} ${instruction}\n\n${details}${present.join("")}`));
+    conversation.push(user(`${issue} ${instruction} ${rest}\n\n${details}${present.join("")}`));
     const start = answer.text.length;
     end = await model.call(conversation);
     if (!canGoOn(end)) break;
     const repaired = answer.text.slice(start);
     conversation.push(assistant(stripThinkingAndProblemReports(repaired)));
+    asked.push(...issues);
     issues = await dryRun(repaired, index + 1);
+    mended.push(...findMended(asked, repaired, issues));
   }
+  // What was not written again stays, and is reported when the answer is applied.
+  if (mended.length > 0) answer.edit((text) => removeEdits(text, mended));
   return end;
 };
+
+/** An edit of a file that does not exist comes again for another one. */
+function findMended(
+  asked: readonly SearchReplaceIssue[],
+  repaired: string,
+  issues: readonly SearchReplaceIssue[],
+): FileTag[] {
+  const { writes, edits } = parseFileChanges(repaired);
+  const changed = new Set([...writes, ...edits].map(({ path }) => path));
+  for (const { tag } of issues) changed.delete(tag.path);
+  const tags = asked.map(({ tag }) => tag);
+  const hasOtherFile = [...changed].some((path) => !tags.some((tag) => tag.path === path));
+  return asked
+    .filter(({ tag, fileText }) => changed.has(tag.path) || (!fileText && hasOtherFile))
+    .map(({ tag }) => tag);
+}
 
 const continueTodos: Repair = async ({ turn, model }, end) => {
   const { answer, mode, toolReports } = turn;
