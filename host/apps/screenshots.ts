@@ -10,7 +10,7 @@ const log = createLogger("app_handlers");
 
 const folderName = ".velkrinStudio/screenshot";
 const maxScreenshots = 100;
-const fileNamePattern = /^[0-9a-f]{40}\.png$/;
+const fileNamePattern = /^([0-9a-f]{40}|[0-9a-f]{64})\.png$/;
 
 export interface Screenshot {
   commitHash: string;

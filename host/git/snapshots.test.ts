@@ -96,15 +96,22 @@ test("a file becomes a folder and back, and an executable stays one", async () =
   expect(statSync(join(repository.path, "run.sh")).mode & 0o111).toBeTruthy();
 });
 
-test("a commit is reverted by another one, and uncommitted work stays", async () => {
-  const { path } = repository;
-  const first = git("rev-parse", "HEAD");
-  const commit = repository.commit({ "page.txt": "answer\n", "new.txt": "new\n" });
-  write({ "page.txt": "mine\n" });
-  await gitRevertCommit({ path, commit });
-  expect(git("log", "-1", "--format=%s")).toBe(`Reverted all changes back to version ${first}`);
-  expect([git("diff", first, "HEAD"), read("page.txt")]).toEqual(["", "mine\n"]);
-});
+test.each(["sha1", "sha256"])(
+  "a commit is reverted, and uncommitted work stays: %s",
+  async (names) => {
+    const { path } = repository;
+    rmSync(join(path, ".git"), { recursive: true });
+    git("init", "--quiet", `--object-format=${names}`);
+    git("config", "user.name", "Ada");
+    git("config", "user.email", "ada@example.com");
+    const first = repository.commit();
+    const commit = repository.commit({ "page.txt": "answer\n", "new.txt": "new\n" });
+    write({ "page.txt": "mine\n" });
+    await gitRevertCommit({ path, commit });
+    expect(git("log", "-1", "--format=%s")).toBe(`Reverted all changes back to version ${first}`);
+    expect([git("diff", first, "HEAD"), read("page.txt")]).toEqual(["", "mine\n"]);
+  },
+);
 
 test("a merge with conflicts can be saved too", async () => {
   git("checkout", "-q", "-b", "other");

@@ -7,6 +7,14 @@ import { readGit, runGit, runGitChecked } from "./run.ts";
 
 const failure = "Failed to read the files of a version";
 
+/**
+ * The name of an empty file. It stands where the input of `update-index` must have a name that does
+ * not matter: how long one is depends on the repository.
+ */
+export async function anyObject(path: string): Promise<string> {
+  return (await readGit(["hash-object", "--stdin"], path, failure)).trim();
+}
+
 /** Runs `work` with an index that holds the files of a commit, or none, and forgets it. */
 export async function withTemporaryIndex<T>(
   path: string,
@@ -39,7 +47,8 @@ export async function openEmptyRepositories(path: string, untracked: string[]): 
   if (empty.length === 0) return untracked;
   const files = await withTemporaryIndex(path, null, async (env) => {
     // Git looks into a folder in which the index has a file.
-    const stdin = empty.map((folder) => `100644 ${"1".repeat(40)}\t${folder}.git-keep\0`).join("");
+    const object = await anyObject(path);
+    const stdin = empty.map((folder) => `100644 ${object}\t${folder}.git-keep\0`).join("");
     const options = { env, stdin };
     const update = ["update-index", "-z", "--index-info"];
     await runGitChecked(update, path, failure, ErrorKind.External, options);

@@ -9,7 +9,7 @@ import { gitFindUncovered } from "./ignored-files.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 import { gitListIgnoredFiles, snapshotIndex } from "./snapshots.ts";
-import { withTemporaryIndex } from "./temporary-index.ts";
+import { anyObject, withTemporaryIndex } from "./temporary-index.ts";
 
 interface Repository {
   path: string;
@@ -149,11 +149,12 @@ async function commitUpon(
   files: [string, { after: Entry }][],
   describe: (tree: string) => string | Promise<string>,
 ): Promise<string> {
+  const object = await anyObject(path);
   // A folder can only take the place of a file that is gone.
   const lines = files
     .toSorted(([, a], [, b]) => Number(a.after !== undefined) - Number(b.after !== undefined))
     .map(([file, { after }]) =>
-      after ? `${after.mode} ${after.blob}\t${file}\0` : `0 ${"0".repeat(40)}\t${file}\0`,
+      after ? `${after.mode} ${after.blob}\t${file}\0` : `0 ${object}\t${file}\0`,
     );
   const tree = await withTemporaryIndex(path, head, async (env) => {
     const options = { env, stdin: lines.join("") };

@@ -8,6 +8,7 @@ import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { safeRef } from "./arguments.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { runGit, runGitChecked } from "./run.ts";
+import { anyObject } from "./temporary-index.ts";
 
 export interface IndexEntry {
   /** Mode and object, as `git update-index --index-info` reads them. */
@@ -62,7 +63,8 @@ export async function markUntouched(
   files: readonly string[],
   entries: readonly IndexEntry[],
 ): Promise<void> {
-  const removed = files.map((file) => `0 ${"0".repeat(40)}\t${file}`);
+  const object = files.length > 0 && (await anyObject(path));
+  const removed = files.map((file) => `0 ${object}\t${file}`);
   const added = entries.map(({ state, file }) => `${state}\t${file}`);
   await updateIndex(path, ["--index-info"], [...removed, ...added]);
   await setMark(path, "--skip-worktree", entries);
