@@ -68,7 +68,7 @@ function compareGrep({ id, folder }: TestApp): Promise<Figure> {
     chatId: 0,
     chatMode: "local-agent",
     sender: undefined,
-    agentToolConsents: {},
+    readConsents: () => ({}),
     prompt: "",
     onFilesChanged() {},
   };

@@ -83,7 +83,7 @@ export async function openShop(host: TestHost, record: ShopRecord) {
     chatId,
     chatMode: "local-agent",
     sender: undefined,
-    agentToolConsents: { execute_command: "always" },
+    readConsents: () => ({ execute_command: "always" as const }),
     prompt: "",
     inFolder: (work) => workInFolder(appId, "chat-turn", work),
     onFilesChanged() {},

@@ -1,4 +1,5 @@
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
+import { readSettings } from "#host/core/settings/index.ts";
 import type { AgentServices } from "./services.ts";
 import { subAgentResultCache } from "./sub-agents/result-cache.ts";
 import { createSubAgentRuntime } from "./sub-agents/runtime.ts";
@@ -63,6 +64,6 @@ export function buildTurnTools(
   return buildLocalAgentTools([...toolbox, ...turnOnly], {
     ...turn,
     ...createSubAgentRuntime({ turn, toolbox, mcp: services.mcp }),
-    agentToolConsents: turn.settings.agentToolConsents,
+    readConsents: () => readSettings().agentToolConsents,
   });
 }

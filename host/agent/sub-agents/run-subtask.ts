@@ -4,6 +4,7 @@ import { keepChangeBesideTurns, keepMissingFiles } from "#host/apps/turn-files.t
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readSettings } from "#host/core/settings/index.ts";
 import { readAiRules } from "#host/chat/prompts/index.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
@@ -88,7 +89,7 @@ async function buildTools(
     onFilesChanged,
     requestToolConsent,
     writeTag: turn.writeTag,
-    agentToolConsents: turn.settings.agentToolConsents,
+    readConsents: () => readSettings().agentToolConsents,
     prompt: `${task.description}\n${task.context ?? ""}`,
     agentTaskContext: {
       taskId,
@@ -204,7 +205,7 @@ async function tryOpenCode(
           });
         },
         requestConsent: async ({ action, resources, message }) =>
-          turn.settings.agentToolConsents?.[`opencode:${action}`] === "always" ||
+          readSettings().agentToolConsents?.[`opencode:${action}`] === "always" ||
           turn.requestToolConsent({
             toolName: `opencode:${action}`,
             toolDescription: message ?? `Allow OpenCode to perform ${action}`,

@@ -11,7 +11,7 @@ export function officeToolCaller(app: TestApp, allowedFiles: string[] | null = n
     chatId: 1,
     chatMode: "local-agent",
     sender: undefined,
-    agentToolConsents: {},
+    readConsents: () => ({}),
     prompt: "Write a document",
     onFilesChanged() {},
     agentTaskContext: { taskId: "t1", agentRole: "executor", allowedFiles, toolAllowlist: null },

@@ -68,12 +68,12 @@ async function askUser(
   toolName: string,
   { description, shown }: Approval<unknown>,
   {
-    agentToolConsents,
+    readConsents,
     requestToolConsent,
     abortSignal,
   }: LocalAgentToolOptions & Pick<ToolCall, "abortSignal">,
 ): Promise<void> {
-  if (agentToolConsents?.[toolName] === "always") return;
+  if (readConsents()?.[toolName] === "always") return;
   if (!requestToolConsent)
     throw new ToolFailure("The call was not run because user approval is unavailable.");
   const isApproved = await requestToolConsent({

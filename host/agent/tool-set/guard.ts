@@ -3,9 +3,9 @@ import type { LocalAgentToolOptions } from "./options.ts";
 /** Returns why a tool may not run, or null. */
 export function runAgentToolGuard(
   name: string,
-  { agentToolConsents, budget }: LocalAgentToolOptions,
+  { readConsents, budget }: LocalAgentToolOptions,
 ): string | null {
-  if (agentToolConsents?.[name] === "never")
+  if (readConsents()?.[name] === "never")
     return `${name} is disabled by the user's consent settings.`;
   if (budget && ++budget.toolCalls > budget.maxToolCalls)
     return `Tool-call budget exceeded (${budget.maxToolCalls} calls). Stop calling tools and report what you have so far.`;

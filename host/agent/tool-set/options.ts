@@ -13,8 +13,8 @@ type Conversation = Pick<
 
 /** What one tool set is built from: that of a turn, or that of a sub-agent run. */
 export interface LocalAgentToolOptions extends Place, Partial<Conversation> {
-  /** As they were when the turn began. */
-  agentToolConsents: Partial<Record<string, AgentToolConsent>> | undefined;
+  /** As they are by now: what the user decides during a turn counts for its next call. */
+  readConsents(): Partial<Record<string, AgentToolConsent>> | undefined;
   /** A sub-agent gets office and media tools only when its prompt asks for such work. */
   prompt: string;
   onFilesChanged(): void;

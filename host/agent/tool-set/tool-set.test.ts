@@ -37,7 +37,7 @@ function build(options: Partial<LocalAgentToolOptions> = {}, offered = echoTools
     chatId: 1,
     chatMode: "local-agent",
     sender: undefined,
-    agentToolConsents: {},
+    readConsents: () => ({}),
     prompt: "",
     onFilesChanged() {},
     ...options,
@@ -69,7 +69,10 @@ describe("the choice of tools", () => {
   });
 
   test("ask mode has the tools that are allowed by default, whatever the consents, and no wrapper", async () => {
-    const { names, call } = build({ chatMode: "ask", agentToolConsents: { write_file: "always" } });
+    const { names, call } = build({
+      chatMode: "ask",
+      readConsents: () => ({ write_file: "always" }),
+    });
     expect(names).toContain("read_file");
     expect(names).not.toContain("write_file");
     const reply = "x".repeat(20_000);
@@ -134,7 +137,7 @@ describe("a call", () => {
 
   test("is refused by the consent 'never' and by a used-up budget", async () => {
     const { call } = build({
-      agentToolConsents: { grep: "never", read_file: "ask" },
+      readConsents: () => ({ grep: "never", read_file: "ask" }),
       budget: { toolCalls: 0, maxToolCalls: 1 },
     });
     expect(await call("grep")).toBe("grep is disabled by the user's consent settings.");

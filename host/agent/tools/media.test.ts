@@ -18,7 +18,7 @@ function prepare(tool: AgentTool) {
   const app = host.addApp();
   const execute = createExecutor(
     tool,
-    { ...startTestTurn(host, app), agentToolConsents: {} },
+    { ...startTestTurn(host, app), readConsents: () => ({}) },
     8000,
   );
   const run = (prompt: string, abortSignal?: AbortSignal) =>

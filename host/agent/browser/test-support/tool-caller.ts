@@ -13,7 +13,7 @@ export function startBrowserTurn(host: TestHost, browserTool: AgentTool) {
     chatId: 1,
     chatMode: "local-agent",
     sender: window,
-    agentToolConsents: {},
+    readConsents: () => ({}),
     prompt: "",
     onFilesChanged() {},
   });

@@ -18,7 +18,7 @@ const host = startTestHost();
 const shell = (script: string, more = {}) => ({ command: "sh", args: ["-c", script], ...more });
 const answer = (decision: "accept-once" | "accept-always" | "decline") =>
   ({ kind: "agent-consent", decision }) as const;
-const trusting = { settings: { agentToolConsents: { execute_command: "always" as const } } };
+const trustCommands = () => writeSettings({ agentToolConsents: { execute_command: "always" } });
 
 test("a command runs after the user's yes, and holds nothing while it waits for it", async () => {
   const app = host.addApp();
@@ -51,7 +51,7 @@ test.each(["declined", "cancelled"])("a %s consent runs nothing", async (how) =>
   expect(existsSync(join(app.folder, "ran"))).toBe(false);
 });
 
-test("'always' is stored, and counts from the next turn", async () => {
+test("'always' and 'never' are stored, and count at once", async () => {
   const app = host.addApp();
   const consentOf = async (tool: string) =>
     (await host.window.request(agentContracts.getTools, undefined)).find(
@@ -63,20 +63,21 @@ test("'always' is stored, and counts from the next turn", async () => {
   ]);
 
   const turn = startTestTurn(host, app);
-  for (const decision of ["accept-always", "accept-once"] as const)
-    await Promise.all([
-      turn.call("execute_command", shell("true")),
-      turn.nextRequest(answer(decision)),
-    ]);
-  expect(await consentOf("execute_command")).toBe("always");
-  expect(await startTestTurn(host, app).call("execute_command", shell("true"))).toBe(
-    "Command exited with code 0.",
+  const results = [shell("true"), shell("exit 2")].map((input) =>
+    turn.call("execute_command", input),
   );
+  await turn.nextRequest(answer("accept-always"));
+  expect(await Promise.all(results)).toEqual([
+    "Command exited with code 0.",
+    "Command exited with code 2.",
+  ]);
+  expect(await consentOf("execute_command")).toBe("always");
 
   await host.window.request(agentContracts.setConsent, {
     toolName: "execute_command",
     consent: "never",
   });
+  expect(await turn.call("execute_command", shell("true"))).toMatch(/is disabled by the user/);
   expect(startTestTurn(host, app).tools).not.toHaveProperty("execute_command");
 });
 
@@ -94,17 +95,17 @@ test.each<[object, unknown]>([
   [{ command: "npm test && npm run build" }, expect.stringContaining("No shell reads")],
   [shell('echo "[$VITEST$NODE_ENV]"'), "Command exited with code 0.\n[]"],
 ])("%j returns %j", async (input, result) => {
-  expect(await startTestTurn(host, host.addApp(), trusting).call("execute_command", input)).toEqual(
-    result,
-  );
+  trustCommands();
+  expect(await startTestTurn(host, host.addApp()).call("execute_command", input)).toEqual(result);
 });
 
 test.each([
   ["a cancel", 300, "Command was cancelled."],
   ["a time-out", 0, "Command timed out."],
 ])("%s ends the whole process tree", async (_what, timeout_seconds, message) => {
+  trustCommands();
   const app = host.addApp();
-  const turn = startTestTurn(host, app, trusting);
+  const turn = startTestTurn(host, app);
   const pidFile = join(app.folder, "pid");
   const result = turn.call(
     "execute_command",
