@@ -1,7 +1,9 @@
-import { eq } from "drizzle-orm";
+import { isNotNull } from "drizzle-orm";
 import { createLogger } from "#host/base/logging.ts";
+import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { db, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { hasPassed, RecurringPass } from "../recurring-pass.ts";
+import { findTask } from "./records.ts";
 import { runTask } from "./run-task.ts";
 
 const log = createLogger("task_scheduler");
@@ -18,16 +20,18 @@ export function isTaskDue(
 
 export const createTaskScheduler = (): RecurringPass => new RecurringPass(runDueTasks, log);
 
+/** A run may take longer than its interval. The next one waits, or both would do the same work. */
+const isAtWork = ({ lastChatId }: TaskRow): boolean =>
+  lastChatId !== null && streamsOfChat(lastChatId).length > 0;
+
 /** A task whose run fails stays due, so the next pass tries it again. */
 async function runDueTasks(stopped: AbortSignal): Promise<void> {
-  const now = Date.now();
-  const enabled = db
-    .select({ id: tasks.id, scheduleMinutes: tasks.scheduleMinutes, lastRunAt: tasks.lastRunAt })
-    .from(tasks)
-    .where(eq(tasks.enabled, true))
-    .all();
-  for (const { id } of enabled.filter((task) => isTaskDue(task, now))) {
+  const scheduled = db.select({ id: tasks.id }).from(tasks).where(isNotNull(tasks.scheduleMinutes));
+  for (const { id } of scheduled.all()) {
     if (stopped.aborted) return;
+    // The runs before may have waited for their apps, and the user has changed this one meanwhile.
+    const task = findTask(id);
+    if (!task?.enabled || !isTaskDue(task, Date.now()) || isAtWork(task)) continue;
     await runTask(id, { signal: stopped }).catch((error: unknown) =>
       log.error(`Scheduled task ${id} failed:`, error),
     );

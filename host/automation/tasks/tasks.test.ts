@@ -9,7 +9,7 @@ import { db, mcpServers } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { taskTools } from "../tools/tasks.ts";
-import { createTask, listNewestTasks, loadTask } from "./records.ts";
+import { createTask, listNewestTasks, loadTask, updateTask } from "./records.ts";
 import { runTask } from "./run-task.ts";
 import { createTaskScheduler, isTaskDue } from "./scheduler.ts";
 
@@ -88,6 +88,25 @@ test("a scheduled run whose turn fails after its start reads as failed, and wait
     .poll(() => loadTask(id))
     .toMatchObject({ lastStatus: "failed", lastResultSummary: expect.stringContaining("Bad key") });
   expect(isTaskDue(loadTask(id), Date.now())).toBe(false);
+});
+
+test("a scheduled run waits until the one before has ended", async () => {
+  const { id } = createTask({ title: "Mail", prompt: "Send the mail", scheduleMinutes: 5 });
+  const answer = model.stream("Sending");
+  const scheduler = createTaskScheduler();
+  await scheduler.run();
+  await answer.requested;
+  const chatId = loadTask(id).lastChatId!;
+  updateTask(id, { lastRunAt: new Date(0) });
+  await scheduler.run();
+  expect(loadTask(id).lastChatId).toBe(chatId);
+
+  answer.end();
+  await waitForChatActorIdle(chatId);
+  await scheduler.run();
+  expect(loadTask(id).lastChatId).not.toBe(chatId);
+  await waitForChatActorIdle(loadTask(id).lastChatId!);
+  updateTask(id, { enabled: false });
 });
 
 test("an update changes only what it names", async () => {
