@@ -11,6 +11,11 @@ test.each([
   ],
   ['OPEN="never closed\nstray secret', "OPEN=[redacted]\n[redacted]"],
   ["not an assignment=secret", "[redacted]"],
+  ["A=pass#word\nB=#ff # red\nC= # none", "A=[redacted]\nB=[redacted] # red\nC= # none"],
+  [
+    "#A=live-key\n# export B = 'x y'\nC=1 # D=2\n# Get A= from the site.\n#E=",
+    "#A=[redacted]\n# export B = [redacted]\nC=[redacted] # D=[redacted]\n# Get A= from the site.\n#E=",
+  ],
 ])("redacts %j", (text, expected) => {
   expect(redactDotenvValues(text)).toBe(expected);
 });
