@@ -9,6 +9,7 @@ import { registerSquadHandlers } from "./squads/handlers.ts";
 import { createPlanningScheduler, planningIntervalMs } from "./squads/planning.ts";
 import { registerTaskHandlers } from "./tasks/handlers.ts";
 import { releaseTasksOf } from "./tasks/records.ts";
+import { recordInterruptedRuns } from "./tasks/run-task.ts";
 import { createTaskScheduler, schedulerIntervalMs } from "./tasks/scheduler.ts";
 import { plannerTools } from "./tools/planner.ts";
 import { taskTools } from "./tools/tasks.ts";
@@ -34,6 +35,7 @@ export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[]; w
       registerSquadHandlers();
     },
     start() {
+      recordInterruptedRuns();
       recoverInProgressMissions();
       // When this throws, no scheduler starts: each pass would fail in the same way.
       ensureDefaultChatProject();

@@ -1,5 +1,6 @@
-import { eq, inArray } from "drizzle-orm";
+import { and, asc, eq, inArray, or } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { endsWithInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { missionWorkers } from "#host/agent/missions/workers.ts";
 import { findApp } from "#host/apps/app-records.ts";
@@ -7,7 +8,7 @@ import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { dispatchScheduledTaskTurn } from "#host/chat/turns/dispatch.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
-import { chats, db, mcpServers, type TaskRow } from "#host/core/database/index.ts";
+import { chats, db, mcpServers, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { createRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt } from "./prompt.ts";
 import { findTask, loadTask, updateTask, updateTaskIfExists } from "./records.ts";
@@ -15,6 +16,7 @@ import { findTask, loadTask, updateTask, updateTaskIfExists } from "./records.ts
 const log = createLogger("task_scheduler");
 
 const maxSummaryLength = 500;
+const acceptedSummary = "Bot mission accepted by the agent runtime.";
 
 export interface TaskRun {
   chatId: number;
@@ -55,7 +57,7 @@ export async function runTask(taskId: number, options: RunOptions = {}): Promise
     if (missionSlug) missionWorkers.set(chatId, { missionSlug, botName });
     const end = waitForCompletion
       ? await waitForRun(task, { chatId, appId }, options)
-      : { summary: "Bot mission accepted by the agent runtime.", refusedTools: [] };
+      : { summary: acceptedSummary, refusedTools: [] };
     updateTaskIfExists(taskId, {
       lastStatus: "completed",
       lastResultSummary: end.summary,
@@ -111,6 +113,27 @@ async function recordLateFailure(taskId: number, chatId: number): Promise<void> 
   } finally {
     missionWorkers.delete(chatId);
   }
+}
+
+/** To be called at the start: a host that was killed has not recorded how its runs ended. */
+export function recordInterruptedRuns(): void {
+  const { lastStatus, lastResultSummary } = tasks;
+  const isOpen = or(eq(lastStatus, "running"), eq(lastResultSummary, acceptedSummary));
+  for (const task of db.select().from(tasks).where(isOpen).all())
+    if (task.lastStatus === "running" || wasInterrupted(task))
+      recordFailure(task.id, "Morvint Studio ended in the middle of this run.");
+}
+
+function wasInterrupted({ lastChatId }: TaskRow): boolean {
+  if (lastChatId === null) return false;
+  const answer = db.query.messages
+    .findFirst({
+      columns: { content: true },
+      where: and(eq(messages.chatId, lastChatId), eq(messages.role, "assistant")),
+      orderBy: asc(messages.id),
+    })
+    .sync();
+  return answer !== undefined && endsWithInterruptionMarker(answer.content);
 }
 
 function recordFailure(taskId: number, error: unknown): void {

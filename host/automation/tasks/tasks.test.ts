@@ -10,7 +10,7 @@ import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { taskTools } from "../tools/tasks.ts";
 import { createTask, listNewestTasks, loadTask, updateTask } from "./records.ts";
-import { runTask } from "./run-task.ts";
+import { recordInterruptedRuns, runTask } from "./run-task.ts";
 import { createTaskScheduler, isTaskDue } from "./scheduler.ts";
 
 const model = scriptModel();
@@ -107,6 +107,20 @@ test("a scheduled run waits until the one before has ended", async () => {
   expect(loadTask(id).lastChatId).not.toBe(chatId);
   await waitForChatActorIdle(loadTask(id).lastChatId!);
   updateTask(id, { enabled: false });
+});
+
+test("after a kill, the runs that it has cut read as failed, and no others", async () => {
+  const run = async (answer: string) => {
+    const { id } = createTask({ title: "Report", prompt: "Report" });
+    model.reply(answer);
+    const { chatId } = await runTask(id);
+    await waitForChatActorIdle(chatId);
+    return id;
+  };
+  const ids = [await run("Done"), await run("Half\n\n[Response interrupted]")];
+  ids.push(createTask({ title: "Begun", prompt: "", lastStatus: "running" }).id);
+  recordInterruptedRuns();
+  expect(ids.map((id) => loadTask(id).lastStatus)).toEqual(["completed", "failed", "failed"]);
 });
 
 test("an update changes only what it names", async () => {
