@@ -31,6 +31,7 @@ export const agentContracts = {
     channel: "agent-tool:set-consent",
     input: z.object({ toolName: z.string(), consent: agentToolConsentSchema }),
     output: z.void(),
+    invalidates: () => [{ family: "settings" }],
   }),
 };
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { refreshes } from "./scopes.ts";
 
 const fileRef = { projectId: z.number(), path: z.string().min(1) };
 
@@ -35,6 +36,7 @@ export const chatProjectContracts = {
     /** Null returns to the project's own folder. */
     input: z.object({ projectId: z.number(), directory: z.string().nullable() }),
     output: z.void(),
+    ...refreshes("apps"),
   }),
   readFile: defineContract({
     channel: "chat-project:read-file",

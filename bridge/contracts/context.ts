@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
+import { refreshes } from "./scopes.ts";
 
 const contextPathEntrySchema = z.object({ globPath: z.string() });
 export type ContextPathEntry = z.infer<typeof contextPathEntrySchema>;
@@ -34,5 +35,6 @@ export const contextContracts = {
     channel: "set-context-paths",
     input: z.object({ appId: z.number(), chatContext: appChatContextSchema }),
     output: z.void(),
+    ...refreshes("context-paths", "token-count"),
   }),
 };

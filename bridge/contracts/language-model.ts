@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { effortSettingsSchema } from "#bridge/shared/model-effort.ts";
 
 const providerTypeSchema = z.enum(["cloud", "local", "custom"]);
@@ -78,6 +79,8 @@ export type CustomModelRef = z.infer<typeof customModelRefSchema>;
 const ofProvider = z.object({ providerId: z.string() });
 const localModels = z.object({ models: z.array(localModelSchema) });
 
+const invalidates = (): QueryInvalidationScope[] => [{ family: "language-models" }];
+
 export const languageModelContracts = {
   getProviders: defineContract({
     channel: "get-language-model-providers",
@@ -98,34 +101,40 @@ export const languageModelContracts = {
     channel: "create-custom-language-model-provider",
     input: customProviderInputSchema,
     output: languageModelProviderSchema,
+    invalidates,
   }),
   editCustomProvider: defineContract({
     channel: "edit-custom-language-model-provider",
     input: customProviderInputSchema,
     output: languageModelProviderSchema,
+    invalidates,
   }),
   /** Takes the id as it is stored. */
   deleteCustomProvider: defineContract({
     channel: "delete-custom-language-model-provider",
     input: ofProvider,
     output: z.void(),
+    invalidates,
   }),
   createCustomModel: defineContract({
     channel: "create-custom-language-model",
     input: customModelInputSchema,
     output: z.void(),
+    invalidates,
   }),
   /** Deletes the user's models of this API name, whatever their provider. */
   deleteCustomModel: defineContract({
     channel: "delete-custom-language-model",
     input: z.object({ modelId: z.string() }),
     output: z.void(),
+    invalidates,
   }),
   /** Deletes the user's models of this API name at one provider. */
   deleteModel: defineContract({
     channel: "delete-custom-model",
     input: customModelRefSchema,
     output: z.void(),
+    invalidates,
   }),
   /** The ids of the models that the server of a custom provider lists, if it does. */
   listServerModels: defineContract({

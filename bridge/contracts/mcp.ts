@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { defineContract, type IpcContract } from "#bridge/shared/contract.ts";
-import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
+import { defineContract } from "#bridge/shared/contract.ts";
+import { refreshes } from "./scopes.ts";
 
 const text = z.string().min(1);
 const textMap = z.record(z.string(), z.string());
@@ -167,14 +167,6 @@ export type McpServerOffer = z.infer<typeof mcpServerOfferSchema>;
 const mcpOAuthErrorKindSchema = z.enum(["discovery_failed", "other"]);
 export type McpOAuthErrorKind = z.infer<typeof mcpOAuthErrorKindSchema>;
 
-/** Every window fetches these again; the calling one does so by itself. */
-function refreshes(
-  ...families: ("mcp-servers" | "mcp-catalog" | "mcp-tools")[]
-): Pick<IpcContract, "invalidates" | "originHandles"> {
-  const scopes = (): QueryInvalidationScope[] => families.map((family) => ({ family }));
-  return { invalidates: scopes, originHandles: scopes };
-}
-
 const success = z.object({ success: z.boolean() });
 
 export const mcpContracts = {
@@ -238,6 +230,7 @@ export const mcpContracts = {
     channel: "mcp:set-tool-consent",
     input: z.object({ serverId, toolName: z.string(), consent: mcpToolConsentSchema }),
     output: mcpToolConsentRecordSchema,
+    ...refreshes("mcp-consents"),
   }),
   setAllToolConsents: defineContract({
     channel: "mcp:set-all-tool-consents",
@@ -247,6 +240,7 @@ export const mcpContracts = {
       consent: mcpToolConsentSchema,
     }),
     output: z.array(mcpToolConsentRecordSchema),
+    ...refreshes("mcp-consents"),
   }),
   /** Resolves when the attempt has ended; a refusal is an answer, not an error. */
   startOAuth: defineContract({

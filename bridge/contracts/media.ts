@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { refreshes } from "./scopes.ts";
 
 const fileRef = z.object({ appId: z.number(), fileName: z.string() });
 
@@ -36,16 +37,19 @@ export const mediaContracts = {
     /** The new name comes without its ending, which stays. */
     input: z.object({ ...fileRef.shape, newBaseName: z.string().min(1) }),
     output: z.void(),
+    ...refreshes("media"),
   }),
   deleteMediaFile: defineContract({
     channel: "delete-media-file",
     input: fileRef,
     output: z.void(),
+    ...refreshes("media"),
   }),
   openMediaFile: defineContract({ channel: "open-media-file", input: fileRef, output: z.void() }),
   moveMediaFile: defineContract({
     channel: "move-media-file",
     input: z.object({ sourceAppId: z.number(), fileName: z.string(), targetAppId: z.number() }),
     output: z.void(),
+    ...refreshes("media"),
   }),
 };

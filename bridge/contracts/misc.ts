@@ -111,6 +111,9 @@ export const miscContracts = {
     channel: "change-app-env-vars",
     input: appRefSchema.extend({ changes: z.array(envVarChangeSchema) }),
     output: z.void(),
+    // The first one makes the file.
+    invalidates: ({ appId }) => [{ family: "env-vars" }, { family: "app", appId }],
+    originHandles: () => [{ family: "env-vars" }],
   }),
   /** Of one chat. */
   getSessionDebugBundle: defineContract({

@@ -71,6 +71,8 @@ const appScope = ({ appId }: { appId: number }): QueryInvalidationScope => ({
 const invalidates = (input: { appId: number }): QueryInvalidationScope[] => [
   { family: "apps" },
   appScope(input),
+  { family: "provider-status", provider: "neon" },
+  { family: "env-vars" },
 ];
 
 export const neonContracts = {
@@ -78,6 +80,7 @@ export const neonContracts = {
     channel: "neon:create-project",
     input: z.object({ name: z.string(), appId: z.number() }),
     output: neonCreateProjectResultSchema,
+    invalidates,
   }),
   getProject: defineContract({
     channel: "neon:get-project",

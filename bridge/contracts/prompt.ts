@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { refreshes } from "./scopes.ts";
 
 export const promptSlugPattern = /^[a-zA-Z0-9-]*$/;
 
@@ -44,6 +45,7 @@ export const promptContracts = {
       slug,
     }),
     output: promptRecordSchema,
+    ...refreshes("prompts"),
   }),
   /** What is absent stays as it is. */
   update: defineContract({
@@ -56,6 +58,12 @@ export const promptContracts = {
       slug,
     }),
     output: z.void(),
+    ...refreshes("prompts"),
   }),
-  delete: defineContract({ channel: "prompts:delete", input: z.number(), output: z.void() }),
+  delete: defineContract({
+    channel: "prompts:delete",
+    input: z.number(),
+    output: z.void(),
+    ...refreshes("prompts"),
+  }),
 };

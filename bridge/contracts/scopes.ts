@@ -16,3 +16,22 @@ export const workingTreeOf = ({ appId }: { appId: number }): QueryInvalidationSc
   ...editedFilesOf({ appId }),
   { family: "app", appId },
 ];
+
+/** Families that are fetched again as a whole. */
+type WholeFamily = {
+  [F in QueryInvalidationScope["family"]]: { family: F } extends Extract<
+    QueryInvalidationScope,
+    { family: F }
+  >
+    ? F
+    : never;
+}[QueryInvalidationScope["family"]];
+
+/**
+ * For the contract of a change: every window fetches these again, and the calling one does so by
+ * itself.
+ */
+export function refreshes(...families: WholeFamily[]) {
+  const scopes = (): QueryInvalidationScope[] => families.map((family) => ({ family }));
+  return { invalidates: scopes, originHandles: scopes };
+}

@@ -42,7 +42,11 @@ export const settingsContracts = {
     channel: "set-user-settings",
     input: userSettingsSchema.partial(),
     output: userSettingsSchema,
-    invalidates: () => [settings],
+    invalidates: ({ providerSettings }) => [
+      settings,
+      // Which models Google lists depends on the key.
+      ...(providerSettings ? [{ family: "language-models" } as const] : []),
+    ],
     originHandles: () => [settings],
   }),
   /** One provider's entry with its keys in clear, for the fields that show or edit them. */

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
 import { appLogEntrySchema } from "./misc.ts";
-import { editedFilesOf } from "./scopes.ts";
+import { editedFilesOf, refreshes } from "./scopes.ts";
 
 /** A `Date` can hold no later time. */
 const latestTimestamp = 8.64e15;
@@ -44,6 +44,7 @@ export const supabaseContracts = {
     channel: "supabase:delete-organization",
     input: z.object({ organizationSlug: z.string() }),
     output: z.void(),
+    invalidates: () => [{ family: "provider-status", provider: "supabase" }],
   }),
   listAllProjects: defineContract({
     channel: "supabase:list-all-projects",
@@ -74,11 +75,13 @@ export const supabaseContracts = {
       organizationSlug: z.string().nullish(),
     }),
     output: z.void(),
+    ...refreshes("apps"),
   }),
   unsetAppProject: defineContract({
     channel: "supabase:unset-app-project",
     input: z.object({ app: z.number() }),
     output: z.void(),
+    ...refreshes("apps"),
   }),
   /** The edge functions that the app has deployed and has no code for any more. */
   listLeftoverFunctions: defineContract({

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
 import { performanceSnapshotSchema } from "#bridge/shared/performance-snapshot.ts";
+import { refreshes } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
@@ -162,6 +163,7 @@ export const systemContracts = {
     channel: "set-custom-apps-folder",
     input: textOrNull,
     output: z.void(),
+    ...refreshes("settings"),
   }),
   openExternalUrl: defineContract({
     channel: "open-external-url",

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { appRefSchema } from "./common.ts";
+import { refreshes } from "./scopes.ts";
 
 /** What a new app can start from. */
 const appTemplateSchema = z.object({
@@ -62,6 +63,7 @@ export const templateContracts = {
     channel: "set-app-theme",
     input: z.object({ appId: z.number(), themeId: z.string().nullable() }),
     output: z.void(),
+    ...refreshes("themes"),
   }),
   getAppTheme: defineContract({
     channel: "get-app-theme",
@@ -92,6 +94,7 @@ export const templateContracts = {
       prompt: z.string(),
     }),
     output: customThemeRecordSchema,
+    ...refreshes("themes"),
   }),
   updateCustomTheme: defineContract({
     channel: "update-custom-theme",
@@ -102,11 +105,13 @@ export const templateContracts = {
       prompt: z.string().optional(),
     }),
     output: customThemeRecordSchema,
+    ...refreshes("themes"),
   }),
   deleteCustomTheme: defineContract({
     channel: "delete-custom-theme",
     input: z.object({ id: z.number() }),
     output: z.void(),
+    ...refreshes("themes"),
   }),
   generateThemePrompt: defineContract({
     channel: "generate-theme-prompt",

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { databaseBranchTypeSchema } from "./app.ts";
 import { appRefSchema } from "./common.ts";
+import { refreshes } from "./scopes.ts";
 
 const vercelProjectSummarySchema = z.object({
   id: z.string(),
@@ -64,11 +65,13 @@ export const vercelContracts = {
     channel: "vercel:create-project",
     input: z.object({ name: z.string(), appId: z.number() }),
     output: z.object({ syncWarning: z.string().optional() }).optional(),
+    ...refreshes("apps"),
   }),
   connectExistingProject: defineContract({
     channel: "vercel:connect-existing-project",
     input: z.object({ appId: z.number(), projectId: z.string() }),
     output: z.void(),
+    ...refreshes("apps"),
   }),
   getDeployments: defineContract({
     channel: "vercel:get-deployments",
@@ -79,6 +82,7 @@ export const vercelContracts = {
     channel: "vercel:disconnect",
     input: appRefSchema,
     output: z.void(),
+    ...refreshes("apps"),
   }),
   getSyncPreview: defineContract({
     channel: "vercel:get-sync-preview",

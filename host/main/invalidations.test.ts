@@ -12,6 +12,13 @@ import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { skillContracts } from "#bridge/contracts/skill.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
+import { agentContracts } from "#bridge/contracts/agent.ts";
+import { contextContracts } from "#bridge/contracts/context.ts";
+import { languageModelContracts } from "#bridge/contracts/language-model.ts";
+import { mediaContracts } from "#bridge/contracts/media.ts";
+import { miscContracts } from "#bridge/contracts/misc.ts";
+import { promptContracts } from "#bridge/contracts/prompt.ts";
+import { templateContracts } from "#bridge/contracts/template.ts";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import type { ContractInput, IpcContract } from "#bridge/shared/contract.ts";
 import {
@@ -42,6 +49,15 @@ async function readViews({ appId, chatId }: { appId: number; chatId: number }) {
     [{ family: "missions" }, read(missionContracts.listMissions, {})],
     [{ family: "skills" }, read(skillContracts.listSkills, undefined)],
     [{ family: "settings" }, read(settingsContracts.getUserSettings, undefined)],
+    [{ family: "settings" }, read(agentContracts.getTools, undefined)],
+    [{ family: "prompts" }, read(promptContracts.list, undefined)],
+    [{ family: "themes" }, read(templateContracts.getCustomThemes, undefined)],
+    [{ family: "themes" }, read(templateContracts.getAppTheme, { appId })],
+    [{ family: "language-models" }, read(languageModelContracts.getProviders, undefined)],
+    [{ family: "language-models" }, read(languageModelContracts.getModelsByProviders, undefined)],
+    [{ family: "context-paths" }, read(contextContracts.getContextPaths, { appId })],
+    [{ family: "env-vars" }, read(miscContracts.getAppEnvVars, { appId })],
+    [{ family: "media" }, read(mediaContracts.listAllMedia, undefined)],
   ];
   return Promise.all(
     views.map(async ([scope, view]) => {
@@ -100,6 +116,10 @@ test("changes of an app reach every window", async () => {
   const copy = { appId, newAppName: "Copy", withHistory: false };
   const { app } = await change(appContracts.copyApp, copy);
   await change(appContracts.deleteApp, { appId: app.id });
+  const changes = [{ to: { key: "NAME", value: "Shop" } }];
+  await change(miscContracts.changeAppEnvVars, { appId, changes });
+  const patterns = { contextPaths: [{ globPath: "a.txt" }], smartContextAutoIncludes: [] };
+  await change(contextContracts.setContextPaths, { appId, chatContext: patterns });
   expect(untold).toEqual([]);
 });
 
@@ -151,5 +171,26 @@ test("changes of tasks, cards, missions, skills and settings reach every window"
   await change(skillContracts.updateSkill, { name: "tidy", description: "Cleans" });
   await change(skillContracts.deleteSkill, "tidy");
   await change(settingsContracts.setUserSettings, { zoomLevel: "110" });
+  expect(untold).toEqual([]);
+});
+
+test("changes of the library and of the models reach every window", async () => {
+  const { appId, change, untold } = await openApp();
+  const prompt = await change(promptContracts.create, { title: "Tidy", content: "Tidy up" });
+  await change(promptContracts.update, { id: prompt.id, title: "Clean" });
+  await change(promptContracts.delete, prompt.id);
+  const theme = await change(templateContracts.createCustomTheme, { name: "Sea", prompt: "Blue" });
+  await change(templateContracts.setAppTheme, { appId, themeId: `custom:${theme.id}` });
+  await change(templateContracts.updateCustomTheme, { id: theme.id, name: "Lake" });
+  await change(templateContracts.deleteCustomTheme, { id: theme.id });
+  const provider = { id: "own", name: "Own", apiBaseUrl: "http://127.0.0.1:9/v1" };
+  await change(languageModelContracts.createCustomProvider, provider);
+  await change(languageModelContracts.editCustomProvider, { ...provider, name: "Ours" });
+  const providerId = "custom::own";
+  const model = { providerId, apiName: "small", displayName: "Small" };
+  await change(languageModelContracts.createCustomModel, model);
+  await change(languageModelContracts.deleteModel, { providerId, modelApiName: "small" });
+  await change(languageModelContracts.deleteCustomProvider, { providerId });
+  await change(agentContracts.setConsent, { toolName: "write_file", consent: "never" });
   expect(untold).toEqual([]);
 });

@@ -141,10 +141,12 @@ export const queryKeys = {
   templates: { all: ["templates"] },
   prompts: { all: ["prompts"] },
   agentTools: { all: ["agent-tools"] },
-  // Three beginnings; the last one covers `forProvider` and both local lists.
+  // Four beginnings.
   languageModels: {
     providers: ["languageModelProviders"],
     byProviders: ["language-models-by-providers"],
+    /** Begins `forProvider` and both local lists. */
+    lists: ["language-models"],
     forProvider: ({ providerId }: { providerId: string }) =>
       ["language-models", providerId] as const,
     onServer: ({ providerId }: { providerId: string }) => ["server-models", providerId] as const,
@@ -220,6 +222,7 @@ export const queryKeys = {
   },
   signInPages: ["sign-in-pages"],
   appEnvVars: {
+    all: ["app-env-vars"],
     byApp: ({ appId }: App) => ["app-env-vars", appId] as const,
     value: ({ appId, key }: App & { key: string }) => ["app-env-vars", appId, key] as const,
   },

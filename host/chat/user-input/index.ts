@@ -1,5 +1,6 @@
 import type { UserInputQuestion, UserInputRequest } from "#bridge/contracts/user-input.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
 import { defaultClock } from "#bridge/shared/state/clock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -22,6 +23,7 @@ function persistAlways(request: UserInputRequest): void {
   if (request.kind === "agent-consent") {
     const { agentToolConsents } = readSettings();
     writeSettings({ agentToolConsents: { ...agentToolConsents, [request.toolName]: "always" } });
+    publishInvalidations([{ family: "settings" }]);
   } else if (request.kind === "mcp-consent") {
     db.insert(mcpToolConsents)
       .values({ serverId: request.serverId, toolName: request.toolName, consent: "always" })
@@ -30,6 +32,7 @@ function persistAlways(request: UserInputRequest): void {
         set: { consent: "always" },
       })
       .run();
+    publishInvalidations([{ family: "mcp-consents" }]);
   }
 }
 

@@ -28,7 +28,18 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   skills: () => [queryKeys.skills.list],
   "app-collections": () => [queryKeys.appCollections.all],
   media: () => [queryKeys.media.all],
-  settings: () => [queryKeys.settings.user],
+  settings: () => [queryKeys.settings.all, queryKeys.agentTools.all],
+  prompts: () => [queryKeys.prompts.all],
+  themes: () => [queryKeys.customThemes.all, queryKeys.appTheme.all],
+  "language-models": () => [
+    queryKeys.languageModels.providers,
+    queryKeys.languageModels.byProviders,
+    queryKeys.languageModels.lists,
+    // A provider names a variable that may hold its key.
+    queryKeys.settings.envVars,
+  ],
+  "context-paths": () => [queryKeys.contextPaths.all],
+  "env-vars": () => [queryKeys.appEnvVars.all],
   "token-count": () => [queryKeys.tokenCount.all],
   // Whatever changes an app or its versions may have changed files that are open in an editor.
   app: (scope) => [queryKeys.apps.detail(scope), ...filesOfApp(scope)],
@@ -40,6 +51,7 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   "provider-status": ({ provider }) => [queryKeys.settings.all, queryKeys[provider].all],
   "mcp-servers": () => [queryKeys.mcp.servers],
   "mcp-catalog": () => [queryKeys.mcp.catalog],
+  "mcp-consents": () => [queryKeys.mcp.consents],
   "mcp-tools": () => [queryKeys.mcp.toolsByServer.all],
   "tessorin-bridge": () => [queryKeys.tessorin.status],
   "morvint-bridge": () => [queryKeys.morvint.all],

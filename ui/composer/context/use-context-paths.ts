@@ -24,7 +24,7 @@ export function useContextPaths(appId: number, enabled = true) {
   const update = useMutation({
     scope: { id: "context-paths" },
     mutationFn: async ({ list, change }: PatternChange) => {
-      const stored = await queryClient.fetchQuery(query);
+      const stored = await queryClient.fetchQuery({ ...query, staleTime: 0 });
       const entriesOf = (name: ContextList) => {
         const patterns = stored[name].map(({ globPath }) => globPath);
         return (name === list ? change(patterns) : patterns).map((globPath) => ({ globPath }));

@@ -53,8 +53,11 @@ export function LocalEnvVarsEditor({ appId }: { appId: number }) {
       )}
       <ul className="divide-y rounded-2 border empty:hidden">
         {keys?.map((key, index) => (
-          // A file may hold a key twice.
-          <li key={`${key}:${index}`} className="px-3 py-2">
+          // A file may hold a key twice. Counted so, a row that is edited outlives changes above it.
+          <li
+            key={`${key}:${keys.slice(0, index).filter((one) => one === key).length}`}
+            className="px-3 py-2"
+          >
             {key === editedKey && editedValue !== undefined ? (
               renderForm(() => setEditedKey(undefined), { key, value: editedValue })
             ) : (

@@ -1,4 +1,4 @@
-import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useMutation, useQuery } from "@tanstack/react-query";
 import type { CustomModelInput, LanguageModel } from "#bridge/contracts/language-model.ts";
 import { isCustomProviderId } from "#bridge/shared/models/providers.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -25,15 +25,6 @@ export function useServerModels(providerId: string, { enabled }: { enabled: bool
   return data;
 }
 
-export function useRefreshModels(providerId: string) {
-  const queryClient = useQueryClient();
-  const { forProvider, byProviders } = queryKeys.languageModels;
-  return () => {
-    for (const queryKey of [forProvider({ providerId }), byProviders])
-      void queryClient.invalidateQueries({ queryKey });
-  };
-}
-
 /**
  * Adds a model, or replaces `edited`. The default model follows a change of its API name, and
  * becomes the new one where it could not be called.
@@ -55,7 +46,6 @@ export function useSaveCustomModel(providerId: string, edited: LanguageModel | u
         },
       );
     },
-    onSettled: useRefreshModels(providerId),
     onError: (error) => showError(error.message),
   });
 }
@@ -64,7 +54,6 @@ export function useDeleteCustomModel(providerId: string) {
   return useMutation({
     mutationFn: (modelApiName: string) =>
       ipcClient.languageModel.deleteModel({ providerId, modelApiName }),
-    onSuccess: useRefreshModels(providerId),
     meta: { showErrorToast: true },
   });
 }

@@ -2,12 +2,10 @@ import type { ProviderSetting } from "#bridge/shared/settings/accounts.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useQueryClient } from "@tanstack/react-query";
 import { queryKeys } from "#ui/base/query-keys.ts";
-import { useRefreshModels } from "../models/use-provider-models.ts";
 
 /** Changes fields of one provider's entry and keeps all else. `undefined` removes a field. */
 export function useSaveProviderSetting(providerId: string) {
   const { changeSettings } = useSettings();
-  const refreshModels = useRefreshModels(providerId);
   const queryClient = useQueryClient();
   return async (fields: ProviderSetting): Promise<void> => {
     await changeSettings(({ providerSettings }) => ({
@@ -17,7 +15,5 @@ export function useSaveProviderSetting(providerId: string) {
       },
     }));
     await queryClient.invalidateQueries({ queryKey: queryKeys.settings.revealed({ providerId }) });
-    // Which models Google lists depends on the key.
-    refreshModels();
   };
 }

@@ -1,7 +1,6 @@
-import { useMutation, useQueryClient } from "@tanstack/react-query";
+import { useMutation } from "@tanstack/react-query";
 import type { CustomProviderInput } from "#bridge/contracts/language-model.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 
 /** The host refuses required fields that are empty after this. */
@@ -31,19 +30,5 @@ export function useCustomProviderMutations() {
 }
 
 function useProviderMutation<Input>(mutationFn: (input: Input) => Promise<unknown>) {
-  const queryClient = useQueryClient();
-  const { languageModels, settings } = queryKeys;
-  return useMutation({
-    mutationFn,
-    // A provider names an environment variable, and takes its models with it.
-    onSuccess() {
-      for (const queryKey of [
-        languageModels.providers,
-        languageModels.byProviders,
-        settings.envVars,
-      ])
-        void queryClient.invalidateQueries({ queryKey });
-    },
-    onError: (error) => showError(error.message),
-  });
+  return useMutation({ mutationFn, onError: (error) => showError(error.message) });
 }
