@@ -37,7 +37,10 @@ test("the cloud experiment keeps a flag that another window wrote, and warns whi
   host.settings = { ...host.settings, experiments: { enableFileEditing: true } };
   await toggle("Enable Cloud Sandbox").click();
   await expect.element(text("Cloud Sandbox is still active")).not.toBeInTheDocument();
-  expect(host.settings.experiments).toEqual({ enableFileEditing: true, enableCloudSandbox: true });
+  // The row follows the switch before the host has stored it.
+  await expect
+    .poll(() => host.settings.experiments)
+    .toEqual({ enableFileEditing: true, enableCloudSandbox: true });
 });
 
 test("tool search is off without the sandbox, and keeps its stored value", async () => {
