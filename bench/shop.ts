@@ -120,7 +120,7 @@ export async function findFaults(
     return execFileSync("git", args, { cwd: folder, encoding: "utf8", maxBuffer: Infinity });
   };
   // The user cannot look into the snapshots; only a redo can.
-  const everything = [readTree(folder), log("--exclude=refs/morvint/*", "--all", "HEAD")].join(
+  const everything = [readTree(folder), log("--exclude=refs/morvint-*", "--all", "HEAD")].join(
     "\n",
   );
   const uncommitted = record.isClean || hasDiscarded ? [] : uncommittedTexts;

@@ -37,6 +37,11 @@ test("a snapshot holds uncommitted and new files, and leaves index, HEAD and fil
   expect(git("show", `${commit}:page.txt`)).toBe("mine");
   expect([git("status", "--porcelain"), git("rev-parse", "HEAD")]).toEqual([status, head]);
   expect(git("log", "--branches", "--format=%s")).toBe("First");
+
+  const copy = `${repository.path}-copy`;
+  git("init", "--quiet", "--bare", copy);
+  git("push", "--quiet", "--mirror", copy);
+  expect(git("ls-remote", copy)).not.toContain("morvint");
 });
 
 test("a snapshot holds what was changed at the same moment as the index", async () => {

@@ -11,7 +11,10 @@ import { gitFolderOf } from "./git-folder.ts";
 import { gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
 import { openEmptyRepositories, withTemporaryIndex } from "./temporary-index.ts";
 
-const refs = "refs/morvint/";
+/** Not in a folder of their own: `git push --mirror` would send all that is in one. */
+const refOf = (name: string) => `refs/morvint-${name.replaceAll("/", "-")}`;
+/** Where they were before. */
+const formerRefs = "refs/morvint/";
 /** Of all names together. */
 const maxSnapshots = 400;
 /** A larger file that no commit has would be copied into the repository. */
@@ -83,7 +86,7 @@ export async function gitNameSnapshot({
   name,
   commit,
 }: Repository & { name: string; commit: string }): Promise<void> {
-  await runGitChecked(["update-ref", refs + name, commit], path, failure);
+  await runGitChecked(["update-ref", refOf(name), commit], path, failure);
 }
 
 /** Puts these files and folders into a snapshot as they are now, ignored files too. */
@@ -105,7 +108,7 @@ export async function gitFindMissing({
   name,
   files,
 }: Repository & { name: string; files: string[] }): Promise<string[]> {
-  return findLacking(path, refs + name, files);
+  return findLacking(path, refOf(name), files);
 }
 
 async function findLacking(path: string, tree: string, files: string[]): Promise<string[]> {
@@ -185,8 +188,9 @@ export async function gitFindSnapshot({
   path,
   name,
 }: Repository & { name: string }): Promise<string | null> {
-  const args = ["rev-parse", "--verify", "--quiet", `${refs}${name}^{commit}`];
-  return (await runGit(args, path)).stdout.trim() || null;
+  const find = async (ref: string) =>
+    (await runGit(["rev-parse", "--verify", "--quiet", `${ref}^{commit}`], path)).stdout.trim();
+  return (await find(refOf(name))) || (await find(formerRefs + name)) || null;
 }
 
 export const snapshotIndex = (path: string) => ({
@@ -258,8 +262,10 @@ async function updateTree(path: string, env: { GIT_INDEX_FILE: string }): Promis
 
 /** Forgets the oldest ones; git's own clean-up removes what only they held. */
 export async function gitPruneSnapshots({ path }: Repository): Promise<void> {
-  const newestFirst = ["for-each-ref", "--sort=-committerdate", "--format=%(refname)", refs];
-  const old = (await runGit(newestFirst, path)).stdout.split("\n").filter(Boolean);
+  const newestFirst = ["for-each-ref", "--sort=-committerdate", "--format=%(refname)"];
+  const old = (await runGit([...newestFirst, refOf("*"), formerRefs], path)).stdout
+    .split("\n")
+    .filter(Boolean);
   const stdin = old.slice(maxSnapshots).map((ref) => `delete ${ref}\n`);
   if (stdin.length > 0) await runGit(["update-ref", "--stdin"], path, { stdin: stdin.join("") });
 }
