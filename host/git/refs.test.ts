@@ -1,3 +1,5 @@
+import { chmodSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitFileAtCommit, gitLog } from "./history.ts";
 import {
@@ -29,6 +31,18 @@ test("branches, commits and their parents are found by name", async () => {
   expect(await gitCurrentBranch({ path })).toBe("main");
   await gitCheckout({ path, ref: first });
   expect(await gitCurrentBranch({ path })).toBeNull();
+});
+
+test("a hook that fails after the checkout does not make it fail", async () => {
+  const { path } = app;
+  const first = app.git("rev-parse", "HEAD");
+  app.commit({ "a.txt": "two" });
+  app.write({ ".git/hooks/post-checkout": "#!/bin/sh\nexit 2\n" });
+  chmodSync(join(path, ".git/hooks/post-checkout"), 0o755);
+  await gitCheckout({ path, ref: first });
+  expect(app.read("a.txt")).toBe("one");
+  await gitCheckout({ path, ref: "main" });
+  expect([app.read("a.txt"), await gitCurrentBranch({ path })]).toEqual(["two", "main"]);
 });
 
 test("a checkout never throws changes away", async () => {

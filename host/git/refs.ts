@@ -1,9 +1,9 @@
-import { errorMessage } from "#bridge/shared/errors.ts";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { safeRef } from "./arguments.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { gitForgetForeignRules, noteSparedFiles, sparingIgnoredFiles } from "./ignored-files.ts";
-import { readGit, runGit, runGitChecked } from "./run.ts";
+import { detailOf, readGit, runGit } from "./run.ts";
 
 /** The hash of the commit that a branch, a tag or "HEAD" names. */
 export async function gitResolveRef({
@@ -75,11 +75,28 @@ export async function gitUnreferencedHead({ path }: { path: string }): Promise<s
   return (await runGit(args, path)).stdout.trim() || null;
 }
 
+/** Git also reports a failure when a hook of the project fails after the checkout. */
+async function isCheckedOut(path: string, ref: string): Promise<boolean> {
+  const read = async (...args: string[]) => (await runGit(args, path)).stdout.trim();
+  const [branch, wanted, head, commit] = await Promise.all([
+    read("symbolic-ref", "--quiet", "HEAD"),
+    read("rev-parse", "--symbolic-full-name", safeRef(ref)),
+    read("rev-parse", "HEAD"),
+    read("rev-parse", `${safeRef(ref)}^{commit}`),
+  ]);
+  return head === commit && branch === (wanted.startsWith("refs/heads/") ? wanted : "");
+}
+
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
   try {
     // Without the dashes, the name of a file would throw away the changes in that file.
     const args = ["checkout", safeRef(ref), "--"];
-    const checkOut = () => runGitChecked(args, path, `Failed to checkout ref '${ref}'`);
+    const checkOut = async () => {
+      const result = await runGit(args, path);
+      if (result.exitCode === 0 || (await isCheckedOut(path, ref))) return;
+      const message = `Failed to checkout ref '${ref}'. ${detailOf(result)}`;
+      throw new VelkrinStudioError(message, ErrorKind.External);
+    };
     await noteSparedFiles(path);
     await despiteHiddenChanges(path, () => sparingIgnoredFiles(path, ref, checkOut));
     await gitForgetForeignRules({ path });
