@@ -30,8 +30,6 @@ test("a prompt tells which files have changed since the one before, and all else
   const undone = request("1", `${stable} b=new`, [1, 7]);
   expect(undone.codebase).toBe(codebase);
   expect(undone.changes[1]).toMatch(/"b">\nnew\n.*gone: c$/s);
-
-  expect(request("2", `${stable} b=new`, [1, 7]).changes).toEqual(["", ""]);
 });
 
 test("the codebase is sent anew once much of it is outdated", () => {
@@ -39,5 +37,9 @@ test("the codebase is sent anew once much of it is outdated", () => {
   const { codebase, changes } = request("3", `a=${long("a")} b=${long("c")}`, [1, 2]);
   expect(codebase).toContain(long("c"));
   expect(codebase).not.toContain("bb");
-  expect(changes).toEqual(["", ""]);
+  const holdsChanges = expect.stringContaining("already holds every change");
+  expect(changes).toEqual(["", holdsChanges]);
+
+  const next = request("3", `a=${long("a")} b=${long("c")} d=d`, [1, 2, 3]);
+  expect(next.changes).toEqual(["", changes[1], expect.stringContaining('"d"')]);
 });

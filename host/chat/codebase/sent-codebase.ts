@@ -3,6 +3,8 @@ import { formatFiles, type ShownFile } from "./extract-codebase.ts";
 /** What a chat's requests hold of its app's files. */
 interface KnownFiles {
   files: Map<string, string>;
+  /** The prompt with which these files were sent. */
+  since: number;
   /** By the prompt that tells of them. A file that is gone has no content. */
   changes: Map<number, Map<string, string | undefined>>;
 }
@@ -36,15 +38,26 @@ export function continueCodebase(
   { ids, own }: TurnPrompts,
 ): SentCodebase {
   const now = new Map(files.map(({ path, content }) => [path, content]));
-  const sent = continueSent(kept.get(key), now, { ids, own }) ?? { files: now, changes: new Map() };
+  const sent = continueSent(kept.get(key), now, { ids, own }) ?? {
+    files: now,
+    since: own,
+    changes: new Map(),
+  };
   kept.delete(key);
   kept.set(key, sent);
   if (kept.size > maxKept) kept.delete(kept.keys().next().value!);
-  return {
-    codebase: formatFiles(listFiles(sent.files)),
-    changes: new Map(Array.from(sent.changes, ([id, changed]) => [id, describeChanges(changed)])),
-  };
+  const changes = new Map(
+    Array.from(sent.changes, ([id, changed]) => [id, describeChanges(changed)]),
+  );
+  const first = ids.find((id) => id >= sent.since);
+  if (first !== undefined && first !== ids[0])
+    changes.set(first, [holdsChanges, changes.get(first)].filter(Boolean).join("\n\n"));
+  return { codebase: formatFiles(listFiles(sent.files)), changes };
 }
+
+/** Else a model would apply the changes of the earlier answers to it a second time. */
+const holdsChanges =
+  "My codebase, as it stands above, already holds every change that was made before this message.";
 
 /** Nothing when too much of it would be outdated. */
 function continueSent(
@@ -67,7 +80,7 @@ function continueSent(
   const length = lengthOf(now);
   const outdated = [...texts, changed].reduce((sum, one) => sum + lengthOf(one), 0) - length;
   const limit = Math.min(length * outdatedLimit.share, outdatedLimit.characters);
-  return outdated > limit ? undefined : { files: before.files, changes };
+  return outdated > limit ? undefined : { ...before, changes };
 }
 
 const lengthOf = (files: Map<string, string | undefined>) =>
