@@ -55,7 +55,7 @@ test.each<[keyof typeof samples, string]>([
     "Change 1 Search typescript Copy const near = 30; Replace typescript Copy const near = 45;",
   ],
   ["rename", "Tide.tsx → TideTable.tsx Rename From: src/Tide.tsx To: src/TideTable.tsx"],
-  ["copy", "logo.png Copy Copied To: public/logo.png"],
+  ["copy", "logo.png Copy To: public/logo.png"],
   ["executeSql", "Changes the database schema Deletes data sql Copy drop table tides;"],
   ["neonTables", "Neon table schema id bigint"],
   ["read", "Read Harbour src/lib/gauge.ts:L1-L20"],

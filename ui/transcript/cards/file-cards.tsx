@@ -114,11 +114,8 @@ export function CopyFileCard({
       <ToolCardHeader
         icon={<Copy />}
         end={
-          <ToolCardStatus
-            pending={t("transcript.cards.copying")}
-            aborted={didNotFinish}
-            finished={t("transcript.cards.copied")}
-          />
+          // What became of it is not known here: it may wait for approval, or have failed.
+          <ToolCardStatus pending={t("transcript.cards.copying")} aborted={didNotFinish} />
         }
       >
         <ToolCardTitle>{fileNameOf(to)}</ToolCardTitle>

@@ -89,7 +89,6 @@ export const transcript = {
     from: "From: ",
     to: "To: ",
     copying: "Copying...",
-    copied: "Copied",
     copy: "Copy",
     didNotFinish: "Did not finish",
     visitWebsite: "Visit {{provider}} website",

@@ -117,7 +117,6 @@ export const transcript: Translation<typeof english> = {
     writing: "Escribiendo...",
     rename: "Renombrar",
     copying: "Copiando...",
-    copied: "Copiado",
     copy: "Copiar",
     didNotFinish: "Sin terminar",
     visitWebsite: "Visitar el sitio de {{provider}}",

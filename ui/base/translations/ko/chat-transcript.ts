@@ -113,7 +113,6 @@ export const transcript: Translation<typeof english> = {
     writing: "쓰는 중...",
     rename: "이름 바꾸기",
     copying: "복사 중...",
-    copied: "복사됨",
     copy: "복사",
     didNotFinish: "완료되지 않음",
     visitWebsite: "{{provider}} 웹사이트 방문",

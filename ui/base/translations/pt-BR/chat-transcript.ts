@@ -117,7 +117,6 @@ export const transcript: Translation<typeof english> = {
     writing: "Escrevendo...",
     rename: "Renomear",
     copying: "Copiando...",
-    copied: "Copiado",
     copy: "Copiar",
     didNotFinish: "Não terminou",
     visitWebsite: "Visitar o site de {{provider}}",

@@ -111,7 +111,6 @@ export const transcript: Translation<typeof english> = {
     writing: "正在写入...",
     rename: "重命名",
     copying: "正在复制...",
-    copied: "已复制",
     copy: "复制",
     didNotFinish: "未完成",
     visitWebsite: "访问 {{provider}} 网站",
