@@ -1,3 +1,4 @@
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
 
@@ -10,7 +11,7 @@ export class ApplyReport {
   readonly #tags = { warning: [] as string[], error: [] as string[] };
 
   add(type: "warning" | "error", message: string, details: unknown): void {
-    this.#tags[type].push(formatResponseTag("output", { type, message }, String(details)));
+    this.#tags[type].push(formatResponseTag("output", { type, message }, errorMessage(details)));
   }
 
   /** Runs a step whose failure becomes an entry. */

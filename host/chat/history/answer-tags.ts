@@ -63,8 +63,11 @@ export function readAnswerTags(
   return { text: writesTags ? rest : prose(), outcomes: [...changed, ...failures] };
 }
 
+/** The reason of a failed install is at its end. */
 export const cutOutcome = (text: string) =>
-  text.length > maxOutcomeLength ? `${text.slice(0, maxOutcomeLength).toWellFormed()}…` : text;
+  text.length > maxOutcomeLength
+    ? `${text.slice(0, maxOutcomeLength / 2)}…${text.slice(-maxOutcomeLength / 2)}`.toWellFormed()
+    : text;
 
 function describeChange(kind: string, attributes: string, body: string): string {
   const path = attributeOf(attributes, "path");

@@ -86,11 +86,12 @@ test.each([
 
 test("sums a failure up by its last error line", () => {
   const stdout =
-    "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\n(This error may happen offline)\nnpm notice New version";
+    "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\nThis error happened while installing a\n(This error may happen offline)\nnpm notice New version";
   expect(
     new ExecuteAddDependencyError({ error: new CommandExecutionError("exit 1", { stdout }) }),
   ).toMatchObject({
     displaySummary: "ERR_PNPM_FETCH_404 GET /a",
-    displayDetails: "ERR_PNPM_FETCH_404 GET /a\n(This error may happen offline)",
+    displayDetails:
+      "ERR_PNPM_FETCH_404 GET /a\nThis error happened while installing a\n(This error may happen offline)",
   });
 });

@@ -9,9 +9,9 @@ const noiseLines = [
   /^npm err!\s*(?:[a-z]:\\|\/)/i,
 ];
 
-/** Not what only explains an error, which pnpm sets in parentheses. */
+/** Not what pnpm says to explain an error. */
 const errorLines = [
-  /^(?!\().*(?:\b(?:blocked|failed|error|denied|timed out|timeout|etimedout|err_pnpm_\w+)\b|npm err!)/i,
+  /^(?!\(|this error happened while ).*(?:\b(?:blocked|failed|error|denied|timed out|timeout|etimedout|err_pnpm_\w+)\b|npm err!)/i,
   /\bE[A-Z][A-Z\d_]{2,}\b/,
 ];
 
