@@ -163,6 +163,13 @@ test("a mark survives the highlighting of its code, and a rewritten plan keeps t
   const completion = { intentId, invocationRef, outcome: "completed", targetAppId: null };
   chat.publishStream({ lastCompletion: completion as ChatTurnCompletion });
   await expect.poll(() => chat.store.get(planAnnotationsAtom).get(chatId)).toEqual([later]);
+
+  // Behind a running turn they wait in the queue, and would else be sent again.
+  await button("Send Comments").click();
+  await vi.waitFor(() => expect(chat.submitted()).toHaveLength(2));
+  const lastAcceptance = { intentId: chat.submitted()[1]!.intentId, acceptance: "queued" } as const;
+  chat.publishStream({ lastAcceptance });
+  await expect.poll(() => chat.store.get(planAnnotationsAtom).get(chatId)).toEqual([]);
 });
 
 test("a plan that follows an accepted one is not accepted yet", async () => {

@@ -21,8 +21,9 @@ export function usePlanComments(chatId: number) {
     streamMessage({
       chatId,
       prompt: buildCommentsPrompt(annotations),
-      onSettled({ success }) {
-        if (success) setAll((latest) => removeSentPlanAnnotations(latest, chatId, annotations));
+      onSettled({ success, queued }) {
+        // Once they wait in the queue, where the user can edit them, they would be sent twice.
+        if (success || queued) setAll((latest) => removeSentPlanAnnotations(latest, chatId, annotations));
         setAnswering((chats) => withoutMember(chats, chatId));
       },
     });
