@@ -35,6 +35,9 @@ test("a plan shows when it is written, and its chat when it is carried out", asy
   const { store, router } = await renderHookInWindow(usePlanEvents);
   const choose = () => store.set(planAcceptInNewChatAtom, new Map([[5, true]]));
   choose();
+  store.set(selectedChatIdAtom, 5);
+  host.send(planEvents.update, { chatId: 4, title: "Bus", plan: "# Bus" });
+  expect(store.get(previewModeAtom)).toBe("preview");
   host.send(planEvents.update, { chatId: 5, title: "Shop", plan: "# Shop" });
   expect(store.get(planStateAtom).plansByChatId.get(5)).toMatchObject({ content: "# Shop" });
   expect([store.get(previewModeAtom), store.get(planAcceptInNewChatAtom).size]).toEqual([
@@ -44,7 +47,7 @@ test("a plan shows when it is written, and its chat when it is carried out", asy
   choose();
   host.send(planEvents.exit, { chatId: 5, appId: 1 });
   expect(store.get(planAcceptInNewChatAtom).size).toBe(0);
-  expect(store.get(planStateAtom).plansByChatId.size).toBe(1);
+  expect(store.get(planStateAtom).plansByChatId.size).toBe(2);
   const handoff = { handoffId: "h", sourceChatId: 5, targetChatId: 6, appId: 1 };
   host.send(planEvents.handoffPresentation, handoff);
   expect([store.get(previewModeAtom), store.get(selectedChatIdAtom)]).toEqual(["preview", 6]);

@@ -24,7 +24,8 @@ export function usePlanEvents(): void {
         store.set(planStateAtom, ({ plansByChatId }) => ({
           plansByChatId: withEntry(plansByChatId, chatId, { content, title, summary }),
         }));
-        store.set(previewModeAtom, "plan");
+        // The user may be in another chat, and at work in its panel.
+        if (store.get(selectedChatIdAtom) === chatId) store.set(previewModeAtom, "plan");
       }),
       plan.onExit(({ chatId }) => forgetChoice(chatId)),
       plan.onHandoffPresentation(({ targetChatId, appId }) => {
