@@ -2,7 +2,7 @@ import { type RegisteredRouter, useRouter } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { useCallback } from "react";
 import { focusChatTabAtom, markChatTabOpenAtom, openChatTabAtom } from "../state/chat-tabs.ts";
-import { chatInputValueAtom, pendingScrollToBottomAtom } from "../state/chats.ts";
+import { pendingScrollToBottomAtom } from "../state/chats.ts";
 import { withMember } from "../state/collections.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
 import type { WindowStateStore } from "../state/store.ts";
@@ -12,27 +12,20 @@ export interface ChatToSelect {
   appId: number;
   /** Otherwise the chat's tab comes to the front. */
   preserveTabOrder?: boolean;
-  /** Replaces the chat's draft, also when it is empty. */
-  prefillInput?: string;
   scrollToBottom?: boolean;
 }
 
 /** Opens a chat in this window. */
 export function selectChat(
   { store, router }: { store: WindowStateStore; router: RegisteredRouter },
-  { chatId, appId, preserveTabOrder, prefillInput, scrollToBottom }: ChatToSelect,
+  { chatId, appId, preserveTabOrder, scrollToBottom }: ChatToSelect,
 ): void {
   if (scrollToBottom) store.set(pendingScrollToBottomAtom, (chats) => withMember(chats, chatId));
   store.set(selectedChatIdAtom, chatId);
   store.set(selectedAppIdAtom, appId);
   store.set(markChatTabOpenAtom, chatId);
   if (!preserveTabOrder) store.set(focusChatTabAtom, chatId);
-  router.navigate({ to: "/chat", search: { id: chatId, appId } }).then(
-    () => {
-      if (prefillInput !== undefined) store.set(chatInputValueAtom, prefillInput);
-    },
-    () => {},
-  );
+  void router.navigate({ to: "/chat", search: { id: chatId, appId } });
 }
 
 export function useSelectChat() {

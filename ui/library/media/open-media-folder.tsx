@@ -1,11 +1,12 @@
+import { useStore } from "jotai";
 import { useState, useTransition } from "react";
 import type { AppMedia, MediaFile } from "#bridge/contracts/media.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { MediaLibrary } from "#ui/base/data/use-media-library.ts";
 import { MediaLightbox } from "#ui/shared/media/media-lightbox.tsx";
-import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
+import { writeDraftText } from "#ui/shared/drafts.ts";
 import { buildAppPathMediaUrl } from "#ui/shared/media/media-addresses.ts";
-import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { DeleteImageDialog, MoveImageDialog, RenameImageDialog } from "./media-dialogs.tsx";
 import { MediaFolderPanel } from "./media-folder-panel.tsx";
@@ -67,14 +68,14 @@ export function OpenMediaFolder({
 }
 
 function useChatAboutImage() {
-  const createChat = useCreateChat();
-  const { selectChat } = useSelectChat();
+  const store = useStore();
+  const openNewChat = useOpenNewChat();
   const [isStarting, run] = useTransition();
   const start = ({ appId, fileName }: MediaFile) =>
     run(async () => {
       try {
-        const chatId = await createChat(appId);
-        selectChat({ chatId, appId, prefillInput: `@media:${encodeURIComponent(fileName)} ` });
+        const chatId = await openNewChat({ appId });
+        writeDraftText(store, chatId, `@media:${encodeURIComponent(fileName)} `);
       } catch (error) {
         showError(errorMessage(error));
       }

@@ -1,3 +1,4 @@
+import { useRouter } from "@tanstack/react-router";
 import { useRef, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -16,7 +17,8 @@ export function useChatProject({ onCreated }: { onCreated: () => void }) {
   // A project that got no chat: the next attempt goes on with it.
   const unfinished = useRef<{ name: string; directory: string | null; appId: number }>(null);
   const { refreshApps } = useApps();
-  const { selectChat } = useSelectChat();
+  const router = useRouter();
+  const { selectChatFrom } = useSelectChat();
   const createChat = useCreateChat();
 
   /** Returns the picked folder, or null when the user has picked none. */
@@ -45,12 +47,13 @@ export function useChatProject({ onCreated }: { onCreated: () => void }) {
 
   const create = async (name: string): Promise<void> => {
     setCreating(true);
+    const { href } = router.state.location;
     try {
       const appId = await createProject(name, folder);
       const chatId = await createChat({ appId });
       await refreshApps();
       onCreated();
-      selectChat({ chatId, appId });
+      selectChatFrom(href, { chatId, appId });
     } catch (error) {
       showError(errorMessage(error) || t("navigation.newProject.failedCreateChatProject"));
     } finally {

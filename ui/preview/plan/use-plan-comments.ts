@@ -23,7 +23,8 @@ export function usePlanComments(chatId: number) {
       prompt: buildCommentsPrompt(annotations),
       onSettled({ success, queued }) {
         // Once they wait in the queue, where the user can edit them, they would be sent twice.
-        if (success || queued) setAll((latest) => removeSentPlanAnnotations(latest, chatId, annotations));
+        if (success || queued)
+          setAll((latest) => removeSentPlanAnnotations(latest, chatId, annotations));
         setAnswering((chats) => withoutMember(chats, chatId));
       },
     });

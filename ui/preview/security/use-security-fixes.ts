@@ -71,7 +71,7 @@ export function useSecurityFixes(appId: number, review: SecurityReview | undefin
 function useFixChats(appId: number, reviewChatId: number | undefined) {
   const { t } = useTranslator("home");
   const queryClient = useQueryClient();
-  const openChat = useOpenChat(appId);
+  const beginOpening = useOpenChat(appId);
   const { streamMessage } = useChatStream({ hasChatId: false });
   const chatsInFlight = useRef(new Set<number>());
   const { mutateAsync: getOrCreateChat } = useMutation({
@@ -82,7 +82,11 @@ function useFixChats(appId: number, reviewChatId: number | undefined) {
       queryClient.invalidateQueries({ queryKey: queryKeys.securityReview.byApp({ appId }) }),
   });
 
-  function run(chatId: number, { findings, setFixing, onSettled }: Fix): void {
+  function run(
+    chatId: number,
+    { findings, setFixing, onSettled }: Fix,
+    openChat = beginOpening(),
+  ): void {
     if (chatsInFlight.current.has(chatId)) return;
     chatsInFlight.current.add(chatId);
     setFixing(true);
@@ -102,13 +106,14 @@ function useFixChats(appId: number, reviewChatId: number | undefined) {
   async function start(fix: Fix): Promise<number | undefined> {
     if (reviewChatId === undefined) return undefined;
     fix.setFixing(true);
+    const openChat = beginOpening();
     try {
       const { chatId, created } = await getOrCreateChat({
         appId,
         reviewChatId,
         findings: fix.findings,
       });
-      if (created) run(chatId, fix);
+      if (created) run(chatId, fix, openChat);
       else {
         openChat(chatId);
         fix.setFixing(false);
@@ -122,7 +127,7 @@ function useFixChats(appId: number, reviewChatId: number | undefined) {
   }
 
   function show(chatId: number): void {
-    openChat(chatId);
+    beginOpening()(chatId);
     showInfo(t("preview.securityReview.openedFixChat"));
   }
 

@@ -1,4 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
+import { useRouter } from "@tanstack/react-router";
 import { useAtomValue, useStore } from "jotai";
 import { useState } from "react";
 import { securityContracts } from "#bridge/contracts/security.ts";
@@ -26,15 +27,23 @@ export function useLatestSecurityReview(appId: number) {
   });
 }
 
-/** Shows a chat beside the security panel. */
-export function useOpenChat(appId: number): (chatId: number) => void {
+/**
+ * Returns a function to call when the user asks for a chat, which may take a while to make. What that
+ * returns shows it beside the security panel, where he still waits for it.
+ */
+export function useOpenChat(appId: number): () => (chatId: number) => void {
   const store = useStore();
-  const { selectChat } = useSelectChat();
-  return (chatId) => {
-    selectChat({ chatId, appId });
-    // Afterwards: selecting a chat brings back the panels as that chat last had them.
-    store.set(isChatPanelHiddenAtom, false);
-    store.set(showPreviewModeAtom, "security");
+  const router = useRouter();
+  const { selectChatFrom } = useSelectChat();
+  return () => {
+    const { href } = router.state.location;
+    return (chatId) => {
+      selectChatFrom(href, { chatId, appId });
+      if (store.get(selectedChatIdAtom) !== chatId) return;
+      // Afterwards: selecting a chat brings back the panels as that chat last had them.
+      store.set(isChatPanelHiddenAtom, false);
+      store.set(showPreviewModeAtom, "security");
+    };
   };
 }
 
@@ -42,13 +51,14 @@ export function useOpenChat(appId: number): (chatId: number) => void {
 export function useRunSecurityReview(appId: number, loadReview: () => Promise<unknown>) {
   const { t } = useTranslator("home");
   const createChat = useCreateChat();
-  const openChat = useOpenChat(appId);
+  const beginOpening = useOpenChat(appId);
   const { streamMessage } = useChatStream({ hasChatId: false });
   const { selectedMode } = useChatModeSelection(useAtomValue(selectedChatIdAtom));
   const [isRunning, setRunning] = useState(false);
 
   const run = async () => {
     setRunning(true);
+    const openChat = beginOpening();
     try {
       // Who works in build mode gets versions, also of the fixes that follow.
       const initialChatMode = selectedMode === "build" ? selectedMode : undefined;

@@ -1,4 +1,5 @@
 import { useMutation } from "@tanstack/react-query";
+import { useRouter } from "@tanstack/react-router";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import {
   gitHubOpsActorKey,
@@ -30,7 +31,8 @@ export function useAiConflictResolution(appId: number) {
   const machines = useRemoteMachineManager();
   const chatStreams = useChatStreamManager();
   const createChat = useCreateChat();
-  const { selectChat } = useSelectChat();
+  const router = useRouter();
+  const { selectChatFrom } = useSelectChat();
 
   /** Holds the actor by itself, because opening the chat takes the panel off the screen. */
   async function isApplied(intent: GitHubOpsIntent): Promise<boolean> {
@@ -64,6 +66,7 @@ export function useAiConflictResolution(appId: number) {
 
   const start = useMutation({
     async mutationFn(files: readonly string[]) {
+      const { href } = router.state.location;
       const claimId = `github-conflict-resolution:${crypto.randomUUID()}`;
       if (!(await isApplied({ type: "RESOLVE_WITH_AI_STARTED", claimId }))) return;
       const chatId = await createResolutionChat(claimId);
@@ -73,7 +76,7 @@ export function useAiConflictResolution(appId: number) {
           logFailure("Failed to report the conflict-resolution chat:"),
         );
       try {
-        selectChat({ chatId, appId });
+        selectChatFrom(href, { chatId, appId });
         const prompt = resolutionPrompt(files);
         chatStreams.submit({ chatId, prompt, onSettled: ({ queued }) => !queued && finish() });
       } catch (error) {
