@@ -5,6 +5,7 @@ import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
+import { sentDraftsAtom } from "#ui/shared/drafts.ts";
 import {
   attach,
   button,
@@ -125,17 +126,22 @@ test("the first prompt after a switch to plan mode starts a new chat, also on a 
     return host.addChat({ chatMode: "plan" }).id;
   });
   await type("{Enter}");
-  // The user looks something up meanwhile.
+  // The user adds something, and looks something up meanwhile.
+  await type("With tests{Enter}");
+  // A reload at this moment would bring both back.
+  const sent = [{ text: "Plan it" }, { text: "With tests" }];
+  expect(store.get(sentDraftsAtom).get(chatId)).toMatchObject(sent);
   await router.navigate({ to: "/settings" });
   created.resolve();
-  const [turn] = await host.machines.turns();
+  const [turn, next] = await host.machines.turns(2);
   expect(address()).toBe("/settings");
   expect(turn).toMatchObject({ prompt: "Plan it", requestedChatMode: "plan" });
   expect(turn?.chatId).not.toBe(chatId);
+  expect(next).toMatchObject({ prompt: "With tests", chatId: turn?.chatId });
 
   selectChat({ store, router: router as never }, { chatId: turn!.chatId, appId: host.app.id });
   await type("More{Enter}");
-  expect((await host.machines.turns(2))[1]?.chatId).toBe(turn?.chatId);
+  expect((await host.machines.turns(3))[2]?.chatId).toBe(turn?.chatId);
 });
 
 const queued = (prompt: string, more?: Partial<QueuedChatTurn>): QueuedChatTurn => ({

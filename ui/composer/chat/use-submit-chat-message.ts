@@ -8,7 +8,6 @@ import {
   type Draft,
   emptyDraft,
   readDraft,
-  restoreDraft,
   restoreWhenRefused,
   writeDraft,
 } from "#ui/shared/drafts.ts";
@@ -33,6 +32,8 @@ interface SubmitOptions {
   includePlannerTasks: boolean;
 }
 
+type Request = ChatSubmitRequest & ReturnType<typeof restoreWhenRefused>;
+
 /** Sends what stands in the composer, and puts it back when it could not be sent. */
 export function useSubmitChatMessage({
   chatId,
@@ -51,7 +52,8 @@ export function useSubmitChatMessage({
   /** Ends when every earlier prompt has been handed on, so that none overtakes a slow classifier. */
   const earlierSendsRef = useChatRef<Promise<unknown>>(chatId, Promise.resolve());
 
-  const requestOf = (target: number, draft: Draft): ChatSubmitRequest => ({
+  /** From here on a reload brings the draft back, unless the host has it. */
+  const requestOf = (target: number, draft: Draft): Request => ({
     chatId: target,
     prompt: draft.text,
     attachments: draft.attachments,
@@ -67,31 +69,36 @@ export function useSubmitChatMessage({
     getTelemetry().capture("chat:submit");
   };
 
-  const sendToNewPlanChat = async (draft: Draft, inApp: number) => {
-    planSwitch.setPending(false);
+  const openPlanChat = async (inApp: number): Promise<number> => {
+    const planChatId = await openNewChat({
+      appId: inApp,
+      initialChatMode: "plan",
+      fromChatId: chatId,
+    });
+    if (store.get(selectedChatIdAtom) === planChatId)
+      showInfo(phrase("chat:composer.chat.switchedToNewChat"));
+    return planChatId;
+  };
+
+  const sendToPlanChat = async (draft: Draft, here: Request, opened: Promise<number>) => {
     try {
-      const planChatId = await openNewChat({
-        appId: inApp,
-        initialChatMode: "plan",
-        fromChatId: chatId,
-      });
-      if (store.get(selectedChatIdAtom) === planChatId)
-        showInfo(phrase("chat:composer.chat.switchedToNewChat"));
+      const planChatId = await opened;
       const request = requestOf(planChatId, { ...draft, selectedComponents: undefined });
+      here.onAccepted();
       startTurn({ ...request, requestedChatMode: "plan" });
     } catch (error) {
-      planSwitch.setPending(true);
-      restoreDraft(store, chatId, draft);
+      here.onSettled({ success: false });
       showError(errorMessage(error));
     }
   };
 
-  const sendToThisChat = async (draft: Draft, isSpoken: boolean) => {
-    const request = { ...requestOf(chatId, draft), ...(isSpoken && { isSpoken }) };
+  const sendToThisChat = async (request: ChatSubmitRequest) => {
     // The error banner tells of a refused turn, but not of a prompt that the queue refuses.
     if (stream.isStreaming) stream.queueMessage({ ...request, onAcceptanceRejected: showError });
     else {
-      const mode = isLoading ? null : (storedChatMode ?? (await classifyPromptMode(draft.text)));
+      const mode = isLoading
+        ? null
+        : (storedChatMode ?? (await classifyPromptMode(request.prompt)));
       startTurn({ ...request, requestedChatMode: mode });
     }
   };
@@ -124,10 +131,10 @@ export function useSubmitChatMessage({
       writeDraft(store, chatId, emptyDraft);
       selection.clearAndStopPicking();
     }
+    const planChat = appId === null ? null : planSwitch.takeNewChat(() => openPlanChat(appId));
+    const request = { ...requestOf(chatId, draft), ...(spoken && { isSpoken: true }) };
     earlierSendsRef.current = earlierSendsRef.current.then(() =>
-      planSwitch.isPending && appId !== null
-        ? sendToNewPlanChat(draft, appId)
-        : sendToThisChat(draft, spoken !== undefined),
+      planChat ? sendToPlanChat(draft, request, planChat) : sendToThisChat(request),
     );
     await earlierSendsRef.current;
   };
