@@ -1,11 +1,12 @@
 import { type JSONSchema7, jsonSchema, type Schema } from "ai";
 import { z } from "zod";
-import { isRecord } from "#bridge/shared/json.ts";
+import { isRecord, parseJson } from "#bridge/shared/json.ts";
 import { unescapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 
 /**
- * Describes an input to the model. The model client does not validate by it: an input that it
- * refused would not reach the loop stop, and its message would be of little use to the model.
+ * Describes an input to the model. The model client refuses none by it: such an input would not reach
+ * the loop stop, and its message would be of little use to the model. It only unquotes values, before
+ * a policy judges the call or the user sees it.
  */
 export function objectToolSchema(input: z.ZodType): Schema {
   const { $schema: _, ...described } = z.toJSONSchema(input, {
@@ -16,7 +17,30 @@ export function objectToolSchema(input: z.ZodType): Schema {
       if (zodSchema instanceof z.ZodObject) delete schema.additionalProperties;
     },
   });
-  return jsonSchema({ required: [], ...described } as JSONSchema7);
+  return jsonSchema({ required: [], ...described } as JSONSchema7, {
+    validate: (value) => ({ success: true, value: unquoteValues(input, value) }),
+  });
+}
+
+/** Some models send lists, objects, numbers and flags as texts, however often they are told. */
+function unquoteValues(schema: z.ZodType, input: unknown): unknown {
+  const issues = schema.safeParse(input).error?.issues ?? [];
+  for (const { code, path } of issues) {
+    const value = path.reduce<unknown>((parent, key) => (parent as never)?.[key], input);
+    if (code !== "invalid_type" || typeof value !== "string") continue;
+    const meant = parseJson(value);
+    if (meant !== undefined && typeof meant !== "string")
+      return unquoteValues(schema, replaceAt(input, path, meant));
+  }
+  return input;
+}
+
+function replaceAt(value: unknown, [key, ...rest]: PropertyKey[], by: unknown): unknown {
+  if (key === undefined) return by;
+  if (Array.isArray(value))
+    return value.map((item: unknown, index) => (index === key ? replaceAt(item, rest, by) : item));
+  const record = value as Record<PropertyKey, unknown>;
+  return { ...record, [key]: replaceAt(record[key], rest, by) };
 }
 
 /**

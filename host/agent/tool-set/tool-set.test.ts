@@ -6,6 +6,7 @@ import { taskTools } from "#host/automation/tools/tasks.ts";
 import { noServices } from "../test-support/test-turn.ts";
 import { listCatalogTools } from "../tools/index.ts";
 import { buildLocalAgentTools } from "./build-tools.ts";
+import { objectToolSchema } from "./input.ts";
 import type { AgentTaskContext, LocalAgentToolOptions } from "./options.ts";
 import { truncateToolOutput } from "./output.ts";
 import { markMcpResult, markOutsideText } from "./outside-text.ts";
@@ -152,6 +153,20 @@ describe("a call", () => {
     [null, "ran"],
   ])("with the input %j returns %j", async (input, result) => {
     expect(await build().call("read_file", input)).toBe(result);
+  });
+
+  test("means the values that a model sends as texts", async () => {
+    const input = z.object({
+      text: z.string(),
+      limit: z.number(),
+      list: z.array(z.object({ isOn: z.boolean() })),
+    });
+    const sent = { text: "[1]", limit: "5", list: '[{"isOn":"true"}]' };
+    const meant = { text: "[1]", limit: 5, list: [{ isOn: true }] };
+    expect(objectToolSchema(input).validate?.(sent)).toEqual({ success: true, value: meant });
+
+    const wrong = { text: 1, limit: "five", list: "[" };
+    expect(objectToolSchema(input).validate?.(wrong)).toEqual({ success: true, value: wrong });
   });
 
   test("returns quoted tags, and takes them back as they are", async () => {
