@@ -47,7 +47,10 @@ export function EditableArea({
       aria-multiline
       contentEditable
       data-area={areaId}
-      className={cn("rounded-1 px-1 wrap-anywhere whitespace-pre-wrap", className)}
+      className={cn(
+        "rounded-1 px-1 wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]",
+        className,
+      )}
       onPaste={pasteAsText}
       onDrop={(event) => event.preventDefault()}
       {...props}

@@ -6,6 +6,7 @@ import type {
   SlideTable,
   TextParagraph,
 } from "#bridge/shared/office/presentation-tree.ts";
+import { cn } from "#ui/kit/cn.ts";
 import { colorToHex, darkText, lightText, readableTextColor } from "../color.ts";
 
 /** In EMU. */
@@ -137,7 +138,10 @@ function ParagraphView({
   const runs = paragraph.children.filter(({ text }) => text);
   return (
     <p
-      className={bullet && runs.length > 0 ? "my-0.5 ml-4 list-item list-disc" : "my-0.5"}
+      className={cn(
+        "my-0.5 [unicode-bidi:plaintext]",
+        bullet && runs.length > 0 && "ml-4 list-item list-disc",
+      )}
       style={{
         textAlign: alignments[alignment.toLowerCase()],
         lineHeight: 1.3,
