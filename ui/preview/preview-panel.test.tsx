@@ -285,6 +285,20 @@ test("a reload replaces the frame and keeps what the user is typing above it", a
   await expect.element(address).toHaveFocus();
 });
 
+test("a running app does not wait for another one that still starts", async () => {
+  const store = await renderPanel();
+  await started();
+  const appUrl = "http://localhost:1/";
+  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
+  const frame = page.getByTestId("preview-iframe-element");
+  await expect.element(frame).toBeVisible();
+  store.set(selectedAppIdAtom, 2);
+  await expect.poll(intentTypes).toEqual(["START", "START"]);
+  await expect.element(frame).not.toBeInTheDocument();
+  store.set(selectedAppIdAtom, 1);
+  await expect.element(frame).toBeVisible();
+});
+
 test("without the component tagger, the tools lead to the upgrade that adds it", async () => {
   const upgrade = { id: "component-tagger", description: "", manualUpgradeUrl: "", isNeeded: true };
   host.answer(upgradeContracts.getAppUpgrades, () => [{ ...upgrade, title: "Enable it" }]);

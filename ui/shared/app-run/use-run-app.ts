@@ -12,19 +12,23 @@ export function useRunApp() {
   const warnings = usePackageManagerWarningManager();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const { phase } = useAppRunState(selectedAppId);
-  const [pendingCount, setPendingCount] = useState(0);
+  /** The app of each operation that has not ended: by now the user may look at another one. */
+  const [pendingAppIds, setPendingAppIds] = useState<readonly number[]>([]);
 
   const perform = async (appId: number, operation: AppRunOperation) => {
-    setPendingCount((count) => count + 1);
+    setPendingAppIds((ids) => [...ids, appId]);
     try {
       await manager.dispatch(appId, operation);
     } finally {
-      setPendingCount((count) => count - 1);
+      setPendingAppIds((ids) => ids.toSpliced(ids.indexOf(appId), 1));
     }
   };
 
   return {
-    loading: phase === "starting" || phase === "stopping" || pendingCount > 0,
+    loading:
+      phase === "starting" ||
+      phase === "stopping" ||
+      (selectedAppId !== null && pendingAppIds.includes(selectedAppId)),
 
     /** Starts the app unless it runs already. */
     async runApp(appId: number): Promise<void> {
