@@ -282,6 +282,11 @@ test("edits the instance that was clicked, and reports its text as it was typed"
   await panel.keyboard.type("Two\nlines");
   await post({ type: "cleanup-all-text-editing" });
   expect((await next("velkrin-studio-text-finalized")).text).toBe("Two\nlines");
+  // An edit from before the page was loaded anew.
+  const earlier = { componentId: id, runtimeId, text: "Earlier\nedit" };
+  await post({ type: "enable-velkrin-studio-text-editing", data: earlier });
+  await post({ type: "cleanup-all-text-editing" });
+  expect((await next("velkrin-studio-text-finalized")).text).toBe("Earlier\nedit");
   const borders = `[...document.querySelectorAll("p")].map((p) => getComputedStyle(p).borderTopWidth)`;
   expect(await page.evaluate(borders)).toEqual(["0px", "2px"]);
 

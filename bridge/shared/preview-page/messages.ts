@@ -167,7 +167,11 @@ export type PanelMessage =
       data: ElementTarget & { styles: ComponentStyles };
     }
   | { type: "modify-velkrin-studio-image-src"; data: ElementTarget & { src: string } }
-  | { type: "enable-velkrin-studio-text-editing"; data: TextTarget }
+  | {
+      type: "enable-velkrin-studio-text-editing";
+      /** The text is one that was typed before the page was loaded anew. */
+      data: TextTarget & { text?: string };
+    }
   | { type: "disable-velkrin-studio-text-editing"; data: TextTarget }
   | { type: "get-velkrin-studio-text-content"; data: TextTarget }
   | { type: "cleanup-all-text-editing" }

@@ -8,12 +8,12 @@ import { type CodeProposal, proposalContracts } from "#bridge/contracts/proposal
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
 import {
-  discardVisualEditsAtom,
   previewIframeElementAtom,
   recordVisualEditAtom,
   visualEditingComponentAtom,
 } from "#ui/shared/preview/state.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { button, ComposerHost, expectText, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
@@ -306,19 +306,22 @@ test("visual edits are saved even when the page does not answer, and stay when s
   await button("Discard").click();
   await expect.element(button("Save Changes")).not.toBeInTheDocument();
 
-  // The end of a save takes nothing from another page that the user edits by then.
+  // The end of a save takes only what it saved when the user edits another page by then.
   const saved = Promise.withResolvers<void>();
   host.answer(visualEditingContracts.applyChanges, () => saved.promise);
   store.set(recordVisualEditAtom, { ...edit, textContent: "Again" });
+  store.set(recordVisualEditAtom, { ...edit, componentId: "b", textContent: "Saved" });
   await button("Save Changes").click();
   await shows("Saving...");
-  store.set(discardVisualEditsAtom);
-  await expect.element(button("Saving...")).not.toBeInTheDocument();
+  await expect.poll(() => host.take(visualEditingContracts.applyChanges)).toHaveLength(1);
   store.set(previewIframeElementAtom, document.createElement("iframe"));
   store.set(recordVisualEditAtom, { ...edit, textContent: "Later" });
-  await shows("Save Changes");
+  await shows("2 components modified");
+  store.set(selectedAppIdAtom, 99);
+  await expect.element(page.getByText("2 components modified")).not.toBeInTheDocument();
   saved.resolve();
   await shows(/saved to source/);
+  store.set(selectedAppIdAtom, host.app.id);
   await shows("1 component modified");
 });
 

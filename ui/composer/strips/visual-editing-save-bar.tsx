@@ -10,6 +10,7 @@ import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { postToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import {
   discardVisualEditsAtom,
+  forgetSavedVisualEditsAtom,
   pendingVisualEditsAtom,
   previewIframeElementAtom,
 } from "#ui/shared/preview/state.ts";
@@ -44,11 +45,13 @@ function SaveBar({ appId, edits }: { appId: number; edits: VisualEditingChange[]
       // What is edited from now on would go when the page shows the saved source.
       selection.clearAndStopPicking();
       await ipcClient.visualEditing.applyChanges({ appId, changes });
+      return changes;
     },
-    onSuccess: (_saved, frame) => {
+    onSuccess: (saved, frame) => {
       showSuccess(t("composer.strips.visualChangesSavedSource"));
       // By now the user may be editing another page, which the end of this one would take away.
       if (store.get(previewIframeElementAtom) === frame) reset();
+      else store.set(forgetSavedVisualEditsAtom, appId, saved);
     },
     onError: (error) =>
       showError(t("composer.strips.failedSaveChanges", { error: errorMessage(error) })),

@@ -4,7 +4,7 @@ import { usePreviewIframe, usePreviewIframeManager } from "#ui/shared/preview/fr
 import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
-import { discardVisualEditsAtom, previewIframeElementAtom } from "#ui/shared/preview/state.ts";
+import { closeVisualEditorAtom, previewIframeElementAtom } from "#ui/shared/preview/state.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
 import { usePageReports } from "./use-page-reports.ts";
@@ -58,7 +58,7 @@ function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: strin
   const [src] = useState(initialSrc);
   const frame = useRef<HTMLIFrameElement>(null);
   const setFrameElement = useSetAtom(previewIframeElementAtom);
-  const discardVisualEdits = useSetAtom(discardVisualEditsAtom);
+  const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
   const { onLoad } = usePageReports(appId, appUrl);
   useSteadyTyping();
@@ -67,10 +67,10 @@ function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: strin
     setFrameElement(frame.current);
     return () => {
       setFrameElement(null);
-      discardVisualEdits();
+      closeVisualEditor();
       screenshots.send(appId, { type: "APP_HIDDEN" });
     };
-  }, [appId, screenshots, setFrameElement, discardVisualEdits]);
+  }, [appId, screenshots, setFrameElement, closeVisualEditor]);
 
   usePreviewPageMessages({
     "velkrin-studio-component-selector-initialized": () =>

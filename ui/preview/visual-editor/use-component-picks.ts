@@ -46,7 +46,8 @@ export function useComponentPicks(appId: number) {
     setAnalysis(result);
     if (!result.hasStaticText) return;
     editable.set(componentId, component);
-    post({ type: "enable-velkrin-studio-text-editing", data: { componentId, runtimeId } });
+    const text = store.get(pendingVisualEditsAtom).get(componentId)?.textContent;
+    post({ type: "enable-velkrin-studio-text-editing", data: { componentId, runtimeId, text } });
   }
 
   function recordTextEdit(componentId: string, textContent: string): void {

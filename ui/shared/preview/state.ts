@@ -2,7 +2,9 @@ import { atom } from "jotai";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
+import { deepEqual } from "#bridge/shared/state/transition.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
 /** The frame that shows the selected app, while there is one. */
 export const previewIframeElementAtom = atom<HTMLIFrameElement | null>(null);
@@ -11,8 +13,19 @@ export const previewIframeElementAtom = atom<HTMLIFrameElement | null>(null);
 export const visualEditingComponentAtom = atom<SelectedComponent | null>(null);
 export const visualEditingCoordinatesAtom = atom<ComponentBox | null>(null);
 
-/** What the visual editor changed in the page and is not in the source yet, by component id. */
-export const pendingVisualEditsAtom = atom<ReadonlyMap<string, VisualEditingChange>>(new Map());
+type VisualEdits = ReadonlyMap<string, VisualEditingChange>;
+const noEdits: VisualEdits = new Map();
+const visualEditsByAppAtom = atom<ReadonlyMap<number | null, VisualEdits>>(new Map());
+
+/**
+ * What the visual editor changed in the selected app and is not in the source yet, by component id.
+ * It outlives the page, which goes with each answer and each look at the code.
+ */
+export const pendingVisualEditsAtom = atom(
+  (get) => get(visualEditsByAppAtom).get(get(selectedAppIdAtom)) ?? noEdits,
+  (get, set, edits: VisualEdits) =>
+    set(visualEditsByAppAtom, (all) => withEntry(all, get(selectedAppIdAtom), edits)),
+);
 
 /** The screenshot that the user is drawing on. */
 export const annotatorScreenshotAtom = atom<string | null>(null);
@@ -38,8 +51,17 @@ export const closeVisualEditorAtom = atom(null, (_get, set) => {
   set(visualEditingCoordinatesAtom, null);
 });
 
-/** For when the page that showed the edits goes away. */
-export const discardVisualEditsAtom = atom(null, (get, set) => {
+export const discardVisualEditsAtom = atom(null, (_get, set) => {
   set(closeVisualEditorAtom);
-  if (get(pendingVisualEditsAtom).size > 0) set(pendingVisualEditsAtom, new Map());
+  set(pendingVisualEditsAtom, noEdits);
 });
+
+/** Takes away what was saved, but not what the user has changed since. */
+export const forgetSavedVisualEditsAtom = atom(
+  null,
+  (get, set, appId: number, saved: readonly VisualEditingChange[]) => {
+    const edits = [...(get(visualEditsByAppAtom).get(appId) ?? noEdits)];
+    const left = edits.filter(([, edit]) => !saved.some((change) => deepEqual(change, edit)));
+    set(visualEditsByAppAtom, (all) => withEntry(all, appId, new Map(left)));
+  },
+);

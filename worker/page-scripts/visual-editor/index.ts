@@ -22,10 +22,12 @@ onPanelMessages({
     reportCoordinates(element);
   },
   "modify-velkrin-studio-image-src": ({ data }) => swapImage(data),
-  "enable-velkrin-studio-text-editing"({ data: { componentId, runtimeId } }) {
+  "enable-velkrin-studio-text-editing"({ data: { componentId, runtimeId, text } }) {
     endTextEditing();
     const element = findElement(componentId, runtimeId);
-    if (element) startTextEditing(componentId, element);
+    if (!element) return;
+    if (text !== undefined && text !== readText(element)) element.innerText = text;
+    startTextEditing(componentId, element);
   },
   "disable-velkrin-studio-text-editing"({ data }) {
     if (editedElement(data.componentId)) endTextEditing();
