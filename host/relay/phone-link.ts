@@ -62,7 +62,10 @@ export class PhoneLink {
     await this.#relay.sendDataFrame(frame);
   }
 
-  /** Every attempt sends the same frame, so that the relay can tell a repetition. */
+  /**
+   * Every attempt sends the same frame, so that the relay can tell a repetition. While there is no
+   * connection they wait for the next one: a phone must not miss the end of its answer.
+   */
   async #sendWithRetries(sessionId: string, message: AppMessage): Promise<void> {
     const frame = this.#sessions.encryptOutboundMessage(sessionId, message);
     for (const pauseMs of retryPausesMs) {
@@ -71,7 +74,8 @@ export class PhoneLink {
         return;
       } catch (error) {
         log.warn(`Relay stream delivery failed; retrying in ${pauseMs}ms`);
-        await setTimeout(pauseMs);
+        do await setTimeout(pauseMs);
+        while (!this.#relay.isConnected() && Date.now() < Date.parse(frame.expiresAt));
         if (!this.#keyStore.isControllerAllowed(frame.targetDeviceId)) throw error;
       }
     }

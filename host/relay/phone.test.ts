@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { beforeAll, beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { morvintContracts as morvint } from "#bridge/contracts/morvint.ts";
@@ -172,6 +173,21 @@ describe("what a phone asks for", () => {
       { finishReason: "error" },
       { finishReason: "stop", text: "Second." },
     ]);
+  });
+
+  test("the end of an answer arrives, although the connection was lost for some time", async () => {
+    const id = host.addChat(host.addApp().id);
+    const answer = model.stream("Done.");
+    const correlationId = phone.send("chat.prompt", { chatId: `chat_${id}`, prompt: "Hello" });
+    await phone.waitFor({ correlationId, messageType: "chat.response.chunk" });
+    cloud.dropSockets();
+    answer.end();
+    await waitForChatActorIdle(id);
+    // Longer than the pauses between the attempts.
+    await setTimeout(2_000);
+    await connect({ sockets: true });
+    const end = await phone.waitFor({ correlationId, messageType: "chat.response.end" });
+    expect(end).toMatchObject({ finishReason: "stop" });
   });
 
   test("a request that waited in the relay is answered when the host connects", async () => {
