@@ -42,6 +42,8 @@ export type PairingRequest = z.infer<typeof pairingRequestSchema>;
 export const deviceGrantSchema = z.object({
   grantId: z.string(),
   controllerDeviceId: z.string(),
+  /** As it called itself when it was paired. */
+  controllerName: z.string().optional(),
   hostDeviceId: z.string(),
   status: z.enum(["active", "revoked", "expired"]),
   expiresAt: z.string().nullable(),

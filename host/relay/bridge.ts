@@ -158,9 +158,13 @@ export class MobileHostBridge extends EventEmitter<{
     }
     const findPairing = () => this.#pendingPairings.find((one) => one.pairingId === pairingId);
     if (!findPairing()) await this.pollPendingPairings();
-    const encryptionPublicKey = findPairing()?.controllerDevice.encryptionPublicKey ?? undefined;
+    const { encryptionPublicKey, name } = findPairing()?.controllerDevice ?? {};
     const { grant } = await this.#controlPlane.approvePairing(token, pairingId, verificationCode);
-    this.#keyStore.addPairedGrant({ ...grant, encryptionPublicKey });
+    this.#keyStore.addPairedGrant({
+      ...grant,
+      controllerName: name,
+      encryptionPublicKey: encryptionPublicKey ?? undefined,
+    });
     this.#pendingPairings = this.#pendingPairings.filter((one) => one.pairingId !== pairingId);
     log.info(`Pairing approved! Active grant: ${grant.grantId}`);
     this.#report();

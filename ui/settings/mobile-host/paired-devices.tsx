@@ -66,7 +66,8 @@ function PairingRow({ pairing: { pairingId, controllerDevice } }: { pairing: Pai
   );
 }
 
-function GrantRow({ grant: { grantId, controllerDeviceId, createdAt } }: { grant: DeviceGrant }) {
+function GrantRow({ grant }: { grant: DeviceGrant }) {
+  const { grantId, controllerDeviceId, controllerName, createdAt } = grant;
   const { t, format } = useTranslator("settings");
   const revoke = useHostAction(() => ipcClient.morvint.revokeGrant({ grantId }), {
     success: t("mobileHost.deviceNoLongerAccess"),
@@ -74,10 +75,15 @@ function GrantRow({ grant: { grantId, controllerDeviceId, createdAt } }: { grant
   });
   return (
     <SettingRow
-      label={<span className="font-mono text-code">{controllerDeviceId}</span>}
-      description={t("mobileHost.pairedOn", {
-        date: format.date(new Date(createdAt), { dateStyle: "short" }),
-      })}
+      label={controllerName ?? controllerDeviceId}
+      description={
+        <>
+          {t("mobileHost.pairedOn", {
+            date: format.date(new Date(createdAt), { dateStyle: "short" }),
+          })}{" "}
+          · <span className="font-mono">{controllerDeviceId}</span>
+        </>
+      }
     >
       <Button variant="danger-line" busy={revoke.isPending} onClick={revoke.run}>
         {t("mobileHost.revoke")}
