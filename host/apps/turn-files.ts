@@ -30,6 +30,8 @@ interface RunningTurn extends TurnOfApp {
   made: Set<string>;
   /** Files and folders that its tools have named to change them; null when they may change any. */
   named: Set<string> | null;
+  /** Those of them that they have changed in fact. */
+  changed: Set<string>;
   /** Since when its agent knows a file as it is; all others since the turn began. */
   knownSince: Map<string, number>;
   startedAt: number;
@@ -43,6 +45,7 @@ const beginTurn = (turn: TurnOfApp): RunningTurn => ({
   ...turn,
   made: new Set(),
   named: null,
+  changed: new Set(),
   knownSince: new Map(),
   startedAt: Date.now(),
 });
@@ -148,7 +151,11 @@ export async function keepChangeBesideTurns(
 ): Promise<void> {
   for (const turn of running.values()) {
     if (turn.appId !== appId) continue;
-    if (turn.chatId === chatId) for (const file of files) turn.knownSince.set(file, Date.now());
+    if (turn.chatId === chatId)
+      for (const file of files) {
+        turn.knownSince.set(file, Date.now());
+        turn.changed.add(file);
+      }
     else
       await attempt(turn, (path) =>
         gitAddToSnapshot({ path, name: nameOf(turn, "before"), files }),
@@ -291,7 +298,10 @@ export async function noteKnownFile(
   turn.knownSince.set(file, now);
 }
 
-/** Whether the agent does not know the file as it is by now. It is told so once for each change. */
+/**
+ * Whether the agent does not know the file as it is by now, and so must not replace it. It is told so
+ * once for each change.
+ */
 export async function hasChangedUnseen(
   place: Pick<TurnOfApp, "appId" | "chatId">,
   file: string,
@@ -299,7 +309,8 @@ export async function hasChangedUnseen(
 ): Promise<boolean> {
   const turn = findRunning(place);
   if (!turn || !(await hasChanged(turn, file, fullPath))) return false;
-  turn.knownSince.set(file, Infinity);
+  turn.knownSince.set(file, Date.now());
+  if (!turn.changed.has(file)) turn.named?.delete(file);
   return true;
 }
 

@@ -130,13 +130,18 @@ test("what another program changes during a turn is neither overwritten nor undo
     { tools: { write_file: write("mine and the agent's\n") } },
     "Done.",
   );
+  const next = model.stream();
   answer.endWithToolCall("write_file", write("the agent's\n"));
+  await next.requested;
+  app.write({ "page.txt": "mine, again\n" });
+  const edit = { file_path: "page.txt", search: "mine", replace: "ours" };
+  next.endWithToolCall("search_replace", edit);
   await chat.completionOf(intent);
   expect(JSON.stringify(model.requests.at(-1))).toContain("page.txt has changed since you last");
   expect(read("page.txt")).toBe("mine and the agent's\n");
 
   await undo();
-  expect([read("page.txt"), read("other.txt")]).toEqual(["mine\n", "mine, too\n"]);
+  expect([read("page.txt"), read("other.txt")]).toEqual(["mine, again\n", "mine, too\n"]);
 });
 
 test("what git changes for the user during a turn stays", async () => {
