@@ -48,8 +48,9 @@ export const executeCommandTool = defineTool({
     const shown = fitLastLines(
       output.trim().split(/\r?\n/),
       call.maxLength - end.length - 1,
-      (count) =>
-        `[The first ${count} lines are left out. Write the output to a file to read them, or filter it.]`,
+      // Of a very long output only the end was kept, so nobody knows how many lines these are.
+      () =>
+        "[The first lines are left out. Write the output to a file to read them, or filter it.]",
     );
     const report = [end, shown].filter(Boolean).join("\n");
     if (result.timedOut || result.aborted) throw new ToolFailure(report);
