@@ -184,6 +184,9 @@ function findMended(
     .map(({ tag }) => tag);
 }
 
+/** Their results give a model nothing to go on with. */
+const toolsWithoutNews: ReadonlySet<string> = new Set(["update_todos", "set_chat_summary"]);
+
 const continueTodos: Repair = async ({ turn, model }, end) => {
   const { answer, mode, toolReports } = turn;
   const unfinished = () => toolReports.todos.filter(({ status }) => status !== "completed");
@@ -204,7 +207,7 @@ const continueTodos: Repair = async ({ turn, model }, end) => {
     const start = answer.text.length;
     end = await model.call(conversation, {
       isDone: (tools) =>
-        unfinished().length === 0 && tools.every((name) => name === "update_todos"),
+        unfinished().length === 0 && tools.every((name) => toolsWithoutNews.has(name)),
     });
     const calledTools = answer.text.includes("<velkrin-studio-mcp-tool-call", start);
     if (toolReports.endedTurn || (unfinished().length >= todos.length && !calledTools)) break;
