@@ -65,17 +65,18 @@ export function toExcludeRule(filepath: string): string {
 
 const ownTitle = "Packages and secrets";
 const packages = "node_modules/";
+const secrets = [".env", ".env.*", "!.env.example", "!.env.sample", "!.env.template"];
 
 /**
- * Keeps out of every commit what our installs and integrations put into a project that may have no
- * rules for it. Packages that the project itself has committed stay part of it.
+ * Keeps packages and secrets out of every commit, and so of GitHub, in a project that may have no
+ * rules for them. What the project itself has committed stays part of it.
  */
 export async function excludePackagesAndSecrets(path: string): Promise<void> {
   const excludes = new LocalExcludes(path, ownTitle);
-  if ((await excludes.read()).length > 0) return;
+  if ((await excludes.read()).some((rule) => secrets.includes(rule))) return;
   const args = ["ls-files", "-t", "--", `:(glob)**/${packages}**`];
   const hasOwnPackages = /^H /m.test((await runGit(args, path)).stdout);
-  await excludes.write([...(hasOwnPackages ? [] : [packages]), ".env.local"]);
+  await excludes.write([...(hasOwnPackages ? [] : [packages]), ...secrets]);
 }
 
 /** From now on no commit of ours takes in this file, also if git has tracked it so far. */

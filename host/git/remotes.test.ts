@@ -180,15 +180,15 @@ it("sees and takes back a merge in a linked working tree, too", async () => {
 it("refuses to replace ignored files by those of a colleague", async () => {
   const { path } = app;
   await diverge();
-  writeFileSync(join(colleague(), ".env"), "THEIRS=1");
-  await git.gitService.stageAllAndCommit({ path: colleague(), message: "Env" });
+  writeFileSync(join(colleague(), "data.json"), "[1]");
+  await git.gitService.stageAllAndCommit({ path: colleague(), message: "Data" });
   await git.gitPush({ path: colleague(), branch: "main" });
-  app.commit({ ".gitignore": ".env\n" });
-  app.write({ ".env": "MINE=1" });
+  app.commit({ ".gitignore": "data.json\n" });
+  app.write({ "data.json": "[2]" });
   await git.gitFetchBranch({ path, branch: "main" });
-  await expect(git.gitMergeFetched({ path })).rejects.toThrow("git ignores here: .env");
+  await expect(git.gitMergeFetched({ path })).rejects.toThrow("git ignores here: data.json");
   await expect(git.gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow(
-    "ignores here: .env",
+    "ignores here: data.json",
   );
-  expect(app.read(".env")).toBe("MINE=1");
+  expect(app.read("data.json")).toBe("[2]");
 });

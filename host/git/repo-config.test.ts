@@ -44,11 +44,11 @@ test("packages and secrets stay out of every commit, whatever the project's rule
   const { path } = app;
   app.git("init", "--quiet");
   app.write({ "a.txt": "a", "node_modules/b.js": "b", "web/node_modules/c.js": "c" });
-  app.write({ ".env.local": "OLD=1" });
+  app.write({ ".env.local": "OLD=1", "web/.env": "KEY=1", ".env.example": "KEY=" });
   app.git("add", "--force", ".env.local");
   await gitKeepPrivate(path, ".env.local");
   await gitStageAll({ path });
-  expect(app.git("ls-files")).toBe("a.txt");
+  expect(app.git("ls-files")).toBe(".env.example\na.txt");
   expect(app.read(".env.local")).toBe("OLD=1");
 });
 
