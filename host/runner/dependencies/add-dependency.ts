@@ -10,7 +10,11 @@ import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
 import { sortedNames } from "../pnpm/allow-builds-list.ts";
 import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-policy.ts";
-import { buildAddPackagesCommand, buildUpdatePackagesCommand } from "../pnpm/commands.ts";
+import {
+  buildAddPackagesCommand,
+  buildUpdatePackagesCommand,
+  withoutScripts,
+} from "../pnpm/commands.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import {
@@ -27,6 +31,7 @@ import {
   runCommandForOutput,
 } from "../processes/run-command-for-output.ts";
 import type { CommandLine } from "../processes/spawn-command.ts";
+import { readRuntimeMode } from "../servers/running-apps.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
 import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
 
@@ -63,8 +68,11 @@ export async function executeAddDependency(
     const isPnpm = installer.manager === "pnpm";
     // npm warns of each of pnpm's settings in its environment.
     const env = isPnpm ? managedPnpmEnv() : userEnvironment();
+    // An app that runs in a container or in the cloud runs nothing on this machine.
+    const isIsolated = readRuntimeMode() !== "host";
+    const scriptFlags = isIsolated ? withoutScripts[installer.manager] : [];
     const runInApp = ({ command, args }: CommandLine) =>
-      run(command, args, { cwd: appPath, env, timeoutMs });
+      run(command, [...args, ...scriptFlags], { cwd: appPath, env, timeoutMs });
     const promoted = isPnpm ? (await approveDefaultPnpmBuilds(appPath)).promotedPackages : [];
 
     for (const step of planSteps(specs, declared, installer, dev)) {
@@ -78,7 +86,7 @@ export async function executeAddDependency(
     }
 
     // pnpm does not build an installed package just because it is allowed now.
-    if (promoted.length > 0) {
+    if (promoted.length > 0 && !isIsolated) {
       await runInApp({ command: "pnpm", args: ["rebuild", ...promoted] }).catch((error: unknown) =>
         logger.warn("Failed to rebuild newly allowed packages:", error),
       );

@@ -13,6 +13,12 @@ export const pnpmSafeFlags = [
 /** With these, npm prints only what it has done: no advertisement, and no line of dots that turn. */
 export const npmQuietFlags = ["--no-audit", "--no-fund", "--progress=false"];
 
+/** With these, neither the project nor its packages run anything of their own. */
+export const withoutScripts: Record<PackageManagerId, string[]> = {
+  pnpm: ["--config.ignore-scripts=true", "--config.ignore-pnpmfile=true"],
+  npm: ["--ignore-scripts"],
+};
+
 export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} install`;
 export const defaultPnpmDevCommand = `pnpm ${ignorePinFlag} run dev`;
 

@@ -132,6 +132,25 @@ test("add_dependency installs a package, and passes on why it could not", async 
   expect(onFilesChanged).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ["host", true],
+  ["docker", false],
+] as const)(
+  "in the runtime mode %s, adding a package runs scripts on this machine: %s",
+  async (runtimeMode2, runsScripts) => {
+    writeSettings({ blockUnsafeNpmPackages: false, runtimeMode2 });
+    const app = host.addApp({
+      "package.json": '{"dependencies":{"own":"file:./own"}}',
+      "package-lock.json": "{}",
+      "own/package.json": '{"name":"own","version":"1.0.0","scripts":{"install":"touch ran"}}',
+    });
+    await startTestTurn(host, app).call("add_dependency", { packages: ["tide-tables"] });
+    expect(existsSync(join(app.folder, "node_modules/tide-tables"))).toBe(true);
+    expect(existsSync(join(app.folder, "own/ran"))).toBe(runsScripts);
+    writeSettings({ runtimeMode2: "host" });
+  },
+);
+
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {
   const app = addRunnableApp(host, {
     "logs/main.log": Array.from({ length: 30 }, (_, line) => `${line}\n`).join(""),
