@@ -115,6 +115,14 @@ test.each([
   await server.expectAllGone();
 });
 
+test("what a program says before it exits is reported without its secrets", async () => {
+  const { id } = await add({
+    args: ["-e", "console.error('No access to ' + process.env.DATABASE); process.exit(1)"],
+    envJson: { DATABASE: "postgres://me:secret@db" },
+  });
+  expect((await probe(id)).error).toBe("The server exited (1).\nNo access to ••••••••");
+});
+
 test("a program that hangs does not hold up the listing, and a change ends its start", async () => {
   const server = await addWithChild("hang", "");
   const waiting = probe(server.id);

@@ -6,6 +6,7 @@ import {
   serializeMessage,
   type Transport,
 } from "@modelcontextprotocol/client";
+import { maskedMcpValue } from "#bridge/contracts/mcp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/processes.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
@@ -62,7 +63,7 @@ export class StdioTransport implements Transport {
       setImmediate(() => child.stdout.resume());
     });
     child.stderr.setEncoding("utf8").on("data", (text: string) => {
-      this.#errorOutput = (this.#errorOutput + text).slice(-keptErrorOutput);
+      this.#errorOutput = this.#withoutSecrets(this.#errorOutput + text).slice(-keptErrorOutput);
     });
     child.on("error", ({ code, message }: NodeJS.ErrnoException) => {
       const reason = code === "ENOENT" ? "no program with this name was found." : message;
@@ -91,6 +92,12 @@ export class StdioTransport implements Transport {
       await killProcessTree(child, "SIGKILL");
     }
     this.onclose?.();
+  }
+
+  /** Servers like to quote a key or an address that they were given, and their failure is logged. */
+  #withoutSecrets(output: string): string {
+    const values = Object.values(this.#program.env ?? {}).filter(({ length }) => length >= 8);
+    return values.reduce((text, value) => text.replaceAll(value, maskedMcpValue), output);
   }
 
   #fail(reason: string): void {
