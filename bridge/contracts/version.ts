@@ -112,7 +112,13 @@ export const versionContracts = {
   getUndoneTurn: defineContract({
     channel: "get-undone-turn",
     input: z.object({ chatId: entityId }),
-    output: z.object({ firstMessageId: z.number() }).nullable(),
+    output: z
+      .object({
+        firstMessageId: z.number(),
+        /** The undo was interrupted, or failed there: the database still has the turn's changes. */
+        isDatabaseBehind: z.boolean(),
+      })
+      .nullable(),
   }),
   /**
    * The files whose later changes an undo of the answer, or without one a redo, would replace. Null

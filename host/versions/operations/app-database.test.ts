@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { parseEnvFile } from "#host/apps/env-file.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
@@ -114,7 +115,7 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
   expect(await state()).toEqual(["2", "later", "orders", "since"]);
 });
 
-test("until its SQL has run again, an answer that is brought back says so", async () => {
+test("until the database has followed an undo or a redo, the chat says so", async () => {
   const { app, preview } = await setUp();
   writeSettings({ autoApproveChanges: true });
   const chat = await TestChat.open(host.window, host.addChat(app.id));
@@ -122,15 +123,20 @@ test("until its SQL has run again, an answer that is brought back says so", asyn
   await chat.send("Go", { requestedChatMode: "build" });
   const texts = await chat.texts();
   const messageId = (await chat.load()).messages.at(-1)!.id;
-  await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+  const readUndone = () => host.window.request(versionContracts.getUndoneTurn, { chatId: chat.id });
 
   // What a kill would leave at that moment.
   let whileItRuns: string[] = [];
+  let isBehind: boolean | undefined;
   const respond = neon.respond.bind(neon);
   vi.spyOn(neon, "respond").mockImplementation(async (request, path) => {
     if (path === "/sql") whileItRuns = await chat.texts();
+    if (path.endsWith("/restore")) isBehind = (await readUndone())?.isDatabaseBehind;
     return respond(request, path);
   });
+  await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+  expect([isBehind, (await readUndone())?.isDatabaseBehind]).toEqual([true, false]);
+
   await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
   expect(whileItRuns.at(-1)).toContain("The SQL of this answer has not run again");
   expect(await chat.texts()).toEqual(texts);

@@ -6,7 +6,11 @@ import { findUndoneTurn } from "../operations/undone-turns.ts";
 export function registerTurnChanges(): void {
   registerContractHandler(versionContracts.getUndoneTurn, (_event, { chatId }) => {
     const undone = findUndoneTurn(chatId);
-    return undone ? { firstMessageId: undone.firstMessageId } : null;
+    if (!undone) return null;
+    const { firstMessageId, messages } = undone;
+    // The undo forgets the statements once it has taken them back.
+    const isDatabaseBehind = messages.some((one) => one.databaseTime && one.executedSql?.length);
+    return { firstMessageId, isDatabaseBehind };
   });
   registerContractHandler(versionContracts.findLaterChanges, (_event, turn) =>
     findLaterChanges(turn),

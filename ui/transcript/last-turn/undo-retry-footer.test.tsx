@@ -34,7 +34,10 @@ async function showLastTurn({
     { path: "src/a.ts", type: "modified" as const, oldContent: "a\nb\n", newContent: "a\nc\nd\n" },
   ]);
   host.answer(versionContracts.findLaterChanges, () => laterChanges);
-  host.answer(versionContracts.getUndoneTurn, () => ({ firstMessageId: 3 }));
+  host.answer(versionContracts.getUndoneTurn, () => ({
+    firstMessageId: 3,
+    isDatabaseBehind: true,
+  }));
   const { screen } = await renderChat(chat);
   const press = (name: string) => screen.getByRole("button", { name, exact: true }).click();
   return { chat, screen, press };
@@ -61,6 +64,7 @@ test("undo takes back the last answer, and redo the undo", async () => {
   expect(screen.getByRole("button", { name: "Redo" }).query()).toBeNull();
 
   chat.setMessages("Start", "Started");
+  await expect.element(screen.getByText(/did not reach the app's database/)).toBeVisible();
   await press("Redo");
   await expect.poll(() => chat.versionIntents().at(-1)).toMatchObject({ type: "REDO" });
 });

@@ -60,6 +60,9 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
       ) : (
         <div className="flex gap-1">{buttons}</div>
       )}
+      {canRedo && undone.isDatabaseBehind && turn.running === null && (
+        <p className="mt-1 text-small text-2">{t("transcript.lastTurn.databaseBehind")}</p>
+      )}
       {turn.confirmation && (
         <UndoRetryConfirmDialog
           confirmation={turn.confirmation}

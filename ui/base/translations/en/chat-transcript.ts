@@ -262,6 +262,8 @@ export const transcript = {
     noUserMessageFound: "No user message found",
     untitledCommit: "Untitled commit",
     modifiedFiles: "Modified files <count>({{count}})</count>",
+    databaseBehind:
+      "The undo did not reach the app's database, which still has the changes of the answer. Redo the answer and undo it again.",
   },
   message: {
     outputTokenUsage: "Output token usage",

@@ -264,6 +264,8 @@ export const transcript: Translation<typeof english> = {
       "No se encontró el hash de la confirmación de origen del mensaje. Hay que deshacer los cambios de código a mano",
     noUserMessageFound: "No se encontró ningún mensaje del usuario",
     untitledCommit: "Confirmación sin título",
+    databaseBehind:
+      "La acción de deshacer no llegó a la base de datos de la app, que aún tiene los cambios de la respuesta. Rehaz la respuesta y deshazla de nuevo.",
   },
   message: {
     dateAtTime: "{{date}} a las {{time}}",

@@ -258,6 +258,8 @@ export const transcript: Translation<typeof english> = {
       "메시지의 원본 커밋 해시를 찾을 수 없습니다. 코드 변경을 직접 되돌려야 합니다",
     noUserMessageFound: "사용자 메시지를 찾을 수 없습니다",
     untitledCommit: "제목 없는 커밋",
+    databaseBehind:
+      "실행 취소가 앱의 데이터베이스에는 적용되지 않아 답변의 변경 사항이 아직 남아 있습니다. 답변을 다시 실행한 다음 한 번 더 실행 취소하세요.",
   },
   message: {
     dateAtTime: "{{date}} {{time}}",

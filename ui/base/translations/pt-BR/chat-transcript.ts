@@ -266,6 +266,8 @@ export const transcript: Translation<typeof english> = {
       "Não há hash do commit de origem desta mensagem. É preciso desfazer as alterações de código manualmente",
     noUserMessageFound: "Nenhuma mensagem do usuário encontrada",
     untitledCommit: "Commit sem título",
+    databaseBehind:
+      "A ação de desfazer não chegou ao banco de dados do app, que ainda tem as alterações da resposta. Refaça a resposta e desfaça-a novamente.",
   },
   message: {
     dateAtTime: "{{date}} às {{time}}",

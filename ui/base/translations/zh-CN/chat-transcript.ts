@@ -249,6 +249,8 @@ export const transcript: Translation<typeof english> = {
     noSourceCommitHash: "未找到该消息的源提交哈希。需要手动撤销代码更改",
     noUserMessageFound: "未找到用户消息",
     untitledCommit: "未命名的提交",
+    databaseBehind:
+      "撤销未作用到应用的数据库，其中仍有该回答所做的更改。请重做该回答，然后再次撤销。",
   },
   message: {
     dateAtTime: "{{date}} {{time}}",
