@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { encodedAttachmentsSchema } from "#bridge/shared/chat-turns/request.ts";
 import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { chatModeSchema, resolvedModelSelectionSchema } from "#bridge/shared/settings-record.ts";
@@ -80,14 +81,16 @@ const draftSchema = z.object({
   chatId: z.number().nullable(),
   text: z.string(),
 });
-export type Draft = z.infer<typeof draftSchema>;
+/** With the files of a queued prompt that an earlier run did not come to. */
+const keptDraftSchema = draftSchema.extend({ attachments: encodedAttachmentsSchema.optional() });
+export type Draft = z.infer<typeof keptDraftSchema>;
 
 export const chatContracts = {
   /** What was written in this window before its page was loaded; several may be of one chat. */
   getDrafts: defineContract({
     channel: "get-drafts",
     input: z.void(),
-    output: z.array(draftSchema),
+    output: z.array(keptDraftSchema),
   }),
   saveDraft: defineContract({ channel: "save-draft", input: draftSchema, output: z.void() }),
   getChat: defineContract({ channel: "get-chat", input: z.number(), output: chatSchema }),

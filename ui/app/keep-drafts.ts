@@ -3,7 +3,8 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
-import { sentDraftsAtom } from "#ui/shared/drafts.ts";
+import { decodeAttachment } from "#ui/machines/chat-stream/attachments.ts";
+import { readDraftAttachments, sentDraftsAtom, writeDraftAttachments } from "#ui/shared/drafts.ts";
 
 /** The host writes a draft to the disk, so it does not get each key. */
 const pauseMs = 250;
@@ -23,11 +24,19 @@ function readTexts(store: WindowStateStore): Texts {
 /** Brings back what was written before the page was loaded, in this run or in an earlier one. */
 export function showDrafts(store: WindowStateStore, drafts: readonly Draft[]): void {
   const texts = new Map<number, string>();
-  for (const { chatId, text } of drafts) {
+  const chatsWithFiles = new Set<number>();
+  for (const { chatId, text, attachments } of drafts) {
     if (chatId === null) store.set(homeChatInputValueAtom, (earlier) => join(earlier, text));
     else texts.set(chatId, join(texts.get(chatId), text));
+    if (chatId === null || !attachments) continue;
+    const files = attachments.map(decodeAttachment);
+    writeDraftAttachments(store, chatId, [...readDraftAttachments(store, chatId), ...files]);
+    chatsWithFiles.add(chatId);
   }
   store.set(chatDraftInputsAtom, texts);
+  // The page keeps the files from now on, and the host would bring them back once more.
+  for (const chatId of chatsWithFiles)
+    ipcClient.chat.saveDraft({ chatId, text: texts.get(chatId) ?? "" }).catch(console.error);
 }
 
 /** Gives the host every draft soon after it has changed, until the returned function is called. */

@@ -1,12 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { and, asc, eq, isNull, notInArray, notLike } from "drizzle-orm";
 import type { Draft } from "#bridge/contracts/chat.ts";
+import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { chats, db, drafts } from "#host/core/database/index.ts";
 
 interface QueuedPrompt {
   chatId: number;
   intentId: string;
   prompt: string;
+  attachments?: EncodedAttachment[];
 }
 
 const findChat = (id: number) =>
@@ -33,19 +35,27 @@ export function takeDrafts(windowSessionId: string, openWindows: readonly string
     )
     .run();
   return db
-    .select({ chatId: drafts.chatId, text: drafts.text })
+    .select({ chatId: drafts.chatId, text: drafts.text, attachments: drafts.attachments })
     .from(drafts)
     .where(eq(drafts.windowSessionId, windowSessionId))
     .orderBy(asc(drafts.id))
-    .all();
+    .all()
+    .map(({ attachments, ...draft }) => (attachments ? { ...draft, attachments } : draft));
 }
 
-export function saveDraft(windowSessionId: string, { chatId, text }: Draft): void {
+export function saveDraft(
+  windowSessionId: string,
+  { chatId, text, attachments = [] }: Draft,
+): void {
   db.transaction(() => {
     db.delete(drafts).where(isOf(windowSessionId, chatId)).run();
     // The chat may have been deleted since.
-    const isWanted = text !== "" && (chatId === null || findChat(chatId) !== undefined);
-    if (isWanted) db.insert(drafts).values({ windowSessionId, chatId, text }).run();
+    const isWanted = chatId === null || findChat(chatId) !== undefined;
+    if (!isWanted || (text === "" && attachments.length === 0)) return;
+    const files = attachments.length > 0 ? { attachments } : {};
+    db.insert(drafts)
+      .values({ windowSessionId, chatId, text, ...files })
+      .run();
   });
 }
 
@@ -57,10 +67,13 @@ export function forgetStoredPrompt(chatId: number, prompt: string): void {
 }
 
 /** A prompt that waits for its turn is in memory; if this run ends before, the next one finds it. */
-export function keepQueuedPrompt({ chatId, intentId, prompt }: QueuedPrompt): void {
-  saveDraft(`${queueSession}-${intentId}`, { chatId, text: prompt });
+export function keepQueuedPrompt({ chatId, intentId, prompt, attachments }: QueuedPrompt): void {
+  saveDraft(`${queueSession}-${intentId}`, { chatId, text: prompt, attachments });
 }
 
-export function forgetQueuedPrompt({ chatId, intentId }: Omit<QueuedPrompt, "prompt">): void {
+export function forgetQueuedPrompt({
+  chatId,
+  intentId,
+}: Pick<QueuedPrompt, "chatId" | "intentId">): void {
   saveDraft(`${queueSession}-${intentId}`, { chatId, text: "" });
 }

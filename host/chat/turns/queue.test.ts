@@ -32,16 +32,22 @@ test("queued turns run one after another as another window has edited them", asy
   await other.changeQueue({ type: "REORDER_QUEUE_ENTRY", itemId: c.intentId, toIndex: 0 });
   await other.changeQueue({ type: "REORDER_QUEUE_ENTRY", itemId: a.intentId, toIndex: 2 });
   expect(queued()).toEqual(["C", "B", "A"]);
-  await other.changeQueue({ type: "EDIT_QUEUE_ENTRY", itemId: a.intentId, prompt: "A, edited" });
+  const data = "data:text/plain;base64,QQ==";
+  const file = { name: "a.txt", type: "text/plain", data, attachmentType: "chat-context" } as const;
+  const edit = { itemId: a.intentId, prompt: "A, edited", attachments: [file] };
+  await other.changeQueue({ type: "EDIT_QUEUE_ENTRY", ...edit });
   await other.changeQueue({ type: "REMOVE_QUEUE_ENTRY", itemId: b.intentId });
   expect(queued()).toEqual(["C", "A, edited"]);
   // Found in the composer if this run ends now.
-  const kept = () => db.select({ text: drafts.text }).from(drafts).all();
-  expect(kept()).toEqual([{ text: "C" }, { text: "A, edited" }]);
+  const kept = () => db.select().from(drafts).all();
+  expect(kept()).toMatchObject([
+    { text: "C", attachments: null },
+    { text: "A, edited", attachments: [file] },
+  ]);
 
   stream.end();
   await chat.completionOf(a);
-  expect(await prompts()).toEqual(["Busy", "C", "A, edited"]);
+  expect(await prompts()).toMatchObject(["Busy", "C", expect.stringMatching(/^A, edited/)]);
   expect(kept()).toEqual([]);
   await chat.dispatch({ type: "SUBMIT", intent: b });
   expect(chat.snapshot.error).toBe("Chat submission was previously rejected");

@@ -1,6 +1,7 @@
 import { relations, sql } from "drizzle-orm";
 import { index, integer, sqliteTable, text, uniqueIndex } from "drizzle-orm/sqlite-core";
 import type { AppChatContext } from "#bridge/contracts/context.ts";
+import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import type { ResolvedModelSelection } from "#bridge/shared/settings-record.ts";
 import { createdAt, flag, rowId, time, updatedAt } from "./columns.ts";
 
@@ -116,6 +117,8 @@ export const drafts = sqliteTable("drafts", {
   /** Null for the composer of the home screen. */
   chatId: integer("chat_id").references(() => chats.id, { onDelete: "cascade" }),
   text: text("text").notNull(),
+  /** Of a queued prompt; the files in a composer are kept by its window. */
+  attachments: text("attachments", { mode: "json" }).$type<EncodedAttachment[]>(),
 });
 
 /** One message of the user or of the assistant. */
