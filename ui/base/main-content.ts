@@ -24,6 +24,13 @@ export const findTypingField = (): Element | null | undefined =>
 export const findFocusedDialog = (): Element | null | undefined =>
   document.activeElement?.closest("[role$=dialog]:not([data-closed])");
 
+/** Whether the user is at a text or in a dialog. An empty composer has the focus by itself. */
+export function isUserBusy(): boolean {
+  const field = findTypingField();
+  const isEmptyComposer = field === findComposer() && field?.textContent === "";
+  return Boolean(findFocusedDialog() ?? (field && !isEmptyComposer));
+}
+
 /** Pages scroll inside of that element. */
 export function scrollPageToTop(behavior: ScrollBehavior = "auto"): void {
   document.querySelector(`#${mainContentId} > *`)?.scrollTo({ top: 0, behavior });

@@ -22,7 +22,7 @@ import {
   offeredOptions,
 } from "./questionnaire-answers.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
-import { findComposer, findFocusedDialog, findTypingField } from "#ui/base/main-content.ts";
+import { isUserBusy } from "#ui/base/main-content.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
@@ -169,11 +169,9 @@ interface AnswerFieldsProps {
   onEnter: () => void;
 }
 
-/** A question may arrive in the middle of a word that is meant for something else, or of a dialog. */
+/** A question may arrive in the middle of a word that is meant for something else. */
 function focusUnlessBusy(field: HTMLElement | null): void {
-  const current = findTypingField();
-  const isEmptyComposer = current === findComposer() && current?.textContent === "";
-  if (!findFocusedDialog() && (!current || isEmptyComposer)) field?.focus();
+  if (!isUserBusy()) field?.focus();
 }
 
 /** The radio value of the "Other..." row; the options go by their position. */

@@ -12,6 +12,7 @@ import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
+import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { integrationProviderChoiceAtom } from "#ui/base/state/integrations.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
@@ -49,6 +50,11 @@ test("a plan shows when it is written, and its chat when it is carried out", asy
   expect(store.get(planAcceptInNewChatAtom).size).toBe(0);
   expect(store.get(planStateAtom).plansByChatId.size).toBe(2);
   const handoff = { handoffId: "h", sourceChatId: 5, targetChatId: 6, appId: 1 };
+  // Not while the user is writing elsewhere.
+  await page.getByRole("textbox").click();
+  host.send(planEvents.handoffPresentation, handoff);
+  expect([store.get(openChatTabsAtom), store.get(selectedChatIdAtom)]).toEqual([[6], 5]);
+  (document.activeElement as HTMLElement).blur();
   host.send(planEvents.handoffPresentation, handoff);
   expect([store.get(previewModeAtom), store.get(selectedChatIdAtom)]).toEqual(["preview", 6]);
   await vi.waitFor(() => expect(router.state.location.href).toBe("/chat?id=6&appId=1"));

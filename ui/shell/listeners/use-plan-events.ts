@@ -1,19 +1,22 @@
-import { useNavigate } from "@tanstack/react-router";
+import { useRouter } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { planEvents } from "#bridge/contracts/plan.ts";
 import { createEventClient } from "#bridge/window/clients.ts";
+import { isUserBusy } from "#ui/base/main-content.ts";
+import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { chatIdAt } from "../chat-tabs/presentations.ts";
 
 const plan = createEventClient(planEvents);
 
 /** Shows a plan when the model has written it, and the chat in which an accepted one goes on. */
 export function usePlanEvents(): void {
   const store = useStore();
-  const navigate = useNavigate();
+  const router = useRouter();
 
   useEffect(() => {
     const forgetChoice = (chatId: number) =>
@@ -28,14 +31,19 @@ export function usePlanEvents(): void {
         if (store.get(selectedChatIdAtom) === chatId) store.set(previewModeAtom, "plan");
       }),
       plan.onExit(({ chatId }) => forgetChoice(chatId)),
-      plan.onHandoffPresentation(({ targetChatId, appId }) => {
+      plan.onHandoffPresentation(({ sourceChatId, targetChatId, appId }) => {
+        // The rest of what the user is writing elsewhere would go into this chat.
+        if (chatIdAt(router.state.location) !== sourceChatId && isUserBusy()) {
+          store.set(openChatTabAtom, targetChatId);
+          return;
+        }
         store.set(previewModeAtom, "preview");
         store.set(selectedChatIdAtom, targetChatId);
-        void navigate({ to: "/chat", search: { id: targetChatId, appId } });
+        void router.navigate({ to: "/chat", search: { id: targetChatId, appId } });
       }),
     ];
     return () => {
       for (const end of ends) end();
     };
-  }, [store, navigate]);
+  }, [store, router]);
 }
