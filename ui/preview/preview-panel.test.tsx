@@ -191,6 +191,13 @@ test("the console starts anew with a restart, filters, follows a flood and is cl
   output({ message: "One more" });
   await expect.element(page.getByTestId("console-entry").getByText("One more")).toBeVisible();
   expect(row).toHaveTextContent("Line 2999");
+  row!.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  output(...Array.from({ length: 500 }, (_, n) => ({ message: `Later ${n}` })));
+  // Long enough for the rows to go, did they not wait for the release.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await expect.element(row).toBeInViewport();
+  dispatchEvent(new PointerEvent("pointerup"));
+  await expect.element(page.getByTestId("console-entry").getByText("Later 499")).toBeInViewport();
 
   host.accept(miscContracts.clearLogs);
   await button("Clear logs").click();

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type PointerEvent, useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { objectKey } from "#ui/kit/object-key.ts";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
@@ -30,6 +30,20 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
       setExpanded((set) => (set.has(entry) ? withoutMember(set, entry) : withMember(set, entry))),
   );
   const { ref, follow, isFollowing, onScroll } = useStickToBottom(100);
+  /** What a press began on. In a flood, its row would be gone before the button is released. */
+  const [held, setHeld] = useState<readonly ConsoleEntry[] | null>(null);
+  function hold({ button }: PointerEvent) {
+    if (button !== 0) return;
+    setHeld(entries);
+    const ended = new AbortController();
+    const release = () => {
+      ended.abort();
+      // The click comes after this.
+      setTimeout(() => setHeld(null));
+    };
+    for (const type of ["pointerup", "pointercancel"])
+      addEventListener(type, release, { signal: ended.signal });
+  }
   const renderRow = (_index: number, entry: ConsoleEntry) => (
     <ConsoleEntryRow
       key={objectKey(entry)}
@@ -55,13 +69,14 @@ export default function ConsoleList({ entries, showsType, isVirtual }: ConsoleLi
   return (
     <Virtuoso
       className="min-h-0 flex-1"
-      data={entries}
+      data={held ?? entries}
       computeItemKey={(_index, entry) => objectKey(entry)}
       itemContent={renderRow}
       defaultItemHeight={26}
       increaseViewportBy={500}
       scrollerRef={ref}
       onScroll={onScroll}
+      onPointerDown={hold}
       // The list's own `followOutput` loses the end when many lines arrive at once.
       totalListHeightChanged={() => requestAnimationFrame(follow)}
       components={components}
