@@ -121,6 +121,18 @@ test("refusals reach the window with their reason and kind", async () => {
   expect(await status()).toMatchObject({ activeGrantsCount: 0, pendingPairingsCount: 1 });
 });
 
+test("a pairing that has run out is no longer listed as active", async () => {
+  await logIn();
+  const times = { createdAt: new Date(0), expiresAt: new Date(1_000), revokedAt: null };
+  const devices = { controllerDeviceId: "phone", hostDeviceId: hostDevice.deviceId };
+  const grant = { grantId: "grant", ...devices, status: "active", ...times };
+  server.script(/approve/, () => Response.json({ grant }));
+  const code = { pairingId: "pairing", verificationCode: "1" };
+  await window.request(morvint.approvePairing, code);
+  const { grants } = await window.request(morvint.listGrants, undefined);
+  expect(grants).toMatchObject([{ grantId: "grant", status: "expired" }]);
+});
+
 test("a lost connection is tried again every ten seconds, until the user disconnects", async () => {
   await logIn();
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });

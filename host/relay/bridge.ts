@@ -10,7 +10,7 @@ import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/erro
 import { createLogger } from "#host/base/logging.ts";
 import type { DeepLinkLogin } from "#host/core/deep-links.ts";
 import { BrowserLogin } from "./browser-login.ts";
-import { deviceTokenPrefix, type KeyStore } from "./identity/key-store.ts";
+import { deviceTokenPrefix, hasExpired, type KeyStore } from "./identity/key-store.ts";
 import {
   ControlPlaneClient,
   type Enrolment,
@@ -172,7 +172,10 @@ export class MobileHostBridge extends EventEmitter<{
   }
 
   getGrants(): DeviceGrant[] {
-    return this.#keyStore.getGrants().map((grant) => deviceGrantSchema.parse(grant));
+    return this.#keyStore.getGrants().map((grant) => {
+      const { status, ...shown } = deviceGrantSchema.parse(grant);
+      return { ...shown, status: status === "active" && hasExpired(grant) ? "expired" : status };
+    });
   }
 
   /** The control plane is not told. */

@@ -24,6 +24,9 @@ const clockToleranceMs = 2 * 60_000;
 /** The control plane begins every device access token with it. */
 export const deviceTokenPrefix = (): string => process.env.MORVINT_DEVICE_TOKEN_PREFIX || "mdt_";
 
+export const hasExpired = ({ expiresAt }: StoredGrant): boolean =>
+  Boolean(expiresAt) && !(Date.parse(expiresAt ?? "") > Date.now());
+
 /**
  * This machine's keys, its enrolment and the grants of its controllers. The identity is loaded or
  * made at the first use, since the secret store is not open before.
@@ -155,7 +158,7 @@ export class KeyStore {
         grant.controllerDeviceId === controllerDeviceId &&
         grant.status === "active" &&
         !grant.revokedAt &&
-        (!grant.expiresAt || Date.parse(grant.expiresAt) > Date.now()),
+        !hasExpired(grant),
     );
   }
 
