@@ -44,9 +44,12 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
         data-testid="preview-loading-card"
         className="m-auto flex h-lg max-h-full w-full max-w-xl flex-col overflow-hidden rounded-3 border border-line-2 bg-paper"
       >
-        <div role="status" className="flex h-bar shrink-0 items-center gap-2 border-b pr-2 pl-3">
+        <div
+          role="status"
+          className="flex min-h-bar shrink-0 items-center gap-2 border-b py-1 pr-2 pl-3"
+        >
           {hasEnded ? <CircleStop className="text-2" /> : <Spinner />}
-          <span className="shrink-0 font-semibold">
+          <span className={cn("font-semibold", !hasEnded && "shrink-0")}>
             {hasEnded ? endedTitle : t("preview.errors.preparingPreview")}
           </span>
           {!hasEnded && latestLine && (
