@@ -74,12 +74,12 @@ export class ScriptedModel {
     return {
       requested: requested.promise,
       write,
-      end() {
-        send({ delta: {}, finish_reason: "stop" });
+      end(finishReason = "stop") {
+        send({ delta: {}, finish_reason: finishReason });
         controller.close();
       },
       /** For a call whose input depends on the request. A string is sent as it is, as broken JSON. */
-      endWithToolCall(name: string, input: object | string) {
+      endWithToolCall(name: string, input: object | string, finishReason = "tool_calls") {
         const call = {
           index: 0,
           id: "call_1",
@@ -88,7 +88,7 @@ export class ScriptedModel {
             arguments: typeof input === "string" ? input : JSON.stringify(input),
           },
         };
-        send({ delta: { tool_calls: [call] }, finish_reason: "tool_calls" });
+        send({ delta: { tool_calls: [call] }, finish_reason: finishReason });
         controller.close();
       },
       cut: () => controller.error(new Error("Cut by the test")),

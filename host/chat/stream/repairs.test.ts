@@ -84,6 +84,16 @@ test("an answer that ends inside a file is continued without reasoning", async (
   expect(messages[1]).toMatchObject({ inputTokens: 30, outputTokens: 7, totalTokens: 22 });
 });
 
+test("an answer that reaches the output limit between two files is continued", async () => {
+  const { app, chat } = await openChat();
+  const cut = model.stream(`${writeTag("a.ts", "1")}\nNow the se`);
+  cut.end("length");
+  model.reply(`cond:\n${writeTag("b.ts", "2")}`);
+  expect(await chat.send("Write")).toMatchObject({ outcome: "completed" });
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("12");
+  expect(await chat.answer()).toContain("Now the second:");
+});
+
 test("a continuation that begins the file again replaces the first try", async () => {
   const { app, chat } = await openChat();
   model.reply(`Here.\n${halfFile}`, `Once more:\n${halfFile}${restOfFile}`);

@@ -48,7 +48,7 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   const model = new ModelCalls(turn, await assembleContext(services, turn, writer), writer);
   await turn.filesSaved;
   let end = await model.call();
-  for (const repair of [continueCutTag, repeatUnreadTags, repairSearchReplace, continueTodos])
+  for (const repair of [continueCutAnswer, repeatUnreadTags, repairSearchReplace, continueTodos])
     if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup }, end);
 
   if ("error" in end) return { error: end.error };
@@ -63,20 +63,30 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
 
 const canGoOn = ({ kind }: CallEnd) => kind === "finished" || kind === "cut-off";
 
-/** Also follows a stream that broke: a continuation that succeeds has mended that failure. */
-const continueCutTag: Repair = async ({ turn: { answer }, model, markup }, end) => {
-  for (let attempt = 1; attempt <= maxAttempts && markup.isCut; attempt++) {
+/**
+ * Goes on after the output limit, and inside a tag also after a stream that broke: a continuation that
+ * succeeds has mended that failure.
+ */
+const continueCutAnswer: Repair = async ({ turn, model, markup }, end) => {
+  const { answer } = turn;
+  for (let attempt = 1; attempt <= maxAttempts; attempt++) {
     if (end.kind === "refused" || end.kind === "step-limit") break;
-    logger.warn(`The answer was cut inside a tag, attempting to continue, attempt #${attempt}`);
-    const instruction = [
-      "Your answer was cut off. Your next text is appended directly after these characters:",
-      `\`\`\`\n${answer.text.slice(-shownCutLength).toWellFormed()}\n\`\`\``,
-      "Begin with the very next character. Repeat nothing, explain nothing, and open no code block.",
-    ].join("\n\n");
+    if (!markup.isCut && end.kind !== "cut-off") break;
+    // A model that has only thought would do that again.
+    if (stripThinkingAndProblemReports(answer.text).trim() === "") break;
+    logger.warn(`The answer was cut off, attempting to continue, attempt #${attempt}`);
+    const conversation = answered(turn);
+    const instruction =
+      conversation.at(-1)?.role === "tool"
+        ? ["You reached your output limit. Go on from there, in smaller steps."]
+        : [
+            "Your answer was cut off. Your next text is appended directly after these characters:",
+            `\`\`\`\n${answer.text.slice(-shownCutLength).toWellFormed()}\n\`\`\``,
+            "Begin with the very next character. Repeat nothing, explain nothing, and open no code block.",
+          ];
+    const includeReasoning = !markup.isCut;
     markup.resume();
-    end = await model.call([assistant(answer.text), user(instruction)], {
-      includeReasoning: false,
-    });
+    end = await model.call([...conversation, user(instruction.join("\n\n"))], { includeReasoning });
   }
   return end;
 };

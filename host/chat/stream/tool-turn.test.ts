@@ -23,15 +23,20 @@ const todos = (status: string) => ({
 });
 const command = { tools: { execute_command: { command: "touch", args: ["ran"] } } };
 
-test("a call that the output limit has cut is told to the model, and does nothing", async () => {
-  const { app, chat } = await openChat();
-  const cut = model.stream("Writing");
-  cut.endWithToolCall("write_file", '{"file_path": "a.ts", "content": "export const');
-  model.reply("Later");
-  expect(await chat.send("Write")).toMatchObject({ outcome: "completed", updatedFiles: false });
-  expect(sentText()).toContain("Your output limit was reached; nothing was written.");
-  expect(app.git("status", "--porcelain")).toBe("");
-});
+test.each(["tool_calls", "length"])(
+  "a call that the output limit has cut (%s) is told to the model, and does nothing",
+  async (reason) => {
+    const { app, chat } = await openChat();
+    const cut = model.stream("Writing");
+    cut.endWithToolCall("write_file", '{"file_path": "a.ts", "content": "export const', reason);
+    model.reply("Later");
+    expect(await chat.send("Write")).toMatchObject({ outcome: "completed", updatedFiles: false });
+    expect(JSON.stringify(model.requests.at(-1))).toContain(
+      "Your output limit was reached; nothing",
+    );
+    expect(app.git("status", "--porcelain")).toBe("");
+  },
+);
 
 test("a turn whose tools changed files says so, and counts every step", async () => {
   const { app, chat } = await openChat();

@@ -81,7 +81,7 @@ const missing = expect.stringMatching(/^\[No response\] Sorry/);
 
 test.each([
   ["closes the stream early", geminiText(), "before it was finished", interrupted],
-  ["reaches its output limit", geminiText("MAX_TOKENS"), "output limit", interrupted],
+  ["reaches its output limit", geminiText("MAX_TOKENS"), "output limit", `HalfHalf${interrupted}`],
   ["filters the answer", geminiText("SAFETY"), "filter stopped the answer (SAFETY)", interrupted],
   ["hides behind a login page", "<html>Sign in</html>", "before it was finished", missing],
 ])("the turn of a provider that %s is no success", async (_, body, reason, answer) => {
@@ -90,7 +90,7 @@ test.each([
     providerSettings: { google: { apiKey: { value: "key" } } },
   });
   const { chat } = await openChat();
-  model.server.script(/streamGenerateContent/, () => new Response(body));
+  model.server.script(/streamGenerateContent/, () => new Response(body), { times: 3 });
   expect((await chat.send("Hello")).error).toContain(reason);
   expect(await chat.answer()).toEqual(answer);
 });
