@@ -12,6 +12,7 @@ import {
   gitNameSnapshot,
   gitPruneSnapshots,
   gitSaveSnapshot,
+  gitSnapshotRef,
 } from "#host/git/index.ts";
 import { fromAppRoot, locateEntry } from "./files/locate-entry.ts";
 import { writeInFolder } from "./work-in-folder.ts";
@@ -76,6 +77,10 @@ interface FilesOfTurn {
 
 const nameOf = ({ requestId }: Pick<TurnOfApp, "requestId">, moment: keyof FilesOfTurn) =>
   `turns/${requestId}/${moment}`;
+
+/** The git revision with the files as the turn found them. */
+export const revisionBeforeTurn = (requestId: string) =>
+  gitSnapshotRef(nameOf({ requestId }, "before"));
 
 /**
  * Saves the files as the turn finds them. An answer may be applied long after its tools have run, or

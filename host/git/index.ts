@@ -72,6 +72,7 @@ export {
   gitNameSnapshot,
   gitPruneSnapshots,
   gitSaveSnapshot,
+  gitSnapshotRef,
 } from "./snapshots.ts";
 export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
 export {

@@ -11,8 +11,8 @@ import { gitFolderOf } from "./git-folder.ts";
 import { gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
 import { openEmptyRepositories, withTemporaryIndex } from "./temporary-index.ts";
 
-/** Not in a folder of their own: `git push --mirror` would send all that is in one. */
-const refOf = (name: string) => `refs/morvint-${name.replaceAll("/", "-")}`;
+/** The revision of a snapshot. Not in a folder: `git push --mirror` would send all that is in one. */
+export const gitSnapshotRef = (name: string) => `refs/morvint-${name.replaceAll("/", "-")}`;
 /** Where they were before. */
 const formerRefs = "refs/morvint/";
 /** Of all names together. */
@@ -86,7 +86,7 @@ export async function gitNameSnapshot({
   name,
   commit,
 }: Repository & { name: string; commit: string }): Promise<void> {
-  await runGitChecked(["update-ref", refOf(name), commit], path, failure);
+  await runGitChecked(["update-ref", gitSnapshotRef(name), commit], path, failure);
 }
 
 /** Puts these files and folders into a snapshot as they are now, ignored files too. */
@@ -108,7 +108,7 @@ export async function gitFindMissing({
   name,
   files,
 }: Repository & { name: string; files: string[] }): Promise<string[]> {
-  return findLacking(path, refOf(name), files);
+  return findLacking(path, gitSnapshotRef(name), files);
 }
 
 async function findLacking(path: string, tree: string, files: string[]): Promise<string[]> {
@@ -190,7 +190,7 @@ export async function gitFindSnapshot({
 }: Repository & { name: string }): Promise<string | null> {
   const find = async (ref: string) =>
     (await runGit(["rev-parse", "--verify", "--quiet", `${ref}^{commit}`], path)).stdout.trim();
-  return (await find(refOf(name))) || (await find(formerRefs + name)) || null;
+  return (await find(gitSnapshotRef(name))) || (await find(formerRefs + name)) || null;
 }
 
 export const snapshotIndex = (path: string) => ({
@@ -263,7 +263,7 @@ async function updateTree(path: string, env: { GIT_INDEX_FILE: string }): Promis
 /** Forgets the oldest ones; git's own clean-up removes what only they held. */
 export async function gitPruneSnapshots({ path }: Repository): Promise<void> {
   const newestFirst = ["for-each-ref", "--sort=-committerdate", "--format=%(refname)"];
-  const old = (await runGit([...newestFirst, refOf("*"), formerRefs], path)).stdout
+  const old = (await runGit([...newestFirst, gitSnapshotRef("*"), formerRefs], path)).stdout
     .split("\n")
     .filter(Boolean);
   const stdin = old.slice(maxSnapshots).map((ref) => `delete ${ref}\n`);

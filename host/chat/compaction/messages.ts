@@ -20,12 +20,12 @@ export function selectMessagesSinceCompaction<M extends Candidate>(all: M[]): M[
 }
 
 export function loadMessagesSinceCompaction(chatId: number) {
-  const { id, role, content, createdAt, model, approvalState } = messages;
+  const { id, role, content, createdAt, model, requestId, approvalState } = messages;
   const { sourceCommitHash, commitHash, isCompactionSummary } = messages;
   const state = { approvalState, sourceCommitHash, commitHash, isCompactionSummary };
   return selectMessagesSinceCompaction(
     db
-      .select({ id, role, content, createdAt, model, ...state })
+      .select({ id, role, content, createdAt, model, requestId, ...state })
       .from(messages)
       .where(eq(messages.chatId, chatId))
       .orderBy(createdAt, id)

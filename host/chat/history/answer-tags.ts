@@ -57,7 +57,8 @@ export function readAnswerTags(
       return "";
     })
     .replace(cards, "");
-  const changed = told.length > 0 ? [`${verdicts[verdict]}: ${told.join("; ")}.`] : [];
+  const but = verdict === "approved" && failures.length > 0 ? ", but for the failures below" : "";
+  const changed = told.length > 0 ? [`${verdicts[verdict]}${but}: ${told.join("; ")}.`] : [];
   const rest = kept + text.slice(closed.length);
   const prose = () => stripVelkrinTags(rest).replaceAll(/\n{3,}/g, "\n\n");
   return { text: writesTags ? rest : prose(), outcomes: [...changed, ...failures] };

@@ -19,6 +19,7 @@ async function conversation(
     content,
     createdAt: new Date(2026, 0, 5),
     model: "own",
+    requestId: `request-${id}`,
     approvalState: id % 2 === 0 || undecided.includes(id) ? null : "approved",
     sourceCommitHash: null,
     commitHash: null,
@@ -83,6 +84,25 @@ test("earlier tool calls are sent as calls, and the texts of files as what becam
   expect(JSON.stringify(await conversation(["Go", answer, "More"], { model: "other" }))).toMatch(
     /"toolCallId":"(\w{9})".*"toolCallId":"\1"/,
   );
+});
+
+test("a model that can restore files is told how to take its answer back", async () => {
+  const change = toolCall("a", "search_replace", { file_path: "a.ts" }, "Applied edit to a.ts.");
+  const look = toolCall("b", "read_file", { file_path: "a.ts" }, "one");
+  const prompts = async (tools: string[]) =>
+    (
+      await conversation(["Edit", change, "Look", look, "Undo"], {
+        hasTool: (name: string) => tools.includes(name),
+      })
+    )
+      .filter(({ role }) => role === "user")
+      .map(
+        ({ content }) => /before your last answer: ([\w/-]+)/.exec(JSON.stringify(content))?.[1],
+      );
+  const tools = ["read_file", "search_replace"];
+  expect(await prompts(tools)).toEqual([undefined, undefined, undefined]);
+  const revision = "refs/morvint-turns-request-1-before";
+  expect(await prompts([...tools, "git_restore_file"])).toEqual([undefined, revision, undefined]);
 });
 
 test("the user's next message tells what became of the tags in an answer", async () => {

@@ -16,6 +16,7 @@ export type HistoryRow = Pick<
   | "content"
   | "createdAt"
   | "model"
+  | "requestId"
   | "approvalState"
   | "sourceCommitHash"
   | "commitHash"

@@ -1,5 +1,6 @@
 import type { ModelMessage } from "ai";
 import { readMissingAnswer } from "#bridge/shared/chat-turns/interruption.ts";
+import { revisionBeforeTurn } from "#host/apps/turn-files.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import {
   type AnswerStep,
@@ -41,10 +42,16 @@ const toldTools = new Set([
   "rename_file",
   "copy_file",
   "add_dependency",
+  "git_restore_file",
   "planning_questionnaire",
 ]);
+/** A command may have changed files, too. */
+const changingTools = new Set([...toldTools, "execute_command"]);
+changingTools.delete("planning_questionnaire");
 
-type StoredAnswer = Pick<MessageRow, "id" | "content" | "model"> & { verdict: Verdict };
+type StoredAnswer = Pick<MessageRow, "id" | "content" | "model" | "requestId"> & {
+  verdict: Verdict;
+};
 
 /** An answer as the model sees it in a later turn. */
 export function viewEarlierAnswer(
@@ -95,6 +102,12 @@ export function viewEarlierAnswer(
   });
   if (toldCalls.length > 0) outcomes.unshift(`Done in your last answer: ${toldCalls.join(" ")}`);
   if (kept.length === 0 && outcomes.length > 0) kept.push({ type: "text", text: "Done." });
+  // Its changes are no commit, so a model that is to take them back would go back to HEAD.
+  const mayHaveChanged = steps.some((step) => step.type === "call" && changingTools.has(step.tool));
+  if (mayHaveChanged && answer.requestId && reader.hasTool("git_restore_file"))
+    outcomes.push(
+      `The git revision before your last answer: ${revisionBeforeTurn(answer.requestId)}`,
+    );
   return { messages: toModelMessages(kept), outcomes };
 }
 

@@ -149,7 +149,8 @@ export const gitRestoreFileTool = defineTool({
   effect: "edits",
   needsCode: true,
   summary: "Restore a file to its contents at a specific git revision.",
-  description: "Put a file back to what it was at a revision.",
+  description:
+    "Put a file back to what it was at a revision. HEAD lacks what was never committed, such as your own edits.",
   input: z.object({
     revision: z.string(),
     file_path: z.string(),
