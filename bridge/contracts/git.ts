@@ -40,7 +40,10 @@ export const gitContracts = {
   discardChanges: defineContract({
     channel: "git:discard-changes",
     input: appRefSchema,
-    output: z.void(),
+    output: z.object({
+      /** Files and folders that only the discarded rules ignored: they stay out of the versions. */
+      stillIgnored: z.array(z.string()),
+    }),
     invalidates: workingTreeOf,
   }),
 };

@@ -81,7 +81,7 @@ test("discarding changed rules deletes no file that the old or the new ones igno
   const { path } = app;
   app.commit({ ".gitignore": "*.log\n" });
   app.write({ "run.log": "log", "data/shop.db": "rows", "new.txt": "", ".gitignore": "data\n" });
-  await gitDiscardAll({ path });
+  expect(await gitDiscardAll({ path })).toEqual(["data/"]);
   expect([app.read("run.log"), app.read("data/shop.db"), app.read(".gitignore")]).toEqual([
     "log",
     "rows",

@@ -247,6 +247,12 @@ async function listIgnored(path: string): Promise<string[]> {
   return output.split("\0").flatMap((line) => (line.startsWith("!! ") ? line.slice(3) : []));
 }
 
+/** The files and folders that only the rules of another version or of discarded changes ignored. */
+export async function listKeptIgnored(path: string): Promise<string[]> {
+  const rules = await keptRulesOf(path).read();
+  return rules.map((rule) => rule.slice(1).replaceAll(/\\(.)/g, "$1"));
+}
+
 function keptRulesOf(path: string): LocalExcludes {
   const folder = gitFolderOf(path);
   // Linked working trees share the file, and each previews and restores versions of its own.

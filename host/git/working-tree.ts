@@ -13,6 +13,7 @@ import {
   gitFindUncovered,
   gitForgetForeignRules,
   hasFilesOf,
+  listKeptIgnored,
   noteSparedFiles,
   resetSparedFiles,
   sparingIgnoredFiles,
@@ -230,14 +231,18 @@ async function withoutEmptyFolders(path: string, status: string): Promise<string
 
 const systemFolders = [".morvint", ".velkrinStudio"];
 
-/** Goes back to the last commit. Media and plans are the user's too, and stay. */
-export async function gitDiscardAll({ path }: Repository): Promise<void> {
+/**
+ * Goes back to the last commit. Media and plans are the user's too, and stay. So does what git ignores;
+ * returns what it ignores only by the rules that are gone, and goes on ignoring: it may be secret.
+ */
+export async function gitDiscardAll({ path }: Repository): Promise<string[]> {
   if (!(await gitCommitExists({ path, commitHash: "HEAD" })))
     throw new VelkrinStudioError(
       "The app has no version to go back to yet.",
       ErrorKind.Precondition,
     );
   const resetMessage = "Failed to reset to HEAD";
+  const keptBefore = new Set(await listKeptIgnored(path));
   // The rules are compared as they are in the index.
   await runGit(["add", "--", ":(glob)**/.gitignore"], path);
   // A new file that is staged would be deleted by the reset: it must be untracked by then.
@@ -249,6 +254,7 @@ export async function gitDiscardAll({ path }: Repository): Promise<void> {
     await runGitChecked(["clean", "-fd", ...kept], path, "Failed to remove untracked files");
     await removeNewRepositories(path);
   });
+  return (await listKeptIgnored(path)).filter((file) => !keptBefore.has(file));
 }
 
 /** Removes the files of repositories without a commit, which `git clean` leaves alone. */

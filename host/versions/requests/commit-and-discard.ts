@@ -26,11 +26,12 @@ export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): v
   );
 
   registerContractHandler(gitContracts.discardChanges, async (_event, { appId }) => {
-    await runGitChangeOperation(appId, "discard changes", () =>
+    const stillIgnored = await runGitChangeOperation(appId, "discard changes", () =>
       writeBesideTurns(appId, "discard-changes", (path) => gitDiscardAll({ path })),
     );
     scheduleCloudSandboxSync({ appId, fullSync: true });
     previews.recheckInterruptedRestore(appId);
+    return { stillIgnored };
   });
 }
 

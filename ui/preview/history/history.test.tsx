@@ -114,7 +114,8 @@ test.each([
   chat.publishVersions({ state: { type: "previewing", session } });
   await screen.getByText("First").click();
   await expect.element(screen.getByText("3 changes are in no version yet")).toBeVisible();
-  host.accept(contract);
+  host.accept(gitContracts.commitChanges);
+  host.answer(gitContracts.discardChanges, () => ({ stillIgnored: ["data/"] }));
   host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
   files.length = 0;
   await button(choice).dblClick();

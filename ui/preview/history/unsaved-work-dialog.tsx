@@ -5,6 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
 import { defaultCommitMessage } from "#ui/shared/versions/commit/default-message.ts";
+import { discardChanges } from "#ui/shared/versions/commit/discard-changes.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface UnsavedWorkDialogProps {
@@ -36,7 +37,7 @@ export function UnsavedWorkDialog({
     ...options,
   });
   const discard = useMutation({
-    mutationFn: () => ipcClient.git.discardChanges({ appId }),
+    mutationFn: () => discardChanges(appId),
     ...options,
   });
   const count = files.length;

@@ -222,6 +222,8 @@ export const shared = {
     versionChangedButRestored: "The version changed, but the restored chat could not be refreshed.",
     versionControlsTemporarilyUnavailable:
       "Version controls are temporarily unavailable. Please try again.",
+    stillIgnored:
+      "Still ignored, and so in no version: {{files}}. Only the discarded rules of .gitignore named this, but it may be private. To have versions of it, write it into .gitignore with a ! in front.",
   },
   messages: { codeOmitted: "Code omitted." },
   securityLevels: {

@@ -223,6 +223,8 @@ export const shared: Translation<typeof english> = {
       "La versión ha cambiado, pero no se pudo actualizar el chat restaurado.",
     versionControlsTemporarilyUnavailable:
       "Los controles de versiones no están disponibles por el momento. Inténtalo de nuevo.",
+    stillIgnored:
+      "Sigue ignorado y, por tanto, en ninguna versión: {{files}}. Solo lo mencionaban las reglas descartadas de .gitignore, pero puede ser privado. Para tener versiones, escríbelo en .gitignore con un ! delante.",
   },
   messages: { codeOmitted: "Código omitido." },
   securityLevels: {

@@ -209,6 +209,8 @@ export const shared: Translation<typeof english> = {
     versionRecoveryCouldNot: "버전 복구를 시작하지 못했습니다. 다시 시도하세요.",
     versionChangedButRestored: "버전은 바뀌었지만 복원된 채팅을 새로 고치지 못했습니다.",
     versionControlsTemporarilyUnavailable: "버전 기능을 잠시 사용할 수 없습니다. 다시 시도하세요.",
+    stillIgnored:
+      "계속 무시되어 어떤 버전에도 포함되지 않습니다: {{files}}. 취소된 .gitignore 규칙에만 있던 항목이지만 비공개 내용일 수 있습니다. 버전에 포함하려면 .gitignore에 앞에 !를 붙여 적으세요.",
   },
   messages: { codeOmitted: "코드 생략." },
   securityLevels: {

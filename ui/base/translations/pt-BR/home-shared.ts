@@ -216,6 +216,8 @@ export const shared: Translation<typeof english> = {
     versionChangedButRestored: "A versão mudou, mas o chat restaurado não pôde ser atualizado.",
     versionControlsTemporarilyUnavailable:
       "Os controles de versão estão temporariamente indisponíveis. Tente novamente.",
+    stillIgnored:
+      "Ainda ignorado e, portanto, em nenhuma versão: {{files}}. Só as regras descartadas do .gitignore mencionavam isso, mas pode ser privado. Para ter versões, escreva-o no .gitignore com um ! na frente.",
   },
   messages: { codeOmitted: "Código omitido." },
   securityLevels: {

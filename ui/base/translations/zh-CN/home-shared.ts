@@ -197,6 +197,8 @@ export const shared: Translation<typeof english> = {
     versionRecoveryCouldNot: "无法开始版本恢复。请重试。",
     versionChangedButRestored: "版本已更改，但无法刷新恢复的聊天。",
     versionControlsTemporarilyUnavailable: "版本控件暂时不可用。请重试。",
+    stillIgnored:
+      "仍被忽略，因此不会进入任何版本：{{files}}。只有已放弃的 .gitignore 规则提到了它，但其中可能有私密内容。若要将其纳入版本，请在 .gitignore 中写入它并在前面加上 !。",
   },
   messages: { codeOmitted: "代码已省略。" },
   securityLevels: {

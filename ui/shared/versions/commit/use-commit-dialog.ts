@@ -9,6 +9,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useScreenshotManager } from "../../preview/screenshot/provider.ts";
 import { useVersionPreview } from "../use-version-preview.ts";
 import { defaultCommitMessage } from "./default-message.ts";
+import { discardChanges } from "./discard-changes.ts";
 import {
   closeCommitDialogAtom,
   type CommitDialogRequest,
@@ -54,7 +55,7 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
       showError(t("shared.versions.failedCommit", { error: errorMessage(error) })),
   });
   const discard = useMutation({
-    mutationFn: () => ipcClient.git.discardChanges({ appId }),
+    mutationFn: () => discardChanges(appId),
     onSuccess: () => finish(t("shared.versions.allChangesDiscarded")),
     onError: (error) =>
       showError(t("shared.versions.failedDiscardChanges", { error: errorMessage(error) })),
