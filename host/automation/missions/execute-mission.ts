@@ -11,7 +11,7 @@ import type { TaskRow } from "#host/core/database/index.ts";
 import { setMilestoneCardStatus } from "../planner/cards.ts";
 import { resolveMissionProject } from "../projects.ts";
 import { updateTaskIfExists } from "../tasks/records.ts";
-import { runTask, type TaskRun } from "../tasks/run-task.ts";
+import { describeRefusals, runTask, type TaskRun } from "../tasks/run-task.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";
 import { askForVerdict, findVerdict } from "./verdict.ts";
 
@@ -115,9 +115,8 @@ function newRefusals(before: Mission, after: Mission): string[] {
 
 /** Why a milestone is not done although its turn has ended. */
 function describeFailure({ answer = "", refusedTools }: TaskRun, rejected: string[]) {
-  const refused = [...new Set([...refusedTools, ...rejected])];
-  if (refused.length > 0)
-    return `${refused.join(", ")} was declined, or not allowed in time, so this milestone is not done.`;
+  const refused = [...refusedTools, ...rejected];
+  if (refused.length > 0) return `${describeRefusals(refused)}, so this milestone is not done.`;
   const verdict = findVerdict(answer);
   if (!verdict) return "The answer does not say whether the work passed.";
   return verdict.passed ? undefined : verdict.reason;

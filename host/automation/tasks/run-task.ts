@@ -81,10 +81,7 @@ async function waitForRun(
   { chatId, appId }: { chatId: number; appId: number },
   { signal, followUp }: RunOptions,
 ): Promise<Pick<TaskRun, "summary" | "answer" | "refusedTools">> {
-  const refusedTools: string[] = [];
-  const stopListening = userInputService.onConsentRefused((consent) => {
-    if (consent.chatId === chatId) refusedTools.push(consent.toolName);
-  });
+  const { refusedTools, stopListening } = followRefusals(chatId);
   runningChats.set(task.id, chatId);
   // A mission shows the consents that wait in this chat.
   publishInvalidations([{ family: "missions" }]);
@@ -104,13 +101,28 @@ async function waitForRun(
   }
 }
 
+function followRefusals(chatId: number) {
+  const refusedTools: string[] = [];
+  const stopListening = userInputService.onConsentRefused((consent) => {
+    if (consent.chatId === chatId) refusedTools.push(consent.toolName);
+  });
+  return { refusedTools, stopListening };
+}
+
+/** For the user, who may have slept when he was asked. */
+export const describeRefusals = (tools: string[]): string =>
+  `${[...new Set(tools)].join(", ")} was declined, or not allowed in time`;
+
 /** `lastRunAt` stays: a turn that fails is not paid for again at every pass of the scheduler. */
 async function recordLateFailure(taskId: number, chatId: number): Promise<void> {
+  const { refusedTools, stopListening } = followRefusals(chatId);
   try {
     await waitForAnswer(chatId);
+    if (refusedTools.length > 0) throw new Error(`${describeRefusals(refusedTools)}.`);
   } catch (error) {
     if (findTask(taskId)?.lastChatId === chatId) recordFailure(taskId, error);
   } finally {
+    stopListening();
     missionWorkers.delete(chatId);
   }
 }

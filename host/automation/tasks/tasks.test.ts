@@ -5,6 +5,7 @@ import { taskContracts } from "#bridge/contracts/task.ts";
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
+import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, mcpServers } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
@@ -107,6 +108,22 @@ test("a scheduled run waits until the one before has ended", async () => {
   expect(loadTask(id).lastChatId).not.toBe(chatId);
   await waitForChatActorIdle(loadTask(id).lastChatId!);
   updateTask(id, { enabled: false });
+});
+
+test("a scheduled run that was not allowed what it needs reads as failed", async () => {
+  const { id } = createTask({ title: "Tests", prompt: "Run the tests", scheduleMinutes: 60 });
+  model.reply({ tools: { execute_command: { command: "true" } } }, "I could not run them.");
+  await createTaskScheduler().run();
+  const pending = () => userInputService.getPending();
+  await expect.poll(pending).toHaveLength(1);
+  const response = { kind: "agent-consent", decision: "decline" } as const;
+  userInputService.respond(pending()[0]!.descriptor.requestId, response);
+  await expect
+    .poll(() => loadTask(id))
+    .toMatchObject({
+      lastStatus: "failed",
+      lastResultSummary: "execute_command was declined, or not allowed in time.",
+    });
 });
 
 test("after a kill, the runs that it has cut read as failed, and no others", async () => {
