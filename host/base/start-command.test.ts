@@ -7,6 +7,8 @@ const installed = [
   "C:\\tools\\python3.11.EXE",
   "D:\\app\\node_modules\\.bin\\vite.CMD",
   "D:\\app\\node.EXE",
+  "D:\\app\\git.exe",
+  "C:\\tools\\git.exe",
 ];
 
 function onWindows(command: string, ...args: string[]) {
@@ -22,6 +24,7 @@ function onWindows(command: string, ...args: string[]) {
 test("on Windows, a name stands for a program on the search path, never for one of the app", () => {
   expect(onWindows("node", "100%", 'a "b"')).toEqual([installed[1], "100%", 'a "b"']);
   expect(onWindows("python3.11")).toEqual([installed[2]]);
+  expect(onWindows("git.exe")).toEqual(["C:\\tools\\git.exe"]);
   expect(onWindows("missing", "a")).toEqual(["missing", "a"]);
 });
 

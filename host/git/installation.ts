@@ -22,15 +22,17 @@ export function findGit(
   platform: NodeJS.Platform = process.platform,
 ): GitInstallation {
   const folder = env.LOCAL_GIT_DIRECTORY;
-  if (!folder) return { program: "git", env: {}, isShipped: false };
+  // With its ending it stands for no script.
+  const program = platform === "win32" ? "git.exe" : "git";
+  if (!folder) return { program, env: {}, isShipped: false };
   // On Windows this program finds the files of its installation by itself.
   if (platform === "win32")
-    return { program: join(folder, "cmd", "git.exe"), env: {}, isShipped: true };
+    return { program: join(folder, "cmd", program), env: {}, isShipped: true };
   const present = Object.entries(ownFiles)
     .map(([name, path]) => [name, join(folder, ...path)] as const)
     .filter(([, path]) => existsSync(path));
   return {
-    program: join(folder, "bin", "git"),
+    program: join(folder, "bin", program),
     env: Object.fromEntries(present),
     isShipped: true,
   };

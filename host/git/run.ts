@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { resolveStartCommand } from "#host/base/start-command.ts";
 import { gitEnvironment } from "./environment.ts";
 import { findGit } from "./installation.ts";
 import { describeLock, findLock, isLocked } from "./locks.ts";
@@ -75,8 +76,10 @@ function execute(
   }: Omit<GitRunOptions, "env"> & { cwd: string; env: NodeJS.ProcessEnv },
 ): Promise<GitCommandResult> {
   const options = { ...place, encoding: "buffer" as const, maxBuffer, windowsHide: true };
+  // Windows itself would first look in the folder, and run a program that a stranger has put there.
+  const { command } = resolveStartCommand(program, [], place);
   return new Promise((end, reject) => {
-    const child = execFile(program, args, options, (error, stdout, stderr) => {
+    const child = execFile(command, args, options, (error, stdout, stderr) => {
       try {
         const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
         const lack = error && describeLack(error, place.cwd, output.stderr);
