@@ -51,6 +51,12 @@ const chatRef = z.object({ chatId: z.number() });
 const visualRef = { chatId: z.number(), visualId: z.string() };
 
 export const appBlueprintContracts = {
+  /** The one that waits for the user's approval. */
+  getOpen: defineContract({
+    channel: "app-blueprint:get-open",
+    input: chatRef,
+    output: appBlueprintSchema.nullable(),
+  }),
   approve: defineContract({
     channel: "app-blueprint:approve",
     input: chatRef,

@@ -10,7 +10,7 @@ import { registerAppBlueprintHandlers } from "./index.ts";
 const projects = temporaryProjects();
 registerAppBlueprintHandlers();
 const window = new TestWindow();
-const { approve, editField, editVisual, addVisual, removeVisual } = appBlueprintContracts;
+const { approve, getOpen, editField, editVisual, addVisual, removeVisual } = appBlueprintContracts;
 const visual = { type: "logo", description: "A cup", prompt: "Draw a cup" } as const;
 
 beforeEach(() => appBlueprintsByChat.clear());
@@ -44,6 +44,10 @@ test("a blueprint is edited until it is approved, and then stays as it is", asyn
   await window.request(editVisual, visualEdit);
   const fieldEdit = { chatId, field: "appName", value: "Cups" } as const;
   await window.request(editField, fieldEdit);
+  const shown = { appName: "Cups", visuals: [{ prompt: "Draw two cups" }] };
+  expect(other.received(appBlueprintEvents.update.channel).at(-1)).toMatchObject({ data: shown });
+  expect(window.received(appBlueprintEvents.update.channel)).toEqual([]);
+  expect(await other.request(getOpen, { chatId })).toMatchObject(shown);
   await window.request(approve, { chatId });
 
   const approved = {
@@ -52,6 +56,7 @@ test("a blueprint is edited until it is approved, and then stays as it is", asyn
     visuals: [{ id: visualId, ...visual, prompt: "Draw two cups" }],
   };
   expect(appBlueprintsByChat.get(chatId)).toMatchObject(approved);
+  expect(await other.request(getOpen, { chatId })).toBe(null);
   expect(db.select().from(apps).get()?.needsAppBlueprint).toBe(false);
   expect(other.received(appBlueprintEvents.approved.channel)).toEqual([{ chatId }]);
 

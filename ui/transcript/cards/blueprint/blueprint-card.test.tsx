@@ -27,6 +27,7 @@ async function showBlueprint() {
     plansByChatId: new Map([[chatId, blueprint]]),
   }));
   host.accept(blueprints.editField, blueprints.approve, setAppTheme);
+  host.answer(blueprints.getOpen, () => blueprint);
   host.answer(templateContracts.getThemes, () => []);
   host.answer(templateContracts.getCustomThemes, () => []);
   host.answer(templateContracts.getTemplates, () => []);
@@ -148,6 +149,18 @@ test("a visual takes the host's id, and comes back when it could not be removed"
   await expect.poll(() => document.body.textContent).toContain("Could not remove visual.");
   expect(host.take(blueprints.removeVisual)).toMatchObject([{ visualId: "visual_host" }]);
   await expect.element(screen.getByText("The boat")).toBeVisible();
+});
+
+test("what another window has approved meanwhile is not approved again", async () => {
+  const { chat, host, screen, approve } = await showBlueprint();
+  const other = Promise.withResolvers<void>();
+  void navigator.locks.request(`blueprint-${chat.chatId}`, () => other.promise);
+  await approve.click();
+  await expect.element(screen.getByText("Applying plan...")).toBeVisible();
+  host.answer(blueprints.getOpen, () => null);
+  other.resolve();
+  await expect.element(screen.getByText("Applying plan...")).not.toBeInTheDocument();
+  expect(chat.submitted()).toEqual([]);
 });
 
 test("a window that opens later sees the approval in the chat", async () => {

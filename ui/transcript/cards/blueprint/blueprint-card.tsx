@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { Check, DraftingCompass } from "lucide-react";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import type { EditableBlueprintField } from "#bridge/contracts/app-blueprint.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -52,6 +52,10 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
   const isApproved = approvedChatIds.has(chatId) || wasApprovedEarlier;
   const isReady = state !== "pending" && properties.complete !== "false";
   const approval = useBlueprintApproval(editor);
+  const isMissing = !blueprint && isReady && !isApproved;
+  useEffect(() => {
+    if (isMissing) editor.load().catch(console.error);
+  }, [isMissing, editor]);
 
   const shown = blueprint ?? {
     appName: properties["app-name"] ?? "",

@@ -42,6 +42,16 @@ export class BlueprintEditor {
     }));
   }
 
+  /** For a window that was opened, or loaded anew, after the blueprint had come. */
+  async load(): Promise<void> {
+    const found = await ipcClient.appBlueprint.getOpen({ chatId: this.chatId });
+    if (!found || this.blueprint) return;
+    this.#store.set(appBlueprintStateAtom, (state) => ({
+      ...state,
+      plansByChatId: withEntry(state.plansByChatId, this.chatId, found),
+    }));
+  }
+
   /** Changes the window's copy alone. */
   patch(changes: Partial<AppBlueprint>): void {
     const { blueprint } = this;

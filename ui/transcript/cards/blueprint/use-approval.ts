@@ -72,9 +72,13 @@ export function useBlueprintApproval(editor: BlueprintEditor) {
     setRejectedName(undefined);
     const appName = newName?.trim() || blueprint.appName;
     try {
-      if (appName !== blueprint.appName && !(await editor.editField("appName", appName))) return;
-      editor.markApproved(true);
-      if (!(await carryOut({ ...blueprint, appName }))) editor.markApproved(false);
+      // Or the agent would build the app twice, once for each window in which it was approved.
+      await navigator.locks.request(`blueprint-${editor.chatId}`, async () => {
+        if (!(await ipcClient.appBlueprint.getOpen({ chatId: editor.chatId }))) return;
+        if (appName !== blueprint.appName && !(await editor.editField("appName", appName))) return;
+        editor.markApproved(true);
+        if (!(await carryOut({ ...blueprint, appName }))) editor.markApproved(false);
+      });
     } catch (error) {
       console.error("Failed to approve the app blueprint:", error);
       editor.markApproved(false);
