@@ -85,7 +85,7 @@ export const revisionBeforeTurn = (requestId: string) =>
 /**
  * Saves the files as the turn finds them. An answer may be applied long after its tools have run, or
  * again after a failure: what others have changed since is not the turn's either. Never fails, as
- * none of these functions does but `keepMissingFiles`.
+ * none of these functions does but `keepMissingFiles` and `expectAnyChange`.
  */
 export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {}): Promise<void> {
   const { made = new Set<string>() } = running.get(turn.requestId) ?? {};
@@ -108,8 +108,11 @@ export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {
       await gitAddToSnapshot({ path, name, files });
     }
   });
-  started.isUnsaved = /no space left on device|out of diskspace|disk quota exceeded/i.test(failure);
+  started.isUnsaved = isFullDisk(failure);
 }
+
+const isFullDisk = (failure: string) =>
+  /no space left on device|out of diskspace|disk quota exceeded/i.test(failure);
 
 /**
  * For a turn that was killed with the application. What it has left is not saved, so an undo takes
@@ -240,16 +243,9 @@ export async function keepMissingFiles(
   { appId, chatId }: { appId: number; chatId: number },
   entries: string[],
 ): Promise<void> {
-  const unsaved = findRunning({ appId, chatId });
-  if (unsaved?.isUnsaved) await saveFilesBeforeTurn(unsaved);
-  const turn = findRunning({ appId, chatId });
+  const turn = await findSavedTurn({ appId, chatId });
   if (!turn) return;
-  if (turn.isUnsaved) {
-    const text =
-      "The disk with this app is full. Nothing was changed, since it could not be undone. Free some space and try again.";
-    throw new VelkrinStudioError(text, ErrorKind.Precondition);
-  }
-  await attempt(turn, async (path) => {
+  const failure = await attempt(turn, async (path) => {
     await keepLongChanges(path, appId);
     const located = entries.flatMap((entry) =>
       [true, false].map(async (followFinalSymlink) => {
@@ -270,7 +266,14 @@ export async function keepMissingFiles(
     if (files.length > 0) await gitAddToSnapshot({ path, name, files });
     for (const place of places) if (!(await findStatus(path, place))) turn.made.add(place);
   });
+  if (isFullDisk(failure)) throw fullDiskError();
 }
+
+const fullDiskError = () =>
+  new VelkrinStudioError(
+    "The disk with this app is full. Nothing was changed, since it could not be undone. Free some space and try again.",
+    ErrorKind.Precondition,
+  );
 
 /** Whether somebody else has changed a file that the turn has left alone so far. */
 const isForeign = async (turn: RunningTurn, file: string, fullPath: string) =>
@@ -281,10 +284,18 @@ async function hasChanged(turn: RunningTurn, file: string, fullPath: string): Pr
   return status !== null && status.mtimeMs > (turn.knownSince.get(file) ?? turn.startedAt);
 }
 
-/** To be called when a tool of the turn may change any file, as a command does. */
-export function expectAnyChange(turn: Pick<TurnOfApp, "appId" | "chatId">): void {
-  const found = findRunning(turn);
-  if (found) found.named = null;
+/** `keepMissingFiles` for a tool that may change any file, as a command does. */
+export async function expectAnyChange(place: Pick<TurnOfApp, "appId" | "chatId">): Promise<void> {
+  const turn = await findSavedTurn(place);
+  if (turn) turn.named = null;
+}
+
+async function findSavedTurn(place: Pick<TurnOfApp, "appId" | "chatId">) {
+  const unsaved = findRunning(place);
+  if (unsaved?.isUnsaved) await saveFilesBeforeTurn(unsaved);
+  const turn = findRunning(place);
+  if (turn?.isUnsaved) throw fullDiskError();
+  return turn;
 }
 
 /** To be called before the agent reads a file: what others have changed in it is not the turn's. */

@@ -50,7 +50,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       }
       if (tool.effect !== "reads")
         if (paths.length > 0) await keepMissingFiles(options, paths);
-        else expectAnyChange(options);
+        else await expectAnyChange(options);
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       return stringifyToolOutput(
