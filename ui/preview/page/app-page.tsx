@@ -9,6 +9,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
 import { usePageReports } from "./use-page-reports.ts";
 import { useSteadyTyping } from "./use-steady-typing.ts";
+import { isPageSilent } from "./use-stuck-page.ts";
 
 interface AppPageProps {
   appId: number;
@@ -33,7 +34,7 @@ export function AppPage({ appId, appUrl: given }: AppPageProps) {
   useEffect(() => send({ type: "APP_URL_CHANGED", url: appUrl }), [send, appUrl]);
 
   return (
-    <Frame
+    <NextFrame
       key={`${state.iframeEpoch}:${appUrl}`}
       appId={appId}
       appUrl={appUrl}
@@ -52,8 +53,25 @@ const permissions = "clipboard-write; fullscreen; autoplay; picture-in-picture";
 /** In pixels. A card that is filled with less would show a few giant letters. */
 const narrowestPicture = 320;
 
+interface FrameProps extends AppPageProps {
+  initialSrc: string;
+}
+
+/** How long the process of a page outlives its frame. */
+const processEndMs = 1_000;
+
+/** In place of a page in an endless loop, a frame that came at once would wait in the same process. */
+function NextFrame(props: FrameProps) {
+  const [mustWait, setMustWait] = useState(() => isPageSilent(props.appId));
+  useEffect(() => {
+    const timer = setTimeout(() => setMustWait(false), processEndMs);
+    return () => clearTimeout(timer);
+  }, []);
+  return !mustWait && <Frame {...props} />;
+}
+
 /** One frame element. Its source never changes: that would load the page again. */
-function Frame({ appId, appUrl, initialSrc }: AppPageProps & { initialSrc: string }) {
+function Frame({ appId, appUrl, initialSrc }: FrameProps) {
   const { t } = useTranslator("home");
   const [src] = useState(initialSrc);
   const frame = useRef<HTMLIFrameElement>(null);
