@@ -167,6 +167,18 @@ test("a chat that reached the threshold is compacted before its next new task", 
   expect(sentHistory().join()).not.toContain("Fourth");
 });
 
+test("a chat whose request the model cannot hold is compacted before its next task", async () => {
+  useSettings({ compactionConfig: { tokenThreshold: 5000 } });
+  const { chat } = await openChat();
+  model.reply({ text: "x".repeat(4000), usage: { input: 400, output: 1000 } });
+  await chat.send("First");
+  model.fail(400, "prompt is too long: 9001 tokens > 9000 maximum");
+  expect((await chat.send("Second")).error).toContain("too long");
+  model.reply("## Key Decisions Made\n- None", "Fine");
+  await chat.send("Third");
+  expect(sentHistory()).toEqual([expect.stringMatching(/^<earlier.*- None\n.*\n\nThird$/s)]);
+});
+
 test("a refusal is no summary, and after two failures the user is told", async () => {
   useSettings({ compactionConfig: { tokenThreshold: 500 } });
   const { chat } = await openChat();

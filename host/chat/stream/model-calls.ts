@@ -5,6 +5,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import {
   describeModelError,
+  isAboutFullContext,
   isAboutMissingModel,
   isAboutRefusedKey,
 } from "#host/models/clients/describe-error.ts";
@@ -64,6 +65,7 @@ export class ModelCalls {
   readonly #turn: Turn;
   readonly #context: TurnContext;
   readonly #writer: ResponseWriter;
+  #hasFullContext = false;
   /** Written at the start of a step, where it can't land inside the model's own text. */
   readonly #notices: string[] = [];
   readonly #imageFallback = createImageFallback(() => {
@@ -111,7 +113,8 @@ export class ModelCalls {
       answer.truncate(lengthBefore);
       answer.append(modelRefusalOutput);
     }
-    await checkCompactionThreshold(this.#turn, this.#turn.usage.maxTokensUsed);
+    const { maxTokensUsed } = this.#turn.usage;
+    await checkCompactionThreshold(this.#turn, this.#hasFullContext ? Infinity : maxTokensUsed);
     return end;
   }
 
@@ -199,6 +202,8 @@ export class ModelCalls {
   }
 
   #fail(error: unknown, kind: "failed" | "cut-off" = "failed"): CallEnd {
+    // No later request of the chat would be shorter.
+    this.#hasFullContext ||= isAboutFullContext(error);
     const { requestId } = this.#turn;
     const prefix = this.#context.isEngineEnabled ? `[Request ID: ${requestId}] ` : "";
     const causes = [

@@ -38,6 +38,15 @@ export function isAboutRefusedKey(error: unknown): boolean {
   return status === 401 || (status === 400 && /\bAPI key\b/i.test(describeModelError(error)));
 }
 
+const fullContext =
+  /(context|prompt) (length|window|size)|(input|prompt|request) (is )?too (long|large)|exceeds the maximum number of tokens/i;
+
+/** The request is longer than the model can read. */
+export function isAboutFullContext(error: unknown): boolean {
+  const status = httpStatusOf(error);
+  return (status === 400 || status === 413) && fullContext.test(describeModelError(error));
+}
+
 /** From the inside out: a router's own message only says that another provider has failed. */
 const sentenceFields = [
   "metadata",

@@ -3,7 +3,7 @@ import { APICallError } from "@ai-sdk/provider";
 import sharp from "sharp";
 import { beforeAll, describe, expect, test } from "vitest";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
-import { describeModelError } from "./describe-error.ts";
+import { describeModelError, isAboutFullContext } from "./describe-error.ts";
 
 const { mock, server, host, calls, modelsUrl } = startModelTests();
 
@@ -137,4 +137,16 @@ test.each([
   [{ lastError: apiError("Out of memory") }, "Out of memory"],
 ])("an error reads as a sentence (%#)", (error, sentence) => {
   expect(describeModelError(error)).toBe(sentence);
+});
+
+test.each([
+  ["This model's maximum context length is 8192 tokens.", true],
+  ["Your input exceeds the context window of this model.", true],
+  ["prompt is too long: 210000 tokens > 200000 maximum", true],
+  ["The input token count (9) exceeds the maximum number of tokens allowed (8).", true],
+  ["the request exceeds the available context size", true],
+  ["max_tokens is too large: 99999.", false],
+])("%j is about a full context: %j", (message, isFull) => {
+  const error = { url: "", requestBodyValues: {}, statusCode: 400, message };
+  expect(isAboutFullContext(new APICallError(error))).toBe(isFull);
 });
