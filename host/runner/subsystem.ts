@@ -8,6 +8,7 @@ import { reconcileCloudSandboxes } from "./cloud/client.ts";
 import { scheduleCloudSandboxSync } from "./cloud/sync.ts";
 import { upgradeManagedNodeInBackground } from "./node/install.ts";
 import { refreshNodeSearchPath } from "./node/search-path.ts";
+import { isolationFlags } from "./pnpm/commands.ts";
 import { managedPnpmMajor } from "./pnpm/managed-pnpm.ts";
 import { appUsesPnpm, readPackageManagerSignals } from "./pnpm/package-manager.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./pnpm/migration.ts";
@@ -44,6 +45,7 @@ const toolchain: AppToolchain = {
   runLoggedCommand,
   runCommandWithBuildSelfHeal,
   usesPnpm: (appPath) => appUsesPnpm(readPackageManagerSignals(appPath)),
+  isolationFlags,
   managedPnpmEnv,
   managedPnpmMajor,
   needsPnpmMigration,

@@ -18,7 +18,8 @@ export async function runPnpmOrNpm(
 ): Promise<void> {
   if (toolchain.usesPnpm(cwd)) {
     try {
-      const command = `pnpm --config.pm-on-fail=ignore ${pnpm.command}`;
+      const flags = ["--config.pm-on-fail=ignore", ...toolchain.isolationFlags("pnpm")];
+      const command = ["pnpm", ...flags, pnpm.command].join(" ");
       await toolchain.runCommandWithBuildSelfHeal({ ...pnpm, command, cwd });
       return;
     } catch (error) {
@@ -26,7 +27,7 @@ export async function runPnpmOrNpm(
     }
   }
   await runNpmWithPeers((flags) => {
-    const command = ["npm", npm.command, ...flags].join(" ");
+    const command = ["npm", npm.command, ...toolchain.isolationFlags("npm"), ...flags].join(" ");
     return toolchain.runLoggedCommand({ ...npm, command, cwd });
   }, errorMessage);
 }

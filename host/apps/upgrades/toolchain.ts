@@ -19,6 +19,8 @@ export interface AppToolchain {
   /** Runs a command of pnpm once more when only undecided build scripts have stopped it. */
   runCommandWithBuildSelfHeal(command: AppCommand): Promise<void>;
   usesPnpm(appPath: string): boolean;
+  /** To be added to each command that installs packages. */
+  isolationFlags(packageManager: "pnpm" | "npm"): string[];
   managedPnpmEnv(): NodeJS.ProcessEnv;
   managedPnpmMajor(): number;
   needsPnpmMigration(appPath: string): Promise<boolean>;

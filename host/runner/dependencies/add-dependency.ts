@@ -13,7 +13,7 @@ import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-pol
 import {
   buildAddPackagesCommand,
   buildUpdatePackagesCommand,
-  withoutScripts,
+  isolationFlags,
 } from "../pnpm/commands.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
@@ -31,7 +31,6 @@ import {
   runCommandForOutput,
 } from "../processes/run-command-for-output.ts";
 import type { CommandLine } from "../processes/spawn-command.ts";
-import { readRuntimeMode } from "../servers/running-apps.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
 import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
 
@@ -68,11 +67,9 @@ export async function executeAddDependency(
     const isPnpm = installer.manager === "pnpm";
     // npm warns of each of pnpm's settings in its environment.
     const env = isPnpm ? managedPnpmEnv() : userEnvironment();
-    // An app that runs in a container or in the cloud runs nothing on this machine.
-    const isIsolated = readRuntimeMode() !== "host";
-    const scriptFlags = isIsolated ? withoutScripts[installer.manager] : [];
+    const ownFlags = isolationFlags(installer.manager);
     const runInApp = ({ command, args }: CommandLine) =>
-      run(command, [...args, ...scriptFlags], { cwd: appPath, env, timeoutMs });
+      run(command, [...args, ...ownFlags], { cwd: appPath, env, timeoutMs });
     const promoted = isPnpm ? (await approveDefaultPnpmBuilds(appPath)).promotedPackages : [];
 
     for (const step of planSteps(specs, declared, installer, dev)) {
@@ -86,7 +83,7 @@ export async function executeAddDependency(
     }
 
     // pnpm does not build an installed package just because it is allowed now.
-    if (promoted.length > 0 && !isIsolated) {
+    if (promoted.length > 0 && ownFlags.length === 0) {
       await runInApp({ command: "pnpm", args: ["rebuild", ...promoted] }).catch((error: unknown) =>
         logger.warn("Failed to rebuild newly allowed packages:", error),
       );

@@ -1,4 +1,5 @@
 import type { CommandLine } from "../processes/spawn-command.ts";
+import { readRuntimeMode } from "../servers/running-apps.ts";
 import type { PackageManagerId } from "./package-manager.ts";
 
 const ignorePinFlag = "--config.pm-on-fail=ignore";
@@ -13,11 +14,16 @@ export const pnpmSafeFlags = [
 /** With these, npm prints only what it has done: no advertisement, and no line of dots that turn. */
 export const npmQuietFlags = ["--no-audit", "--no-fund", "--progress=false"];
 
-/** With these, neither the project nor its packages run anything of their own. */
-export const withoutScripts: Record<PackageManagerId, string[]> = {
-  pnpm: ["--config.ignore-scripts=true", "--config.ignore-pnpmfile=true"],
-  npm: ["--ignore-scripts"],
-};
+/**
+ * With these, an app that runs in a container or in the cloud runs nothing on this machine either:
+ * no script of its own or of its packages.
+ */
+export function isolationFlags(packageManager: PackageManagerId): string[] {
+  if (readRuntimeMode() === "host") return [];
+  return packageManager === "pnpm"
+    ? ["--config.ignore-scripts=true", "--config.ignore-pnpmfile=true"]
+    : ["--ignore-scripts"];
+}
 
 export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} install`;
 export const defaultPnpmDevCommand = `pnpm ${ignorePinFlag} run dev`;

@@ -14,6 +14,7 @@ export function recordingToolchain() {
       runLoggedCommand: run,
       runCommandWithBuildSelfHeal: run,
       usesPnpm: () => true,
+      isolationFlags: () => [],
       managedPnpmEnv: () => ({}),
       managedPnpmMajor: () => 11,
       needsPnpmMigration: async () => true,
