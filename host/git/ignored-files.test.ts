@@ -75,6 +75,8 @@ test("edits that git was told to overlook stay, also where versions differ", asy
   expect([app.read(".env"), app.read("page.txt")]).toEqual(["MINE=1", "one"]);
   await gitDiscardAll({ path });
   expect([app.read(".env"), app.git("status", "--porcelain")]).toEqual(["MINE=1", ""]);
+  app.git("update-index", "--no-assume-unchanged", ".env");
+  expect(app.git("status", "--porcelain")).toBe("M .env");
 });
 
 test("discarding changed rules deletes no file that the old or the new ones ignore", async () => {

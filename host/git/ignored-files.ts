@@ -17,6 +17,7 @@ import {
   listFilesOf,
   markUntouched,
   onlyOnDisk,
+  restoreUsersMarks,
   setMark,
 } from "./untouched-files.ts";
 
@@ -53,10 +54,12 @@ export async function sparingIgnoredFiles(
     await replaceFiles();
   } catch (error) {
     await markUntouched(path, namesOf(target), spared);
+    await restoreUsersMarks(path, spared, index.overlooked);
     throw error;
   } finally {
     await rules.dropNeedless();
   }
+  await restoreUsersMarks(path, target, index.overlooked);
 }
 
 /** What git spares on a branch, besides what the rules of its newest version ignore. */
@@ -104,10 +107,12 @@ async function readHeadOfBranch(path: string): Promise<string | null> {
 
 /** Has the next commit treat the spared files as `head` did, which tracked none that it ignored. */
 export async function resetSparedFiles(path: string, head: string): Promise<void> {
-  const spared = namesOf((await listIndex(path)).marked);
+  const { marked, overlooked } = await listIndex(path);
+  const spared = namesOf(marked);
   if (spared.length === 0) return;
   const tracked = (await listFilesOf(path, head)).filter(({ file }) => spared.includes(file));
   await markUntouched(path, spared, tracked);
+  await restoreUsersMarks(path, tracked, overlooked);
 }
 
 /** Whether the working tree differs from a commit in nothing but ignored files. */

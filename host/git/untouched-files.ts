@@ -31,8 +31,9 @@ export async function listIndex(path: string) {
   const parse = (some: string[]) => parseEntries(some.map((line) => line.slice(2)).join("\0"));
   // Those that are not there belong to a sparse checkout of the user's.
   const find = (mark: RegExp) => onlyOnDisk(path, parse(lines.filter((line) => mark.test(line))));
-  const marked = [...(await find(/^s /i)), ...(await onlyEdited(path, await find(/^h /)))];
-  return { all: parse(lines), marked };
+  const overlooked = await onlyEdited(path, await find(/^h /));
+  const marked = [...(await find(/^s /i)), ...overlooked];
+  return { all: parse(lines), marked, overlooked };
 }
 
 async function onlyEdited(path: string, entries: IndexEntry[]): Promise<IndexEntry[]> {
@@ -68,6 +69,18 @@ export async function markUntouched(
   const added = entries.map(({ state, file }) => `${state}\t${file}`);
   await updateIndex(path, ["--index-info"], [...removed, ...added]);
   await setMark(path, "--skip-worktree", entries);
+}
+
+/** Gives the files that the user has told git to overlook his mark again, in place of ours. */
+export async function restoreUsersMarks(
+  path: string,
+  entries: readonly IndexEntry[],
+  overlooked: readonly IndexEntry[],
+): Promise<void> {
+  const names = new Set(overlooked.map(({ file }) => file));
+  const found = entries.filter(({ file }) => names.has(file));
+  await setMark(path, "--no-skip-worktree", found);
+  await setMark(path, "--assume-unchanged", found);
 }
 
 export const setMark = (path: string, option: string, entries: readonly IndexEntry[]) =>
