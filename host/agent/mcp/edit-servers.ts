@@ -93,13 +93,17 @@ function changedColumns(
     ...(oauthClientSecret !== undefined && {
       oauthClientSecret: encryptClientSecret(oauthClientSecret),
     }),
-    // The tokens belong to the client that they were issued to.
-    ...((input.oauthClientId !== undefined || oauthClientSecret !== undefined) && {
+    // The tokens belong to the client that they were issued to, and to the server.
+    ...((input.oauthClientId !== undefined ||
+      oauthClientSecret !== undefined ||
+      (input.url !== undefined && originOf(input.url) !== originOf(row.url))) && {
       oauthState: null,
     }),
     ...(input.oauthEnabled === false && withoutOAuth),
   };
 }
+
+const originOf = (url: string | null) => URL.parse(url ?? "")?.origin;
 
 const encryptClientSecret = (secret?: string | null) => (secret ? encryptSecret(secret) : null);
 

@@ -15,7 +15,7 @@ import {
 } from "../test-support/servers.ts";
 import { authenticateClient } from "./client-authentication.ts";
 import { McpOAuthClientProvider } from "./provider.ts";
-import { readMcpOAuthState } from "./store.ts";
+import { readMcpOAuthState, writeMcpOAuthState } from "./store.ts";
 
 const { window, desktop } = startTestHost();
 const open = await startEverythingServer("streamableHttp");
@@ -84,6 +84,14 @@ test("registers, signs in with PKCE, refreshes an expired token once, and discon
   earlier.saveTokens({ access_token: "late", token_type: "Bearer" });
   expect(requireMcpServer(id).oauthState).toBeNull();
   expect(await statusOf(id)).toBe("unauthorized");
+});
+
+test("a server that moves to another address does not get the tokens of the former one", async () => {
+  const id = await add();
+  writeMcpOAuthState(id, { tokens: { access_token: "theirs", token_type: "Bearer" } });
+  const moveTo = (url: string) => window.request(mcp.updateServer, { id, url });
+  expect(await moveTo(new URL("/v2", guarded.url).href)).toMatchObject({ oauthConnected: true });
+  expect(await moveTo("https://elsewhere.example/mcp")).toMatchObject({ oauthConnected: false });
 });
 
 test("a new attempt takes over the port, and a refusal by the user ends it", async () => {
