@@ -2,6 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
+import { gitFileAtCommit } from "./history.ts";
 import { gitKeepPrivate } from "./local-excludes.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 import { gitCommit, gitStageAll } from "./working-tree.ts";
@@ -15,7 +16,7 @@ test("a repository gets its line endings once, also one that takes the place of 
   app.git("init", "--quiet");
   await Promise.all([ensure(), ensure()]);
   expect(app.read(".gitattributes")).toMatch(/^# Normalize .*\n\* text=auto eol=lf\n$/);
-  expect(app.git("config", "core.autocrlf")).toBe("input");
+  expect(app.git("config", "core.autocrlf")).toBe("false");
 
   app.git("config", "core.autocrlf", "true");
   app.write({ ".gitattributes": "*.png binary" });
@@ -26,15 +27,19 @@ test("a repository gets its line endings once, also one that takes the place of 
   rmSync(join(app.path, ".git"), { recursive: true });
   app.git("init", "--quiet");
   await ensure();
-  expect(app.git("config", "core.autocrlf")).toBe("input");
+  expect(app.git("config", "core.autocrlf")).toBe("false");
 });
 
-test("an edited line is the only change in a file that git on Windows has checked out", async () => {
+test("a commit has no line endings of a checkout on Windows, but those that a file has itself", async () => {
   const { path } = app;
   app.git("init", "--quiet");
   app.write({ "a.txt": "one\ntwo\n", "windows.bat": "one\r\ntwo\r\n" });
-  app.git("add", ".");
-  await gitCommit({ path, message: "First" });
+  await gitStageAll({ path });
+  const commitHash = await gitCommit({ path, message: "First" });
+  expect(await gitFileAtCommit({ path, commitHash, filePath: "windows.bat" })).toContain("\r\n");
+
+  // As it is there.
+  app.git("config", "core.autocrlf", "input");
   app.write({ "a.txt": "one\r\nTWO\r\n", "windows.bat": "one\r\nTWO\r\n" });
   await gitStageAll({ path });
   expect(app.git("diff", "--cached", "--numstat")).toBe("1\t1\ta.txt\n1\t1\twindows.bat");

@@ -13,8 +13,9 @@ const defaultAttributes = `# Normalize text files to LF so Velkrin Studio commit
 `;
 
 const lineEndings = [
-  // Not "false": git on Windows checks out CRLF, and each edited file would be committed with it.
-  ["core.autocrlf", "input"],
+  // Git on Windows checks out CRLF, and each edited file would be committed with it. Elsewhere a file
+  // has it on purpose, and must come back with it.
+  ["core.autocrlf", process.platform === "win32" ? "input" : "false"],
   ["core.eol", "lf"],
   ["core.safecrlf", "warn"],
 ] as const;
