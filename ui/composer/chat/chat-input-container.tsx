@@ -95,6 +95,7 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
                 key={chatId}
                 chatId={chatId}
                 mode={mode}
+                isSendBlocked={isSendBlocked}
                 stream={stream}
                 editing={editing}
               />

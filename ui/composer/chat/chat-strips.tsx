@@ -22,12 +22,14 @@ import type { QueueEditing } from "./use-queue-editing.ts";
 interface ChatStripsProps {
   chatId: number;
   mode: ChatMode;
+  isSendBlocked: boolean;
   stream: ChatStreamControls;
   editing: QueueEditing;
 }
 
 /** What has to be answered or seen before the next prompt goes out, from top to bottom. */
-export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
+export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
+  const { stream } = queue;
   const todos = useAtomValue(chatTodosAtom).get(chatId);
   const isAsking = useChatConsents(chatId).length > 0;
 
@@ -37,7 +39,7 @@ export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
       <QuestionnairePanel chatId={chatId} />
       {todos && <TodoListPanel todos={todos} isStreaming={stream.isStreaming} />}
       <ChatConsentBanner chatId={chatId} />
-      <Queue stream={stream} editing={editing} />
+      <Queue {...queue} />
       {!isAsking && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}
       <VisualEditingSaveBar />
       <SelectedComponentsStrip />
@@ -46,7 +48,7 @@ export function ChatStrips({ chatId, mode, stream, editing }: ChatStripsProps) {
   );
 }
 
-function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">) {
+function Queue({ stream, editing, isSendBlocked }: Omit<ChatStripsProps, "chatId" | "mode">) {
   const { t } = useTranslator("chat");
   return (
     <>
@@ -56,6 +58,7 @@ function Queue({ stream, editing }: Pick<ChatStripsProps, "stream" | "editing">)
         isStreaming={stream.isStreaming}
         hasError={stream.error !== null}
         isPaused={stream.isPaused}
+        isSendBlocked={isSendBlocked}
         onPauseQueue={() => void stream.pauseQueue()}
         onResumeQueue={() => void stream.resumeQueue()}
         onEdit={(message) => void editing.start(message)}

@@ -30,6 +30,8 @@ interface QueuedMessagesPanelProps extends RowActions {
   isStreaming: boolean;
   hasError: boolean;
   isPaused: boolean;
+  /** The next prompt would take from the user the changes that he has still to decide about. */
+  isSendBlocked: boolean;
   onPauseQueue: () => void;
   onResumeQueue: () => void;
 }
@@ -41,6 +43,7 @@ export function QueuedMessagesPanel({
   isStreaming,
   hasError,
   isPaused,
+  isSendBlocked,
   onPauseQueue,
   onResumeQueue,
   ...actions
@@ -79,6 +82,7 @@ export function QueuedMessagesPanel({
           size="sm"
           label={isPaused ? t("composer.strips.resumeQueue") : t("composer.strips.pauseQueue")}
           className={cn(isPaused && "text-warn")}
+          disabled={isPaused && isSendBlocked}
           onClick={isPaused ? onResumeQueue : onPauseQueue}
         >
           {isPaused ? <Play /> : <Pause />}

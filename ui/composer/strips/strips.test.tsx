@@ -257,7 +257,10 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
     targetAppId: null,
     pausePromptQueue: true,
   };
-  host.machines.publishChat(chatId, { queuePaused: true, lastCompletion });
+  const waiting = { prompt: "Queued", persistence: "main-session" } as const;
+  const queue = [{ itemId: "q", intentId: "q", editable: true, removable: true, ...waiting }];
+  host.machines.publishChat(chatId, { queue, queuePaused: true, lastCompletion });
+  await expect.element(button("Resume queue")).toBeDisabled();
   await button("Reject").click();
   await expect.element(button("Approve")).not.toBeInTheDocument();
   await host.machines.intents("RESUME_QUEUE");
