@@ -14,7 +14,11 @@ import {
   hashChatTurnPayload,
 } from "#bridge/shared/chat-turns/intent.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { createInvocationRef, type IdSource } from "#bridge/shared/invocation-ref.ts";
+import {
+  createInvocationRef,
+  type IdSource,
+  isSameInvocationRef,
+} from "#bridge/shared/invocation-ref.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -126,7 +130,7 @@ export class ChatStream {
     }
     if (this.#admitting?.base !== base || this.#admitting.submission !== submission) {
       const { invocationRef } = submission;
-      const capabilities = { ...base.capabilities, canCancel: false };
+      const capabilities = { ...base.capabilities, canCancel: true };
       const shown = {
         ...base,
         phase: "admitting",
@@ -166,11 +170,16 @@ export class ChatStream {
         { type: "REPORT_ERROR", error: event.error },
         phrase("home:machines.reportFailed"),
       );
-    } else {
-      const { invocationRef } = this.getSnapshot();
-      if (invocationRef)
-        void this.#command({ type: "CANCEL", invocationRef }, phrase("home:machines.cancelFailed"));
-    }
+    } else void this.#cancel();
+  }
+
+  async #cancel(): Promise<void> {
+    const { invocationRef } = this.getSnapshot();
+    // The host must know the turn, which may have large files.
+    if (this.#admitting) await this.#deliveries;
+    const current = this.getSnapshot().invocationRef;
+    if (invocationRef && current && isSameInvocationRef(invocationRef, current))
+      await this.#command({ type: "CANCEL", invocationRef }, phrase("home:machines.cancelFailed"));
   }
 
   /** Tells by the request's callbacks what becomes of the turn. */

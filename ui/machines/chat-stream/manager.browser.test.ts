@@ -67,10 +67,7 @@ test("turns reach the host in their order, sealed, and tell how they end", async
   const attachments = [file, empty].map((one) => ({ file: one, type: "chat-context" as const }));
   const first = submit("one", { attachments });
   const second = submit("two");
-  expect(manager.getSnapshot(7)).toMatchObject({
-    phase: "admitting",
-    capabilities: { canCancel: false },
-  });
+  expect(manager.getSnapshot(7).phase).toBe("admitting");
   expect(manager.getSnapshot(7)).toBe(manager.getSnapshot(7));
 
   const one = await submitted(1);
@@ -92,6 +89,14 @@ test("turns reach the host in their order, sealed, and tell how they end", async
   host.publish({ phase: "finalizing", lastCompletion: completionOf(one) });
   expect(first[1]).toEqual({ success: true, pausedByStepLimit: undefined });
   await vi.waitFor(() => expect(host.countSubscriptions()).toBe(0));
+});
+
+test("a turn that is still being sent can be stopped", async () => {
+  submit("one");
+  expect(manager.getSnapshot(7).capabilities.canCancel).toBe(true);
+  manager.ensure(7).send({ type: "cancel" });
+  const { invocationRef } = await submitted(1);
+  await vi.waitFor(() => expect(host.intents()[1]).toEqual({ type: "CANCEL", invocationRef }));
 });
 
 test("a turn that does not start says why", async () => {
