@@ -17,7 +17,7 @@ export function createChatSubsystem(services: ChatServices): Subsystem {
   const runTurn = createChatTurnRunner(services);
   return {
     registerHandlers() {
-      registerChatHandlers();
+      registerChatHandlers(services);
       registerUserInputHandlers();
       registerPlanHandlers();
     },

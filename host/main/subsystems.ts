@@ -68,6 +68,7 @@ export function createSubsystems(shell: () => Shell) {
 
   const chat = createChatSubsystem({
     agent: agent.agentTools,
+    returnToBranch: (appId) => versions.previews.returnToBranch(appId),
   });
 
   const relay = createRelaySubsystem({ shell });

@@ -1,11 +1,10 @@
-import type { AppWorker } from "#host/apps/services.ts";
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
 import type { Subsystem } from "#host/machines/subsystem.ts";
 import { VersionPreviewCoordinator } from "./preview/coordinator.ts";
 import { registerVersionHandlers } from "./requests/index.ts";
 
 /** The history of an app: listing, previewing and restoring its versions. */
-export function createVersionsSubsystem(): Subsystem & { previews: AppWorker } {
+export function createVersionsSubsystem(): Subsystem & { previews: VersionPreviewCoordinator } {
   const previews = new VersionPreviewCoordinator();
   return {
     previews,

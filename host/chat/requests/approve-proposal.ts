@@ -9,9 +9,10 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { processFullResponseActions } from "../applier/apply-response.ts";
 import { resolveChatMode } from "../records/chat-mode.ts";
 import { answerNotFound, findAnswer } from "../records/find-answer.ts";
+import type { ChatServices } from "../records/services.ts";
 import { parseChatSummary } from "../response-tags/parsers.ts";
 
-export function registerApproveProposal(): void {
+export function registerApproveProposal({ returnToBranch }: ChatServices): void {
   registerContractHandler(
     proposalContracts.approveProposal,
     async (_event, { chatId, messageId }) => {
@@ -33,6 +34,7 @@ export function registerApproveProposal(): void {
       const answer = findAnswer(chatId, messageId)?.content;
       if (!answer) throw answerNotFound(chatId, messageId);
 
+      if (chat) await returnToBranch(chat.appId);
       const { error, extraFiles, extraFilesError, warningMessages } =
         await processFullResponseActions(answer, chatId, {
           messageId,

@@ -1,4 +1,5 @@
 import { createLogger } from "#host/base/logging.ts";
+import type { ChatServices } from "../records/services.ts";
 import { registerAddDependency } from "./add-dependency.ts";
 import { registerApproveProposal } from "./approve-proposal.ts";
 import { registerClassifyMode } from "./classify-mode.ts";
@@ -24,7 +25,7 @@ import { registerSetChatFavorite } from "./set-chat-favorite.ts";
 import { registerUpdateChat } from "./update-chat.ts";
 
 /** Handles the requests on chats, their proposals, their context and their security reviews. */
-export function registerChatHandlers(): void {
+export function registerChatHandlers(services: ChatServices): void {
   registerCreateChat();
   registerCreateChatInDefaultProject();
   registerGetChat();
@@ -42,7 +43,7 @@ export function registerChatHandlers(): void {
   registerClassifyMode();
   registerRunningTurnHandlers();
   registerGetProposal();
-  registerApproveProposal();
+  registerApproveProposal(services);
   registerRejectProposal();
   registerAddDependency();
   registerContextPaths();

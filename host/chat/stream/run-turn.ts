@@ -66,7 +66,7 @@ export function createChatTurnRunner(services: ChatServices): RunChatStreamTurn 
     const stream = beginStream(chatId);
     const events = new TurnEvents(intent, callbacks);
     try {
-      const turn = await admitTurn(intent, callbacks, stream, events);
+      const turn = await admitTurn(services, intent, callbacks, stream, events);
       const result = turn
         ? await answerTurn(services, turn)
         : { updatedFiles: false, ...(stream.signal.aborted && { wasCancelled: true }) };
@@ -85,6 +85,7 @@ export function createChatTurnRunner(services: ChatServices): RunChatStreamTurn 
 
 /** Returns undefined for a turn that was cancelled while it waited, or that has run before. */
 async function admitTurn(
+  { returnToBranch }: ChatServices,
   intent: ChatTurnIntent,
   { sender, onAccepted }: ChatTurnCallbacks,
   stream: RunningStream,
@@ -102,7 +103,9 @@ async function admitTurn(
   // Whoever held the turn back may have moved or deleted the app.
   const { app } = loadChatWithApp(chatId);
   const inFolder: InFolder = (work) => workInFolder(app.id, "chat-turn", work);
+  // From now on no preview of an earlier version begins.
   stream.startedInAppId = app.id;
+  await returnToBranch(app.id);
   events.start();
   setCrashSentinelActiveChat(chatId);
 

@@ -1,5 +1,7 @@
+import { randomUUID } from "node:crypto";
 import type { VersionPreviewExit } from "#bridge/contracts/version.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { AppWorker, ClosedWorker } from "#host/apps/services.ts";
 import type { MachineDefinition, RemoteSender } from "#host/machines/definition.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
@@ -13,7 +15,16 @@ import { VersionPreviewWindowInterests } from "./window-interests.ts";
 /** In these states the repository is on a branch, or on its way to one. */
 const needsNoClose = new Set(["closed", "returning", "switching-branch"]);
 
-/** Ends a preview when its last window leaves it, and before its app is deleted. */
+/** In these it may be at an earlier version. */
+const holdsVersion = new Set([
+  "resolving-origin",
+  "checking-out",
+  "previewing",
+  "returning",
+  "recovery-required",
+]);
+
+/** Ends a preview when its last window leaves it, before an answer, and before its app is deleted. */
 export class VersionPreviewCoordinator implements AppWorker {
   readonly name = "version-preview";
   readonly machine: MachineDefinition<VersionPreviewTypes>;
@@ -73,19 +84,28 @@ export class VersionPreviewCoordinator implements AppWorker {
   close(appId: number | "all"): ClosedWorker {
     return {
       reopen: this.#gate.fence(appId),
-      settle: async () => appId !== "all" && this.#returnToBranch(appId),
+      settle: async () => appId !== "all" && this.#close(appId),
       dispose: () => this.#dispose(appId),
     };
   }
 
-  async #returnToBranch(appId: number): Promise<void> {
+  async returnToBranch(appId: number): Promise<void> {
+    if (!holdsVersion.has(this.#stateOf(appId))) return;
+    await this.#close(appId);
+    if (!holdsVersion.has(this.#stateOf(appId))) return;
+    const message =
+      "The app is at an earlier version, and could not return to the latest one. Exit the version, then try again.";
+    throw new VelkrinStudioError(message, ErrorKind.Precondition);
+  }
+
+  async #close(appId: number): Promise<void> {
     // What to send depends on how the running operation ends.
     await this.#gate.settle(appId);
     const state = this.#stateOf(appId);
     if (needsNoClose.has(state)) return;
     const type = state === "recovery-required" ? "RETRY_RETURN" : "CLOSE";
-    await this.#actor(appId)?.enqueue({ type, operationId: `version-preview:delete:${appId}` })
-      .settled;
+    const operationId = `version-preview:close:${randomUUID()}`;
+    await this.#actor(appId)?.enqueue({ type, operationId }).settled;
     await this.#gate.settle(appId);
   }
 

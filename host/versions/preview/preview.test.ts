@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { db, messages } from "#host/core/database/index.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
@@ -189,6 +190,18 @@ test("a restore to a message cancels the running turn and commits what it has wr
   expect(app.git("show", "HEAD^:page.txt")).toBe("half of four");
   expect(readFileSync(join(app.folder, ".velkrinStudio/media/logo.png"), "utf8")).toBe("x");
   expect(await textsOf(result.createdChatId!)).toEqual(["Make two", "Two"]);
+});
+
+test("an answer is written on the branch while another window looks at an earlier version", async () => {
+  const { app, first, preview, chatId, branch, page } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  writeSettings({ defaultChatMode: "build", autoApproveChanges: true });
+  model.reply('<velkrin-studio-write path="new.txt">four</velkrin-studio-write>');
+  const chat = await TestChat.open(host.openWindow(), chatId);
+  await chat.send("Make four");
+
+  expect([branch(), page(), preview.state.type]).toEqual(["main", "three", "closed"]);
+  expect(app.git("show", "main:new.txt")).toBe("four");
 });
 
 test("the folder of a deleted app is left on its branch", async () => {

@@ -10,6 +10,7 @@ export function startChatTestHost() {
   const window = new TestWindow();
   const chat = createChatSubsystem({
     agent: { buildTurnTools: () => ({}) },
+    returnToBranch: async () => {},
   });
   chat.registerHandlers?.();
   for (const machine of chat.machines ?? []) mainActorHost.register(machine);
