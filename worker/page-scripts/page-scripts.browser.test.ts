@@ -241,6 +241,14 @@ test.each(["failInline", "failInVendor"])("reports %s, which has no source map",
   });
 });
 
+test("logs an error whose places in the source are long in coming", async () => {
+  await page.evaluate("fetch = () => new Promise(() => {}); void setTimeout(failInVendor)");
+  expect(await next("console-log")).toMatchObject({
+    level: "error",
+    args: ["Uncaught Error: Failed"],
+  });
+});
+
 test("picks the card below a layer, and deselects all instances of a component at once", async () => {
   await post({ type: "activate-velkrin-studio-component-selector" });
   await handled();

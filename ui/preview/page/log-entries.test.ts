@@ -8,6 +8,14 @@ const response = (status?: number) =>
 test.each([
   [consoleLine({ type: "console-log", level: "debug", args: ["x"] }), "info [DEBUG] x"],
   [consoleLine({ type: "console-log", level: "trace", args: "x" }), "info [LOG] x"],
+  [
+    consoleLine({
+      type: "console-log",
+      level: "warn",
+      args: ["%c%s is 100% %s", "color: red", "A", "B", "C"],
+    }),
+    "warn [WARN] A is 100% B C",
+  ],
   [response(302), "warn [302] GET /a (7ms)"],
   [response(404), "error [404] GET /a (7ms)"],
   [response(), "info [unknown status] GET /a (7ms)"],

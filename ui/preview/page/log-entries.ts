@@ -14,8 +14,19 @@ export function consoleLine({ level = "log", args }: Report<"console-log">): Log
   return {
     type: "client",
     level: level === "error" || level === "warn" ? level : "info",
-    message: formatConsoleArgs(prefix, Array.isArray(args) ? args : [args]),
+    message: formatConsoleArgs(prefix, fillPlaceholders(Array.isArray(args) ? args : [args])),
   };
+}
+
+/** As the browser's own console does. React writes its warnings in this way. */
+function fillPlaceholders([first, ...values]: readonly unknown[]): unknown[] {
+  if (typeof first !== "string") return [first, ...values];
+  const text = first.replaceAll(/%[sdifoOc]/g, (placeholder) => {
+    if (typeof values[0] !== "string") return placeholder;
+    const value = values.shift() as string;
+    return placeholder === "%c" ? "" : value;
+  });
+  return [text, ...values];
 }
 
 export function requestLine({ method, url }: Report<"network-request">): LogLine {

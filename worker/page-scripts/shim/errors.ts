@@ -28,6 +28,9 @@ export function reportErrors(): void {
   });
 }
 
+/** After this long without the source's places, the console gets the error as the browser tells it. */
+const patienceMs = 500;
+
 async function report(type: SourceType, thrown: unknown): Promise<void> {
   if (!(thrown instanceof Error)) {
     postToPanel({ type, payload: { message: textOf(thrown), stack: improperErrorStacks[type] } });
@@ -40,6 +43,12 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
     postToPanel({ type, payload: { message, stack } });
     return;
   }
+  const tell = () => {
+    const text = `Uncaught ${thrown.name}: ${message}`;
+    const timestamp = new Date().toISOString();
+    postToPanel({ type: "console-log", level: "error", args: [text], timestamp });
+  };
+  const late = setTimeout(tell, patienceMs);
   let stack: string;
   try {
     const frames = await StackTrace.fromError(thrown, { ajax: fetchText });
@@ -49,6 +58,7 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
     const raw = thrown.stack ? `--- Raw Stack ---\n${thrown.stack}` : "<no raw stack available>";
     stack = `Sourcemapping failed: ${messageOf(failure)}\n${raw}`;
   }
+  clearTimeout(late);
   postToPanel({
     type: "iframe-sourcemapped-error",
     payload: { message, stack, originalSourceType: type },

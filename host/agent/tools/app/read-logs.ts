@@ -72,7 +72,7 @@ const pageLoad = /\[vite\] connecting/;
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
 /** Of the scripts in the previewed page, of the proxy before it, and of the bundler's client. */
 const ownLine =
-  /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] connect|(%c)?Download the React DevTools)|^$/i;
+  /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] connect|Download the React DevTools)|^$/i;
 
 /** Frames of the bundler and of packages, and fields without a value, which say nothing of the app. */
 const emptyLine = /^\s+(?:at .*node_modules|\w+: undefined,?$)/;
