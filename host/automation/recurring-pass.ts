@@ -1,11 +1,18 @@
 import type { createLogger } from "#host/base/logging.ts";
 
+/**
+ * A machine that has just started or woken up has no network yet. A run would fail for nothing then,
+ * and one that is due daily would be lost for the day.
+ */
+export const networkStartMs = 60_000;
+
 /** Work that a timer repeats. No pass starts while one runs: it would find the same things due. */
 export class RecurringPass {
   readonly #pass: (stopped: AbortSignal) => Promise<void>;
   readonly #log: ReturnType<typeof createLogger>;
   readonly #stopping = new AbortController();
   #timer: NodeJS.Timeout | undefined;
+  #delayed: NodeJS.Timeout | undefined;
   #running: Promise<void> | undefined;
 
   constructor(pass: (stopped: AbortSignal) => Promise<void>, log: ReturnType<typeof createLogger>) {
@@ -14,7 +21,13 @@ export class RecurringPass {
   }
 
   start(intervalMs: number): void {
-    this.#timer ??= setInterval(() => void this.run(), intervalMs);
+    let lastTick = Date.now();
+    this.#timer ??= setInterval(() => {
+      const hasSlept = Date.now() - lastTick > intervalMs + networkStartMs;
+      lastTick = Date.now();
+      if (hasSlept) this.#delayed = setTimeout(() => void this.run(), networkStartMs);
+      else void this.run();
+    }, intervalMs);
   }
 
   run(): Promise<void> {
@@ -26,6 +39,7 @@ export class RecurringPass {
 
   async stop(): Promise<void> {
     clearInterval(this.#timer);
+    clearTimeout(this.#delayed);
     this.#stopping.abort();
     await this.#running;
   }

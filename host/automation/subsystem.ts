@@ -1,3 +1,4 @@
+import { uptime } from "node:os";
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import type { AppWorker } from "#host/apps/services.ts";
@@ -6,6 +7,7 @@ import { registerMissionHandlers } from "./missions/handlers.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./missions/runners.ts";
 import { registerPlannerHandlers } from "./planner/handlers.ts";
 import { registerSquadHandlers } from "./squads/handlers.ts";
+import { networkStartMs } from "./recurring-pass.ts";
 import { createPlanningScheduler, planningIntervalMs } from "./squads/planning.ts";
 import { registerTaskHandlers } from "./tasks/handlers.ts";
 import { releaseTasksOf } from "./tasks/records.ts";
@@ -41,7 +43,7 @@ export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[]; w
       ensureDefaultChatProject();
       tasks.start(schedulerIntervalMs);
       planning.start(planningIntervalMs);
-      void tasks.run();
+      if (uptime() * 1000 > networkStartMs) void tasks.run();
     },
     cleanupSteps: [
       { name: "mission-runners", run: () => stopMissionRunners("all") },
