@@ -10,6 +10,7 @@ import { RemoteMachineClient } from "#ui/machines/remote-client.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { VersionPreviewClient } from "./client.ts";
+import { PreviewWatch } from "./preview-watch.ts";
 import { selectDiffFile, selectDiffTargetVersionId, selectViewedVersionId } from "./state.ts";
 
 const appId = 3;
@@ -92,6 +93,18 @@ test.each<[string, (operationId: string) => Partial<VersionPreviewSnapshot>, str
   expect(await Promise.race([waiting, started.promise.then(() => "running")])).toBe("running");
   publish(end(await started.promise));
   expect(await waiting).toBe(outcome);
+});
+
+test("the history closes when the host ends the preview for an answer", async () => {
+  const { client, publish } = await connect();
+  const watch = new PreviewWatch(client, appId);
+  client.panes.send(appId, { type: "SELECT_VERSION", versionId: "aaaa" });
+  publish({ state: previewing });
+  expect(client.panes.isPaneVisible(appId)).toBe(true);
+  publish({ state: { type: "closed" } });
+  expect(selectViewedVersionId(client.getState(appId))).toBeNull();
+  expect(client.panes.isPaneVisible(appId)).toBe(false);
+  watch.stop();
 });
 
 test("closing gives up the lease, drops a waiting selection and ends with the preview", async () => {

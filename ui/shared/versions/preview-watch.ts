@@ -38,7 +38,11 @@ export class PreviewWatch {
   #check(): void {
     const { state } = this.#actor.getSnapshot();
     if (state.type === "closed") {
-      const hasMovedOn = this.#lastType === "restoring" || this.#lastType === "switching-branch";
+      const hasMovedOn =
+        this.#lastType === "restoring" ||
+        this.#lastType === "switching-branch" ||
+        // An answer that is written elsewhere ends the preview.
+        (this.#lastType !== "closed" && this.#client.panes.isPaneVisible(this.appId));
       if (hasMovedOn || this.#orphan === "reopened")
         this.#client.panes.send(this.appId, { type: "CLOSE" });
       this.#orphan = "none";
