@@ -1,6 +1,7 @@
 import { type RegisteredRouter, useRouter } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { useCallback } from "react";
+import { isUserBusy } from "../main-content.ts";
 import { focusChatTabAtom, markChatTabOpenAtom, openChatTabAtom } from "../state/chat-tabs.ts";
 import { pendingScrollToBottomAtom } from "../state/chats.ts";
 import { withMember } from "../state/collections.ts";
@@ -26,6 +27,16 @@ export function selectChat(
   store.set(markChatTabOpenAtom, chatId);
   if (!preserveTabOrder) store.set(focusChatTabAtom, chatId);
   void router.navigate({ to: "/chat", search: { id: chatId, appId } });
+}
+
+/**
+ * Whether the user is writing somewhere else than in this chat by now. Then the chat to which it led
+ * only gets a tab, or the rest of his sentence would go there.
+ */
+export function isWritingElsewhere(router: RegisteredRouter, chatId: number | null): boolean {
+  const { pathname, search } = router.state.location;
+  const isThere = pathname === "/chat" && "id" in search && search.id === chatId;
+  return !isThere && isUserBusy();
 }
 
 export function useSelectChat() {

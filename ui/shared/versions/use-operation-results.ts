@@ -1,11 +1,13 @@
 import { useQueryClient } from "@tanstack/react-query";
-import { useStore } from "jotai";
+import { useRouter } from "@tanstack/react-router";
+import { atom, useStore } from "jotai";
 import { useEffect } from "react";
 import { versionPreviewEvents } from "#bridge/contracts/version.ts";
 import { createEventClient } from "#bridge/window/clients.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { isWritingElsewhere, useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -18,9 +20,13 @@ const toasts = {
   error: showError,
 };
 
+/** The chat from which the user has last asked for a new one with its first messages. */
+export const forkedChatIdAtom = atom<number | null>(null);
+
 /** Shows how the version operations that this window has started ended. */
 export function useOperationResults(): void {
   const store = useStore();
+  const router = useRouter();
   const queryClient = useQueryClient();
   const { selectChat } = useSelectChat();
   useEffect(() => {
@@ -35,7 +41,9 @@ export function useOperationResults(): void {
     async function openChat(appId: number, chatId: number) {
       // First, since a chat that no list holds gets no tab.
       await queryClient.invalidateQueries({ queryKey: queryKeys.chats.all });
-      selectChat({ appId, chatId, scrollToBottom: true });
+      if (isWritingElsewhere(router, store.get(forkedChatIdAtom)))
+        store.set(openChatTabAtom, chatId);
+      else selectChat({ appId, chatId, scrollToBottom: true });
     }
     return events.onPreviewResult((result) => {
       const { appId, notification, affectedChatId, createdChatId } = result;
@@ -43,5 +51,5 @@ export function useOperationResults(): void {
       if (affectedChatId !== null) void reloadChat(affectedChatId);
       if (createdChatId !== null) void openChat(appId, createdChatId);
     });
-  }, [store, queryClient, selectChat]);
+  }, [store, router, queryClient, selectChat]);
 }

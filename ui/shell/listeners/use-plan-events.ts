@@ -3,13 +3,12 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { planEvents } from "#bridge/contracts/plan.ts";
 import { createEventClient } from "#bridge/window/clients.ts";
-import { isUserBusy } from "#ui/base/main-content.ts";
+import { isWritingElsewhere } from "#ui/base/chat-tabs/select-chat.ts";
 import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
-import { chatIdAt } from "../chat-tabs/presentations.ts";
 
 const plan = createEventClient(planEvents);
 
@@ -32,8 +31,7 @@ export function usePlanEvents(): void {
       }),
       plan.onExit(({ chatId }) => forgetChoice(chatId)),
       plan.onHandoffPresentation(({ sourceChatId, targetChatId, appId }) => {
-        // The rest of what the user is writing elsewhere would go into this chat.
-        if (chatIdAt(router.state.location) !== sourceChatId && isUserBusy()) {
+        if (isWritingElsewhere(router, sourceChatId)) {
           store.set(openChatTabAtom, targetChatId);
           return;
         }

@@ -7,6 +7,7 @@ import { Dialog } from "#ui/kit/dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { forkedChatIdAtom } from "#ui/shared/versions/use-operation-results.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -29,6 +30,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
     const chatId = store.get(selectedChatIdAtom);
     if (appId === null || chatId === null) return;
     setOpen(false);
+    store.set(forkedChatIdAtom, chatId);
     send({ type: "RESTORE_TO_MESSAGE", appId, chatId, messageId, restoreCodebase });
   };
 
