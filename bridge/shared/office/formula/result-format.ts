@@ -22,6 +22,12 @@ const likeArgument: Partial<Record<string, number>> = {
   XLOOKUP: 2,
 };
 
+/** Hours add up to more than a day, where a clock would begin again at 0. */
+export function formatOfSum(format: string | undefined): string | undefined {
+  if (formatKind(format) !== "time") return format;
+  return /s/i.test(format ?? "") ? "[h]:mm:ss" : "[h]:mm";
+}
+
 /** The format for a formula that is typed into a cell without one: dates stay dates, and so on. */
 export function resultFormat(text: string, formatAt: FormatAt): string | undefined {
   const root = parseFormula({ text });
@@ -44,7 +50,8 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
       if (dateFunctions.has(node.name)) return localDateFormat;
       if (node.name === "NOW") return `${localDateFormat} h:mm`;
       if (node.name === "PMT") return currencyCode("$");
-      return formatOf(node.args[likeArgument[node.name] ?? -1], formatAt);
+      const format = formatOf(node.args[likeArgument[node.name] ?? -1], formatAt);
+      return node.name.startsWith("SUM") ? formatOfSum(format) : format;
     }
     default:
       return undefined;

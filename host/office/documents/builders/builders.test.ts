@@ -208,10 +208,10 @@ describe("workbooks", () => {
     const input = {
       sheets: [
         {
-          headers: ["Guest", "Year", "ZIP", "Arrival", "Paid", "Tip"],
+          headers: ["Guest", "Year", "ZIP", "Arrival", "Paid", "Order ID", "Rate", "Tip", "Hours"],
           rows: [
-            ["Ann", 2026, "01234", "2026-03-01", "1.234,56", 5],
-            ["Bob", 2026, "80331", "2026-12-27", "1,234", "none"],
+            ["Ann", 2026, "01234", "2026-03-01", "1.234,56", 1001, 5, 5, "09:45"],
+            ["Bob", 2026, "80331", "2026-12-27", "1,234", 1002, "=A2/0", "none", "20:15"],
           ],
           totals: true,
         },
@@ -220,7 +220,14 @@ describe("workbooks", () => {
     const [, , second, totals] = buildXlsxFromToolInput(input).worksheets[0]!.rows;
     expect(second?.cells[1]).toMatchObject({ value: 2026, style: { numFmt: "0" } });
     expect(second?.cells[2]?.value).toBe("80331");
-    expect(totals?.cells.map(({ value }) => value)).toEqual(["Total", "", "", "", "", 5]);
+    expect(second?.cells[5]).toMatchObject({ value: 1002, style: { numFmt: "0" } });
+    expect(totals?.cells.map(({ value }) => value)).toEqual([
+      "Total",
+      ...Array<string>(6).fill(""),
+      5,
+      1.25,
+    ]);
+    expect(totals?.cells.at(-1)?.style).toMatchObject({ numFmt: "[h]:mm" });
   });
 
   test("a share of the total is calculated with the row of totals", () => {

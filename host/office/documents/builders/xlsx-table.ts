@@ -59,6 +59,8 @@ export const typedNumber = (value: number): TypedValue =>
   Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
 
 const yearHeader = /\byear\b|\bjahr\b|\baño\b|\bano\b|\bannée\b|年|연도/iu;
+/** Such as "Order ID", "Invoice no." and "Kundennummer". */
+const codeHeader = /\b(?:id|code|sku|zip|plz|phone)$|(?:^no|\S\s(?:no|nr|number)|nummer)\.?$/iu;
 /** Of figures that are read, not counted: without a thousands separator. */
 const plainFormat = "0";
 
@@ -69,20 +71,21 @@ export function typedColumn(header = "", cells: unknown[]): TypedValue[] {
     return cells.map((cell, row) =>
       /^\d+$/.test(texts[row] ?? "") ? { value: texts[row] ?? "" } : typedValue(cell),
     );
-  const isYear =
-    yearHeader.test(header) && texts.every((text) => /^(?:(?:19|20)\d\d)?$/.test(text));
+  const isRead =
+    (yearHeader.test(header) && texts.every((text) => /^(?:(?:19|20)\d\d)?$/.test(text))) ||
+    (codeHeader.test(header.trim()) && texts.every((text) => /^\d*$/.test(text)));
   return cells
     .map(typedValue)
-    .map((typed) => (isYear && typed.numFmt ? { ...typed, numFmt: plainFormat } : typed));
+    .map((typed) => (isRead && typed.numFmt ? { ...typed, numFmt: plainFormat } : typed));
 }
 
-/** Dates and years have no total. Nor is one true that leaves out a value which could not be read. */
+/** Dates, years and codes have no total. Nor is one true that leaves out a value which has no figure. */
 export const hasTotal = (column: TypedValue[]): boolean =>
   column.some(({ value }) => typeof value === "number") &&
-  column.every(({ value, numFmt }) =>
+  column.every(({ value, numFmt, formula }) =>
     typeof value === "number"
       ? numFmt !== plainFormat && !isDateFormat(0, numFmt ?? "")
-      : !/\d|^=/.test(String(value ?? "")),
+      : !(formula && value === null) && !/\p{Nd}|^=/u.test(String(value ?? "")),
   );
 
 /** As a spreadsheet reads what is typed: a text that begins with "=" is a formula. */

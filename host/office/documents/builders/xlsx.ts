@@ -1,5 +1,5 @@
 import { clamp } from "#bridge/shared/clamp.ts";
-import { resultFormat } from "#bridge/shared/office/formula/result-format.ts";
+import { formatOfSum, resultFormat } from "#bridge/shared/office/formula/result-format.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
 import type {
@@ -203,8 +203,8 @@ function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorSc
       numbers.reduce((total, { value }) => total + Number(value), 0).toPrecision(15),
     );
     // A sum of amounts is an amount, and one of percentages a percentage.
-    const isUniform = new Set(numbers.map(({ numFmt }) => numFmt)).size === 1;
-    const numFmt = (isUniform ? numbers[0] : typedNumber(sum))?.numFmt;
+    const formats = new Set(numbers.map((number) => formatOfSum(number.numFmt)));
+    const numFmt = formats.size === 1 ? [...formats][0] : typedNumber(sum).numFmt;
     const formula = columnSum(sheet, column);
     return { value: sum, formula, style: { ...style, numFmt, alignment: middleRight } };
   });
