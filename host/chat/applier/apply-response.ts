@@ -23,7 +23,7 @@ import { assertKeepsMissions, changeFiles, listReplacedPaths } from "./change-fi
 import { type Commit, commitChanges } from "./commit.ts";
 import { EdgeFunctionSync } from "./edge-functions.ts";
 import { installDependencies } from "./install-dependencies.ts";
-import { locateDeletable } from "./locate.ts";
+import { locateUndoable } from "./locate.ts";
 import { ApplyReport, logger } from "./report.ts";
 import { runSqlTags } from "./run-sql.ts";
 
@@ -110,7 +110,8 @@ export function processFullResponseActions(
 
 async function refuseUnsafeChanges(response: string, appPath: string): Promise<string | undefined> {
   try {
-    for (const path of tags.parseDeleteTags(response)) await locateDeletable(appPath, path);
+    for (const path of tags.parseDeleteTags(response)) await locateUndoable(appPath, path);
+    for (const { from } of tags.parseRenameTags(response)) await locateUndoable(appPath, from);
     await assertKeepsMissions(response, appPath);
     return undefined;
   } catch (error) {

@@ -39,8 +39,8 @@ export async function locateRemovable(appPath: string, path: string): Promise<Ap
   return outsideRepository(await resolveExistingAppEntry(appPath, fromAppRoot(appPath, path)));
 }
 
-/** What is to be deleted. No undo brings back a repository inside of it. */
-export async function locateDeletable(appPath: string, path: string): Promise<AppEntry> {
+/** What is to be deleted or renamed. No undo takes that back for a repository inside of it. */
+export async function locateUndoable(appPath: string, path: string): Promise<AppEntry> {
   const entry = await locateRemovable(appPath, path);
   // Of a link, only the link is deleted.
   const folders = (await findEntry(entry.fullPath))?.isDirectory() ? [entry.fullPath] : [];
@@ -49,7 +49,7 @@ export async function locateDeletable(appPath: string, path: string): Promise<Ap
       // That of a submodule is a file.
       if (inner.name === ".git")
         throw new VelkrinStudioError(
-          `${entry.relativePath} holds a git repository of its own, with its history. Ask the user to delete it.`,
+          `${entry.relativePath} holds a git repository of its own, with its history. Ask the user to delete or rename it.`,
           ErrorKind.Precondition,
         );
       if (inner.isDirectory() && inner.name !== "node_modules")

@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import { z } from "zod";
 import { findEntry } from "#host/base/safe-paths.ts";
-import { locateDeletable } from "#host/chat/applier/locate.ts";
+import { locateUndoable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
@@ -16,7 +16,7 @@ export const deleteFileTool = defineTool({
   failure: ({ file_path = "file" }) => `Error deleting ${file_path}`,
   run: ({ file_path }, call) =>
     changeFiles(call, async (folder) => {
-      const { relativePath, fullPath } = await locateDeletable(folder, file_path);
+      const { relativePath, fullPath } = await locateUndoable(folder, file_path);
       if (!(await findEntry(fullPath))) throw new Error(`${relativePath} does not exist.`);
       await assertHoldsNoMission(folder, { relativePath });
       await rm(fullPath, { recursive: true, force: true });

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
-import { locateRemovable } from "#host/chat/applier/locate.ts";
+import { locateRemovable, locateUndoable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
@@ -21,7 +21,7 @@ export const renameFileTool = defineTool({
   run: (input, call) =>
     changeFiles(call, async (folder) => {
       assertStaysDotenv(input.from, input.to);
-      const from = await locateRemovable(folder, input.from);
+      const from = await locateUndoable(folder, input.from);
       const to = await locateRemovable(folder, input.to);
       if (!(await findEntry(from.fullPath)))
         throw new Error(`${from.relativePath} does not exist.`);
