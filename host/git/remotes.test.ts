@@ -116,6 +116,7 @@ it("a new remote gets the pushes, and leaves the branches of a former mirror", a
   app.git("remote", "add", "--mirror=fetch", "origin", "/former");
   app.git("config", "remote.origin.mirror", "true");
   app.git("config", "remote.origin.pushurl", "/former");
+  app.git("config", "url./former.pushInsteadOf", app.home);
   app.git("branch", "idea");
   app.git("tag", "v1");
   app.git("config", "--global", "fetch.pruneTags", "true");

@@ -25,6 +25,7 @@ export async function gitSetOriginRemote({
     if (url.startsWith("-"))
       throw new VelkrinStudioError("Invalid remote URL", ErrorKind.Validation);
     await forgetFormerRemote(path);
+    await forgetRedirections(path, url);
     const updated = await runGit(["remote", "set-url", "origin", url], path);
     if (updated.exitCode === 0) return;
     if (!updated.stderr.includes("No such remote"))
@@ -49,6 +50,15 @@ async function forgetFormerRemote(path: string): Promise<void> {
   const branches = "+refs/heads/*:refs/remotes/origin/*";
   const args = ["config", "--replace-all", "remote.origin.fetch", branches];
   await runGitChecked(args, path, "Failed to set what is fetched");
+}
+
+/** A project may also bring rules that put other addresses in the place of this one. */
+async function forgetRedirections(path: string, url: string): Promise<void> {
+  const rules = String.raw`^url\..*\.(insteadof|pushinsteadof)$`;
+  const { stdout } = await runGit(["config", "--local", "-z", "--get-regexp", rules], path);
+  for (const [, key = "", start = ""] of stdout.matchAll(/([^\n]+)\n([^\0]*)\0/g))
+    if (url.startsWith(start))
+      await runGit(["config", "--local", "--fixed-value", "--unset-all", key, start], path);
 }
 
 export async function gitFetch({
