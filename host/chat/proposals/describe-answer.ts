@@ -55,7 +55,8 @@ export function actionsSuggestedBy(answer: string): SuggestedAction[] {
   if (longest && longest.lines > maxFileLines)
     actions.push({ id: "refactor-file", path: longest.path });
   // Code in a plan or in a file that a tool has read is not code that the model failed to write.
-  if (!longest && stripVelkrinTags(answer).includes("```"))
+  const hasChanges = longest !== undefined || tags.parseSearchReplaceTags(answer).length > 0;
+  if (!hasChanges && stripVelkrinTags(answer).includes("```"))
     actions.push({ id: "write-code-properly" });
 
   const commands = tags.parseCommandTags(answer);

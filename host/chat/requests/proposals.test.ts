@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { startTestHost } from "#testing/host.ts";
+import { actionsSuggestedBy } from "../proposals/describe-answer.ts";
 import { addAnswer, storedMessage, tag } from "../test-support/answers.ts";
 
 const host = startTestHost();
@@ -57,6 +58,7 @@ test("suggests a new chat for many messages or a large codebase", async () => {
   const chatId = host.addChat(host.addApp().id);
   for (let count = 0; count < 10; count++) addAnswer(chatId, "```js");
   expect(await suggestions(chatId)).toEqual(["write-code-properly", "keep-going"]);
+  expect(actionsSuggestedBy(`\`\`\`js${tag("search-replace", { path: "a.js" }, "")}`)).toEqual([]);
   addAnswer(chatId, "<velkrin-studio-mcp-tool-result>```sh</velkrin-studio-mcp-tool-result>");
   expect(await suggestions(chatId)).toEqual(["summarize-in-new-chat", "keep-going"]);
 
