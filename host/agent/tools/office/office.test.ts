@@ -65,6 +65,9 @@ test("the model hears what a file still shows of its template", async () => {
   expect(result).toContain("Not filled in: [Your Company Name], [Client Address], [INV-0001]");
   expect(result).not.toContain("[Due Date]");
   expect(result).toMatch(/All its numbers are samples/);
+  expect(await open().call("create_spreadsheet", { filename: "b", template: "invoice" })).toMatch(
+    /There is no template invoice, so this is made from "Budget Tracker".*invoice_workbook_template/,
+  );
 });
 
 test("a file without content is not written", async () => {

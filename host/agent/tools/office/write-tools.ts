@@ -65,13 +65,14 @@ export function defineCreateTool<Input extends FileInput>(
     failure: () => `Error creating ${format.noun}`,
     run: (input, call) =>
       changeFiles(call, async (folder) => {
-        const { resolveOfficeTemplate } = await loadTemplates();
+        const { describeReplacement, resolveOfficeTemplate } = await loadTemplates();
         const template = usesTemplate(input)
           ? resolveOfficeTemplate(format.kind, input.template)
           : undefined;
         if (!template && !input.title && !format.hasContent(input))
           return refuse("Nothing was written: pass a template or the content.");
-        return write("Created", format, { folder, input, template, call });
+        const note = template && describeReplacement(format.kind, input.template);
+        return write("Created", format, { folder, input, template, note, call });
       }),
   });
 }
@@ -116,8 +117,15 @@ async function write<Input extends FileInput>(
     folder,
     input,
     template,
+    note,
     call,
-  }: { folder: string; input: Input; template?: OfficeTemplate; call: ToolCall },
+  }: {
+    folder: string;
+    input: Input;
+    template?: OfficeTemplate;
+    note?: string;
+    call: ToolCall;
+  },
 ) {
   const values = toPlaceholderValues(input.values);
   const bytes = template
@@ -126,6 +134,6 @@ async function write<Input extends FileInput>(
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);
   const leftovers = template && describeLeftovers(template, values);
-  const lines = [`${verb} ${path}`, announceOfficeFile(call, path), leftovers];
+  const lines = [`${verb} ${path}`, announceOfficeFile(call, path), note, leftovers];
   return { paths: [path], result: lines.filter(Boolean).join("\n") };
 }

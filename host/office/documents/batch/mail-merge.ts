@@ -4,7 +4,7 @@ import type { OfficeKind } from "../codec/index.ts";
 import type { ColorChoice } from "../model/color-schemes.ts";
 import { describeLeftovers, instantiateOfficeTemplate } from "../templates/instantiate.ts";
 import { type PlaceholderValues, withBracketedKeys } from "../templates/placeholders.ts";
-import { resolveOfficeTemplate } from "../templates/registry.ts";
+import { describeReplacement, resolveOfficeTemplate } from "../templates/registry.ts";
 import { createBatchFileNamer } from "./file-names.ts";
 import type { OfficeBatchRecord } from "./records.ts";
 
@@ -43,13 +43,16 @@ export async function runMailMerge(merge: MailMerge): Promise<MailMergeReport> {
   const shared = withBracketedKeys(merge.sharedValues);
   const valuesOf = ({ values }: OfficeBatchRecord) =>
     new Map([...shared, ...withBracketedKeys(values)]);
-  const leftovers = records[0] ? describeLeftovers(template, valuesOf(records[0])) : "";
+  const leftovers = [
+    describeReplacement(kind, merge.template),
+    records[0] ? describeLeftovers(template, valuesOf(records[0])) : "",
+  ];
   const report: MailMergeReport = {
     written: 0,
     failed: 0,
     firstPaths: [],
     firstFailures: [],
-    leftovers,
+    leftovers: leftovers.filter(Boolean).join("\n"),
   };
 
   for (const [index, record] of records.entries()) {

@@ -33,6 +33,13 @@ export function resolveOfficeTemplate(kind: OfficeKind, id: string | undefined):
   return findOfficeTemplate(kind, id) ?? defaultTemplates[kind];
 }
 
+/** Tells the agent when it gets the default in place of a template that does not exist. */
+export function describeReplacement(kind: OfficeKind, id: string | undefined): string {
+  if (!id || findOfficeTemplate(kind, id)) return "";
+  const ids = officeTemplates.filter((entry) => entry.kind === kind).map((entry) => entry.id);
+  return `There is no template ${id}, so this is made from "${defaultTemplates[kind].title}". Those for ${kind} files: ${ids.join(", ")}.`;
+}
+
 export function findTemplateInAnyKind(id: string): OfficeTemplate | undefined {
   return officeTemplates.find((entry) => entry.id === id)?.template;
 }
