@@ -8,6 +8,7 @@ import {
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
@@ -39,7 +40,7 @@ export function showFinishedTurn(
   if (turn.extraFiles?.length)
     showExternalFilesCommitNotice({ files: turn.extraFiles, error: turn.extraFilesError });
   void refreshChat(chatId, deps, isLatest);
-  if (turn.updatedFiles) showChangedApp(turn, deps);
+  if (turn.updatedFiles) showChangedApp(chatId, turn, deps);
 }
 
 function refreshQueries(
@@ -92,10 +93,12 @@ async function refreshChat(
 }
 
 function showChangedApp(
+  chatId: number,
   { targetAppId }: ChatTurnCompletion,
   { getSettings, requestCapture, requestPreviewReload, store }: ChatStreamRuntimeDeps,
 ): void {
-  if (getSettings()?.autoExpandPreviewPanel) store.set(isPreviewOpenAtom, true);
+  const isShown = store.get(selectedChatIdAtom) === chatId;
+  if (isShown && getSettings()?.autoExpandPreviewPanel) store.set(isPreviewOpenAtom, true);
   if (targetAppId === null) return;
   requestPreviewReload(targetAppId);
   requestCapture(targetAppId, "stream");

@@ -15,6 +15,7 @@ import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { RemoteMachineClient } from "../remote-client.ts";
 import type { ChatSubmitRequest } from "./chat-stream.ts";
 import type { ChatStreamRuntimeDeps } from "./finished-turn.ts";
@@ -163,6 +164,7 @@ test("a finished turn brings the window up to date, but not one that ended befor
   host.publish({ lastCompletion: turn("earlier") });
   const { finished, queryClient, store, ...window } = openWindow();
   store.set(isPreviewOpenAtom, false);
+  store.set(selectedChatIdAtom, 7);
   store.set(chatMessagesAtom, new Map([[7, [{ ...answer, content: "abcd" }]]]));
   const refreshed = vi.spyOn(queryClient, "invalidateQueries");
   const warnings = vi.spyOn(console, "warn").mockReturnValue();
@@ -187,6 +189,12 @@ test("a finished turn brings the window up to date, but not one that ended befor
   expect(window.requestPreviewReload).toHaveBeenCalledWith(3);
   expect(window.requestCapture).toHaveBeenCalledWith(3, "stream");
   expect([store.get(isPreviewOpenAtom), manager.previews.getSnapshot(7)]).toEqual([true, ""]);
+
+  // Beside another chat the panel stays as it is.
+  store.set(selectedChatIdAtom, 8);
+  store.set(isPreviewOpenAtom, false);
+  host.publish({ lastCompletion: { ...turn("unseen"), updatedFiles: true } });
+  expect([finished.length, store.get(isPreviewOpenAtom)]).toEqual([2, false]);
 
   // The window is ahead of the database.
   const detail = queryKeys.chats.detail({ chatId: 7 });
