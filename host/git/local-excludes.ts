@@ -66,17 +66,21 @@ export function toExcludeRule(filepath: string): string {
 const ownTitle = "Packages and secrets";
 const packages = "node_modules/";
 const secrets = [".env", ".env.*", "!.env.example", "!.env.sample", "!.env.template"];
+/** Such as the ledgers of missions, which no older version may replace. */
+const ownData = [".morvint/", ".velkrinStudio/"];
+const always = [...secrets, ...ownData];
 
 /**
- * Keeps packages and secrets out of every commit, and so of GitHub, in a project that may have no
- * rules for them. What the project itself has committed stays part of it.
+ * Keeps packages, secrets and our own data out of every commit, and so of GitHub, in a project that
+ * may have no rules for them. What the project itself has committed stays part of it.
  */
 export async function excludePackagesAndSecrets(path: string): Promise<void> {
   const excludes = new LocalExcludes(path, ownTitle);
-  if ((await excludes.read()).some((rule) => secrets.includes(rule))) return;
+  const known = await excludes.read();
+  if (always.every((rule) => known.includes(rule))) return;
   const args = ["ls-files", "-t", "--", `:(glob)**/${packages}**`];
   const hasOwnPackages = /^H /m.test((await runGit(args, path)).stdout);
-  await excludes.write([...(hasOwnPackages ? [] : [packages]), ...secrets]);
+  await excludes.write([...(hasOwnPackages ? [] : [packages]), ...always]);
 }
 
 /** From now on no commit of ours takes in this file, also if git has tracked it so far. */

@@ -45,11 +45,12 @@ test("a commit has no line endings of a checkout on Windows, but those that a fi
   expect(app.git("diff", "--cached", "--numstat")).toBe("1\t1\ta.txt\n1\t1\twindows.bat");
 });
 
-test("packages and secrets stay out of every commit, whatever the project's rules", async () => {
+test("packages, secrets and our own data stay out of every commit, whatever the project's rules", async () => {
   const { path } = app;
   app.git("init", "--quiet");
   app.write({ "a.txt": "a", "node_modules/b.js": "b", "web/node_modules/c.js": "c" });
   app.write({ ".env.local": "OLD=1", "web/.env": "KEY=1", ".env.example": "KEY=" });
+  app.write({ ".morvint/missions/m/consensus.md": "# Mission" });
   app.git("add", "--force", ".env.local");
   await gitKeepPrivate(path, ".env.local");
   await gitStageAll({ path });
