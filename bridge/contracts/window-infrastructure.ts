@@ -85,6 +85,12 @@ export const windowInfrastructureContracts = {
     input: z.object({ chatId: id }),
     output: windowRef,
   }),
+  /** Whether the user looks at the chat, in whatever window. */
+  isUserAtChat: defineContract({
+    channel: "window-infrastructure:is-user-at-chat",
+    input: z.object({ chatId: id }),
+    output: z.boolean(),
+  }),
   setFocused: defineContract({
     channel: "window-infrastructure:set-focused",
     input: z.void(),

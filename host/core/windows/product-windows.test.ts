@@ -21,15 +21,20 @@ function createWindow(): ShellWindow {
   const pageEvents = new Emitter<PageEvents>();
   const id = opened.length + 1;
   let isDestroyed = false;
+  let isFocused = false;
   const close = () => {
     isDestroyed = true;
     events.emit("closed");
+  };
+  const focus = () => {
+    isFocused = true;
+    events.emit("focus");
   };
   const window = {
     id,
     on: events.on.bind(events),
     isDestroyed: () => isDestroyed,
-    isFocused: () => false,
+    isFocused: () => isFocused,
     isMinimized: () => false,
     show: vi.fn(),
     focus: vi.fn(),
@@ -41,7 +46,7 @@ function createWindow(): ShellWindow {
       windowOpenPolicy() {},
     },
   } as unknown as ShellWindow;
-  opened.push({ window, sessionId: "", focus: () => events.emit("focus"), close });
+  opened.push({ window, sessionId: "", focus, close });
   return window;
 }
 
@@ -103,6 +108,15 @@ test("the window that was focused last is the main one, and the newest one after
   expect(product.mainWindow).toBe(opened[0]?.window);
   opened[0]?.close();
   expect(product.mainWindow).toBe(opened[2]?.window);
+});
+
+test("the user is at a chat while the window that shows it has the focus", async () => {
+  await product.openInitial();
+  await product.openEntityInNewWindow(chat);
+  opened[0]?.focus();
+  expect(product.isUserAtChat(chat.id)).toBe(false);
+  opened[1]?.focus();
+  expect(product.isUserAtChat(chat.id)).toBe(true);
 });
 
 test("a window whose page cannot load is taken back, and a ninth one is refused", async () => {

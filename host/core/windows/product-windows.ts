@@ -169,6 +169,13 @@ export class ProductWindows implements WindowProductController {
       entities.find(({ kind }) => kind === "chat") ?? entities.find(({ kind }) => kind === "app");
   }
 
+  isUserAtChat(chatId: number): boolean {
+    return [...this.#windows].some(([windowSessionId, window]) => {
+      const shown = this.#entries.get(windowSessionId)?.visibleEntity;
+      return window.isFocused() && shown?.kind === "chat" && shown.id === chatId;
+    });
+  }
+
   mayMigrateLegacyChatTabSession(windowSessionId: string): boolean {
     return this.#windows.keys().next().value === windowSessionId;
   }

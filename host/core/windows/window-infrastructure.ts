@@ -7,6 +7,7 @@ export interface WindowProductController {
   /** What the window of this session was opened, or last seen, to show. */
   initialEntityForSession(windowSessionId: string): EntityRef | undefined;
   setVisibleEntities(windowSessionId: string, entities: readonly EntityRef[]): void;
+  isUserAtChat(chatId: number): boolean;
   /** Only the oldest open window takes over chat tabs that older versions stored. */
   mayMigrateLegacyChatTabSession(windowSessionId: string): boolean;
   restorableWindowSessionIds(): string[];

@@ -72,7 +72,7 @@ export class ChatNotifier {
       );
     if (permission !== "granted") return;
     const { title, chatTitle } = await this.#describe(chatId);
-    if (!isWanted()) return;
+    if ((await isUserInOtherWindowAt(chatId)) || !isWanted()) return;
     const text =
       chatSummary ||
       chatTitle ||
@@ -109,7 +109,8 @@ export class ChatNotifier {
     }
     const { title } = await this.#describe(chatId);
     const body = String(phrase("chat:composer.notifications.wantsRunClickReview", { toolName }));
-    if (isWanted()) this.#show("approval", chatId, title, { tag, body, requireInteraction: true });
+    if (!(await isUserInOtherWindowAt(chatId)) && isWanted())
+      this.#show("approval", chatId, title, { tag, body, requireInteraction: true });
   }
 
   /** Also false while notifications are turned off. */
@@ -167,6 +168,9 @@ export class ChatNotifier {
     this.#shown.delete(tag);
   }
 }
+
+const isUserInOtherWindowAt = (chatId: number): Promise<boolean> =>
+  ipcClient.windowInfrastructure.isUserAtChat({ chatId }).catch(() => false);
 
 interface Approval {
   chatId: number;

@@ -93,6 +93,16 @@ test("coming back closes finished turns but not other chats' approvals; a click 
   expect(host.take(windowInfrastructureContracts.focusChat)).toEqual([{ chatId: 2 }]);
 });
 
+test("a chat at which the user looks in another window needs no notification", async () => {
+  const host = new TestHost();
+  host.answer(windowInfrastructureContracts.isUserAtChat, ({ chatId }) => chatId === 2);
+  const { notifier, follow } = createNotifier();
+  follow(consent("seen"), consent("open", 3));
+  const invocationRef = { kind: "chat-stream", entityKey: 2, operationId: "turn" } as const;
+  await notifier.notifyFinishedTurn({ chatId: 2, invocationRef, outcome: "completed" });
+  await expect.poll(shown).toEqual([expect.stringContaining('"open" wants to run')]);
+});
+
 test("without permission the user is warned once", async () => {
   FakeNotification.permission = "denied";
   const warning = vi.spyOn(toast, "warning");

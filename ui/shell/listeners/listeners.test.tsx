@@ -142,6 +142,7 @@ test("a database that has to be set up calls back a user who is elsewhere", asyn
   const options = {
     body: "Database integration setup needs your input",
     requireInteraction: true,
+    tag: "r",
   };
   expect(shown).toEqual([
     ["Morvint Studio", options],

@@ -9,6 +9,8 @@ interface BackgroundNotification {
   queryClient: QueryClient;
   settings: Pick<UserSettings, "enableChatEventNotifications"> | null;
   body: string;
+  /** Every window says the same, and of one tag the desktop shows one notification. */
+  tag: string;
   /** Stays until the user has answered it. */
   requireInteraction: boolean;
 }
@@ -19,6 +21,7 @@ export function notifyIfUnfocused({
   queryClient,
   settings,
   body,
+  tag,
   requireInteraction,
 }: BackgroundNotification): void {
   if (settings?.enableChatEventNotifications !== true) return;
@@ -28,5 +31,9 @@ export function notifyIfUnfocused({
       ? undefined
       : queryClient.getQueryData<AppDetails>(queryKeys.apps.detail({ appId }));
   // oxlint-disable-next-line no-new
-  new Notification(app?.name ?? "Morvint Studio", { body, requireInteraction });
+  new Notification(app?.name ?? "Morvint Studio", {
+    body,
+    requireInteraction,
+    tag,
+  });
 }

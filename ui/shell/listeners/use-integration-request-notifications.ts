@@ -18,13 +18,14 @@ export function useIntegrationRequestNotifications(): void {
   useEffect(() => {
     const { userInput } = ipcClient.events;
     const ends = [
-      userInput.onRequested(({ kind }) => {
+      userInput.onRequested(({ kind, requestId }) => {
         if (kind !== "integration") return;
         notifyIfUnfocused({
           appId: store.get(selectedAppIdAtom),
           queryClient,
           settings: queryClient.getQueryData<UserSettings>(userSettingsQuery.queryKey) ?? null,
           body: String(phrase("home:shell.listeners.databaseIntegrationSetupNeeds")),
+          tag: requestId,
           requireInteraction: true,
         });
       }),

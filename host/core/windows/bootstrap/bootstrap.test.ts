@@ -39,6 +39,7 @@ const controller: WindowProductController = {
   openEntityInNewWindow,
   initialEntityForSession: () => remembered,
   setVisibleEntities: (_session, [entity]) => void (remembered = entity),
+  isUserAtChat: () => false,
   mayMigrateLegacyChatTabSession: () => false,
   restorableWindowSessionIds: () => [newSession],
 };

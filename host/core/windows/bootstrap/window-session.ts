@@ -10,7 +10,7 @@ import { findAppIdOf } from "./entities.ts";
 
 /** Tells a page its session and what it missed, and receives what the window shows from then on. */
 export function registerWindowSessionHandlers(): void {
-  const { bootstrap, setFocused, setVisibleEntities, setChatTabOwnership } =
+  const { bootstrap, isUserAtChat, setFocused, setVisibleEntities, setChatTabOwnership } =
     windowInfrastructureContracts;
 
   registerContractHandler(bootstrap, ({ sender }, { lastSeenQueryInvalidationEpoch }) => {
@@ -28,6 +28,10 @@ export function registerWindowSessionHandlers(): void {
       restorableWindowSessionIds: controller?.restorableWindowSessionIds() ?? [windowSessionId],
     };
   });
+  registerContractHandler(
+    isUserAtChat,
+    (_event, { chatId }) => getWindowInfrastructure()?.isUserAtChat(chatId) ?? false,
+  );
   registerContractHandler(setFocused, ({ sender }) =>
     windowRegistry.setFocused(windowRegistry.ensureRegistered(sender)),
   );
