@@ -8,7 +8,7 @@ import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import { getModelClient } from "#host/models/clients/model-client.ts";
 import { buildProviderOptions } from "#host/models/clients/provider-options.ts";
 import { INTERNAL_REQUEST_ID_HEADER, isGatewayInUse } from "#host/models/gateway/access.ts";
-import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
+import { getModelContextWindow } from "#host/models/limits.ts";
 import {
   cancelOrphanedStreamBranch,
   describeEarlyEnd,
@@ -17,9 +17,10 @@ import {
 import { formatTranscript } from "../history/transcript.ts";
 import { compactionSummaryPrompt } from "../prompts/index.ts";
 import { loadChat, updateChatRow } from "../records/load-chat.ts";
+import { estimateHistoryTokens } from "../stream/messages.ts";
 import type { Turn } from "../stream/turn.ts";
 import { loadMessagesSinceCompaction, readCompactionSummary } from "./messages.ts";
-import { compactionThresholdOf } from "./threshold.ts";
+import { compactionThresholdOf, overfullChats } from "./threshold.ts";
 import { storeCompactionBackup } from "./transcript.ts";
 
 const logger = createLogger("compaction_handler");
@@ -47,7 +48,7 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
   const { chatId, request, settings } = turn;
   const isDue =
     settings.enableContextCompaction !== false &&
-    !continuePrompt.test(request.prompt.trim()) &&
+    (overfullChats.has(chatId) || !continuePrompt.test(request.prompt.trim())) &&
     loadChat(chatId).pendingCompaction;
   const model = turn.model.name;
   const failed = failures.get(chatId)?.model === model ? failures.get(chatId)!.count : 0;
@@ -55,6 +56,7 @@ export async function compactChatIfDue(turn: Turn): Promise<void> {
   chatsBeingCompacted.add(chatId);
   try {
     await compactChat(turn);
+    overfullChats.delete(chatId);
     failures.delete(chatId);
   } catch (error) {
     const reason = redactApiKeys(errorMessage(error));
@@ -87,7 +89,9 @@ async function compactChat(turn: Turn): Promise<void> {
     // Half of the window, at four characters a token.
     contextWindow * 2,
   );
-  if (estimateTokens(transcript) < minHistoryShare * (await compactionThresholdOf(model))) return;
+  // The transcript lacks the files that an agent has read, which may be most of it.
+  const sentTokens = await estimateHistoryTokens(chatId, turn.mode, turn);
+  if (sentTokens < minHistoryShare * (await compactionThresholdOf(model))) return;
 
   logger.info(`Starting compaction for chat ${chatId}`);
   const summary = await summarize(turn, transcript);

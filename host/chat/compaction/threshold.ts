@@ -6,6 +6,9 @@ import type { Turn } from "../stream/turn.ts";
 
 const logger = createLogger("compaction_handler");
 
+/** The model could not hold their last request, so it will not hold one that continues it. */
+export const overfullChats = new Set<number>();
+
 /** Marks a chat whose requests have grown too large; its next turn compacts it. Never throws. */
 export async function checkCompactionThreshold(
   { chatId, model }: Pick<Turn, "chatId" | "model">,
@@ -15,6 +18,7 @@ export async function checkCompactionThreshold(
     if (totalTokens === undefined || readSettings().enableContextCompaction === false) return;
     const threshold = await compactionThresholdOf(model);
     if (totalTokens < threshold) return;
+    if (totalTokens === Infinity) overfullChats.add(chatId);
     updateChatRow(chatId, { pendingCompaction: true });
     logger.info(
       `Compaction triggered for chat ${chatId}: ${totalTokens} tokens (threshold: ${threshold})`,

@@ -167,7 +167,7 @@ test("a chat that reached the threshold is compacted before its next new task", 
   expect(sentHistory().join()).not.toContain("Fourth");
 });
 
-test("a chat whose request the model cannot hold is compacted before its next task", async () => {
+test("a chat whose request the model cannot hold is compacted before it goes on", async () => {
   useSettings({ compactionConfig: { tokenThreshold: 5000 } });
   const { chat } = await openChat();
   model.reply({ text: "x".repeat(4000), usage: { input: 400, output: 1000 } });
@@ -175,8 +175,21 @@ test("a chat whose request the model cannot hold is compacted before its next ta
   model.fail(400, "prompt is too long: 9001 tokens > 9000 maximum");
   expect((await chat.send("Second")).error).toContain("too long");
   model.reply("## Key Decisions Made\n- None", "Fine");
-  await chat.send("Third");
-  expect(sentHistory()).toEqual([expect.stringMatching(/^<earlier.*- None\n.*\n\nThird$/s)]);
+  await chat.send("Continue");
+  expect(sentHistory()).toEqual([expect.stringMatching(/^<earlier.*- None\n.*\n\nContinue$/s)]);
+});
+
+test("the files that an agent has read count as history", async () => {
+  useSettings({ defaultChatMode: "local-agent", compactionConfig: { tokenThreshold: 5000 } });
+  const { chat } = await openChat({ "a.ts": "line\n".repeat(2000) });
+  model.reply(
+    { tools: { read_file: { file_path: "a.ts" } } },
+    { text: "Read", usage: { input: 5000, output: 1 } },
+  );
+  await chat.send("First");
+  model.reply("## Key Decisions Made\n- None", "Fine");
+  await chat.send("Second");
+  expect(sentText()).toMatch(/^<earlier.*- None\n.*Second/s);
 });
 
 test("a refusal is no summary, and after two failures the user is told", async () => {
