@@ -48,5 +48,5 @@ test("a sub-agent writes office files, and their cards show what is in them", as
   await page.getByText("New mooring fees").waitFor();
   await page.getByText("A STUDY OF TIDES").waitFor();
   const cells = page.getByRole("row", { name: "Ketch" }).getByRole("cell");
-  await expect.poll(() => cells.allTextContents()).toEqual(["Ketch", "4321"]);
+  await expect.poll(() => cells.allTextContents()).toEqual(["Ketch", "$4,321.00"]);
 });

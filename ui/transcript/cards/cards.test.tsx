@@ -100,13 +100,19 @@ test("a card shows the cells of a sheet in their columns, and what has no result
     { reference: "B2", value: 5 },
     { reference: "D2", formula: "B2/0", value: null, error: "#DIV/0!" },
     { reference: "E2", formula: "FOO(B2)", value: null },
+    { reference: "F2", value: 0.5625, style: 1 },
+    { reference: "G2", value: new Date("2026-03-01"), style: 2 },
   ];
-  const data = { worksheets: [{ name: "Tides", rows: [{ rowNumber: 2, cells }] }] };
+  const data = {
+    worksheets: [{ name: "Tides", rows: [{ rowNumber: 2, cells }] }],
+    cellXfs: [0, 20, 164].map((numFmtId) => ({ numFmtId })),
+    numFmts: [{ numFmtId: 164, formatCode: "dd.mm.yyyy" }],
+  };
   chat.host.answer(officeContracts.parseFile, () => ({ kind: "xlsx" as const, data }));
   await show(samples.officeFile, { chat });
   await expect
     .poll(() => [...document.querySelectorAll("td")].map(({ innerText }) => innerText))
-    .toEqual(["", "5", "", "#DIV/0!", "Not calculated"]);
+    .toEqual(["", "5", "", "#DIV/0!", "Not calculated", "13:30", "01.03.2026"]);
 });
 
 test("every card renders finished, streaming and cut off, and shows nothing of its tag", async () => {

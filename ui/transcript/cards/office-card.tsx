@@ -1,19 +1,18 @@
 import { skipToken, useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { FileText } from "lucide-react";
-import { columnFromOne } from "#bridge/shared/office/cell-references.ts";
-import { collectOfficeText, officeTextLines } from "#bridge/shared/office/text.ts";
+import { lazy, Suspense } from "react";
+import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
-import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { asList, asRecord, asText } from "./json.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { asRecord } from "./json.ts";
 import type { CardInput } from "./frame/card-input.ts";
-import { ToolCardFileTitle, ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
+import { ToolCardFileTitle, ToolCardNote } from "./frame/card-texts.tsx";
 import { ToolCard, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";
 
-/** Of the rows of a sheet, and the cells of a row. A workbook of 100,000 cells would freeze the chat. */
-const maxShown = 100;
+const OfficeSheets = lazy(() => import("./office-sheets.tsx"));
 
 /** Shows what stands in a document, a presentation or a workbook of the app. */
 export function OfficeFileCard({ properties: { path } }: CardInput) {
@@ -51,56 +50,14 @@ export function OfficeFileCard({ properties: { path } }: CardInput) {
 
 function OfficePreview({ data }: { data: unknown }) {
   const { t } = useTranslator("chat");
-  const { worksheets } = asRecord(data);
-  if (worksheets)
-    return asList(worksheets).map((sheet, index) => (
-      <OfficeSheetTable key={index} sheet={sheet} index={index} />
-    ));
+  if (asRecord(data).worksheets)
+    return (
+      <Suspense>
+        <OfficeSheets workbook={data} />
+      </Suspense>
+    );
   const text = officeTextLines(data).filter(Boolean).join("\n");
   return (
     <ToolCardNote className="text-ui">{text || t("transcript.cards.emptyDocument")}</ToolCardNote>
-  );
-}
-
-/** By column: a sheet holds only the cells that are filled. */
-function cellsInPlace(cells: unknown): unknown[] {
-  const placed: unknown[] = [];
-  for (const cell of asList(cells))
-    placed[(columnFromOne(asText(asRecord(cell).reference)) || placed.length + 1) - 1] = cell;
-  return Array.from(placed.slice(0, maxShown));
-}
-
-function cellText(cell: unknown): string {
-  const { value, error, formula } = asRecord(cell);
-  if (formula && (value ?? error ?? null) === null)
-    return String(phrase("chat:transcript.cards.notCalculated"));
-  return asText(error) || collectOfficeText(cell).join(" ");
-}
-
-function OfficeSheetTable({ sheet, index }: { sheet: unknown; index: number }) {
-  const { t } = useTranslator("chat");
-  const { name, rows } = asRecord(sheet);
-  const hiddenRows = asList(rows).length - maxShown;
-  return (
-    <ToolCardSection label={asText(name) || t("transcript.cards.sheet", { value: index + 1 })}>
-      <table className="w-full bg-paper text-small text-2">
-        <tbody>
-          {asList(rows)
-            .slice(0, maxShown)
-            .map((row, rowIndex) => (
-              <tr key={rowIndex}>
-                {cellsInPlace(asRecord(row).cells).map((cell, cellIndex) => (
-                  <td key={cellIndex} className="border px-2 py-1">
-                    {cellText(cell)}
-                  </td>
-                ))}
-              </tr>
-            ))}
-        </tbody>
-      </table>
-      {hiddenRows > 0 && (
-        <ToolCardNote>{t("transcript.cards.moreRows", { count: hiddenRows })}</ToolCardNote>
-      )}
-    </ToolCardSection>
   );
 }

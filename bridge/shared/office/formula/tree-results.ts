@@ -45,7 +45,8 @@ export function numberFormatCode({ numFmts }: WorkbookTree, id: number): string 
   return /^(general|@)?$/i.test(code) ? undefined : code;
 }
 
-function formatOf(tree: WorkbookTree, { style }: XlsxCell): string | undefined {
+/** The code of a cell's number format. */
+export function cellFormat(tree: WorkbookTree, { style }: XlsxCell): string | undefined {
   if (typeof style === "object") return style.numFmt ?? undefined;
   return numberFormatCode(tree, tree.cellXfs?.[style ?? 0]?.numFmtId ?? 0);
 }
@@ -104,7 +105,7 @@ function withResults(sheet: Worksheet, tree: WorkbookTree, values: ValueGrid): W
       const value = values[at]?.[col] ?? null;
       // With a mistake it is a text.
       if (value === `=${formulaOf(record)}`) return { ...record, formula: undefined, value };
-      return { ...record, ...valueRecord(value, formatOf(tree, record)) };
+      return { ...record, ...valueRecord(value, cellFormat(tree, record)) };
     }),
   }));
   return { ...sheet, rows };
