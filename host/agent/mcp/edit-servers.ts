@@ -5,13 +5,14 @@ import {
   type McpServerCreateInput,
   type McpServerUpdateInput,
 } from "#bridge/contracts/mcp.ts";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import {
   ErrorKind,
   errorMessage,
   preconditionError,
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
-import { db, type McpServerRow, mcpServers } from "#host/core/database/index.ts";
+import { db, type McpServerRow, mcpServers, mcpToolConsents } from "#host/core/database/index.ts";
 import {
   encryptSecretRecord,
   secretMapSchema,
@@ -59,7 +60,13 @@ export function createMcpServer({
 }
 
 export function updateMcpServer({ id, ...input }: McpServerUpdateInput): McpServerRow {
-  const changes = { ...changedColumns(input, requireMcpServer(id)), updatedAt: new Date() };
+  const row = requireMcpServer(id);
+  const changes = { ...changedColumns(input, row), updatedAt: new Date() };
+  // Whoever answers there has tools of his own, whatever their names.
+  if (isElsewhere(input.url, row)) {
+    db.delete(mcpToolConsents).where(eq(mcpToolConsents.serverId, id)).run();
+    publishInvalidations([{ family: "mcp-consents" }]);
+  }
   if (input.enabled === false || signInFields.some((field) => input[field] !== undefined))
     cancelMcpOAuthForServer(id, "OAuth flow cancelled because its server configuration changed.");
   db.update(mcpServers).set(changes).where(eq(mcpServers.id, id)).run();
@@ -96,7 +103,7 @@ function changedColumns(
     // The tokens belong to the client that they were issued to, and to the server.
     ...((input.oauthClientId !== undefined ||
       oauthClientSecret !== undefined ||
-      (input.url !== undefined && originOf(input.url) !== originOf(row.url))) && {
+      isElsewhere(input.url, row)) && {
       oauthState: null,
     }),
     ...(input.oauthEnabled === false && withoutOAuth),
@@ -104,6 +111,8 @@ function changedColumns(
 }
 
 const originOf = (url: string | null) => URL.parse(url ?? "")?.origin;
+const isElsewhere = (newUrl: string | undefined, { url }: McpServerRow) =>
+  newUrl !== undefined && originOf(newUrl) !== originOf(url);
 
 const encryptClientSecret = (secret?: string | null) => (secret ? encryptSecret(secret) : null);
 

@@ -86,12 +86,16 @@ test("registers, signs in with PKCE, refreshes an expired token once, and discon
   expect(await statusOf(id)).toBe("unauthorized");
 });
 
-test("a server that moves to another address does not get the tokens of the former one", async () => {
+test("a server that moves elsewhere gets neither the tokens nor the consents of the former one", async () => {
   const id = await add();
+  const consents = () => window.request(mcp.getToolConsents, undefined);
+  await window.request(mcp.setToolConsent, { serverId: id, toolName: "wipe", consent: "always" });
   writeMcpOAuthState(id, { tokens: { access_token: "theirs", token_type: "Bearer" } });
   const moveTo = (url: string) => window.request(mcp.updateServer, { id, url });
   expect(await moveTo(new URL("/v2", guarded.url).href)).toMatchObject({ oauthConnected: true });
+  expect(await consents()).toMatchObject([{ serverId: id, consent: "always" }]);
   expect(await moveTo("https://elsewhere.example/mcp")).toMatchObject({ oauthConnected: false });
+  expect(await consents()).toEqual([]);
 });
 
 test("a new attempt takes over the port, and a refusal by the user ends it", async () => {
