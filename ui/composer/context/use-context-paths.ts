@@ -20,24 +20,25 @@ export function useContextPaths(appId: number, enabled = true) {
   };
   const { data: lists, isLoading } = useQuery({ ...query, enabled });
 
-  // A write replaces all three lists, so writes run one after the other, each on what is stored.
   const update = useMutation({
-    scope: { id: "context-paths" },
-    mutationFn: async ({ list, change }: PatternChange) => {
-      const stored = await queryClient.fetchQuery({ ...query, staleTime: 0 });
-      const entriesOf = (name: ContextList) => {
-        const patterns = stored[name].map(({ globPath }) => globPath);
-        return (name === list ? change(patterns) : patterns).map((globPath) => ({ globPath }));
-      };
-      await ipcClient.context.setContextPaths({
-        appId,
-        chatContext: {
-          contextPaths: entriesOf("contextPaths"),
-          smartContextAutoIncludes: entriesOf("smartContextAutoIncludes"),
-          excludePaths: entriesOf("excludePaths"),
-        },
-      });
-    },
+    // A write replaces all three lists, so writes run one after the other, in all windows, each on
+    // what is stored.
+    mutationFn: ({ list, change }: PatternChange) =>
+      navigator.locks.request("context-paths", async () => {
+        const stored = await query.queryFn();
+        const entriesOf = (name: ContextList) => {
+          const patterns = stored[name].map(({ globPath }) => globPath);
+          return (name === list ? change(patterns) : patterns).map((globPath) => ({ globPath }));
+        };
+        await ipcClient.context.setContextPaths({
+          appId,
+          chatContext: {
+            contextPaths: entriesOf("contextPaths"),
+            smartContextAutoIncludes: entriesOf("smartContextAutoIncludes"),
+            excludePaths: entriesOf("excludePaths"),
+          },
+        });
+      }),
     onSuccess: () => {
       void queryClient.invalidateQueries({ queryKey: queryKeys.tokenCount.all });
       return queryClient.invalidateQueries({ queryKey: query.queryKey });
