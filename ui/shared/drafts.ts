@@ -5,7 +5,11 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
-import { type ChatAttachment, composerAttachmentsAtom } from "#ui/base/state/composer.ts";
+import {
+  type ChatAttachment,
+  composerAttachmentsAtom,
+  homeChatInputValueAtom,
+} from "#ui/base/state/composer.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
@@ -81,6 +85,18 @@ export function restoreDraft(store: WindowStateStore, chatId: number, draft: Dra
       ? current.selectedComponents
       : draft.selectedComponents,
   });
+}
+
+/** Leaves in the home composer what was dictated since the prompt was sent. */
+export function clearHomeDraft(
+  store: WindowStateStore,
+  { prompt, attachments }: { prompt: string; attachments: readonly ChatAttachment[] },
+): void {
+  store.set(homeChatInputValueAtom, (text) =>
+    text.trim().startsWith(prompt) ? text.trim().slice(prompt.length).trim() : "",
+  );
+  const others = readDraftAttachments(store, null).filter((one) => !attachments.includes(one));
+  writeDraftAttachments(store, null, others);
 }
 
 /** Drafts that were sent and that the host has not stored yet, by chat. */

@@ -7,7 +7,11 @@ import { FirstPromptController } from "#ui/shared/first-prompt/controller.ts";
 import { FirstPromptContext } from "#ui/shared/first-prompt/use-first-prompt.ts";
 import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
-import { homeActionTypeAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
+import {
+  homeActionTypeAtom,
+  homeChatInputValueAtom,
+  homeSelectedAppAtom,
+} from "#ui/base/state/composer.ts";
 import {
   attach,
   button,
@@ -76,6 +80,8 @@ test("research keeps its prompt after a failure, and makes one project for two E
   const created = Promise.withResolvers<{ appId: number }>();
   host.answer(appContracts.createChatProject, () => created.promise);
   await type("{Enter}{Enter}");
+  // The end of a dictation arrives after the prompt was sent.
+  store.set(homeChatInputValueAtom, (text) => `${text} And back?`);
   created.resolve({ appId: 5 });
 
   const [turn] = await host.machines.turns();
@@ -85,7 +91,7 @@ test("research keeps its prompt after a failure, and makes one project for two E
   });
   expect(host.take(appContracts.createChatProject)).toEqual([{ name: "Ferries" }]);
   await expect.poll(address).toBe(`/chat?id=${turn?.chatId}&appId=5`);
-  await expectText("");
+  await expectText("And back?");
 });
 
 test("a new chat project keeps in its composer what its name does not hold", async () => {

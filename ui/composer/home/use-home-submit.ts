@@ -4,10 +4,10 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
 import {
+  clearHomeDraft,
   readDraftAttachments,
   restoreWhenRefused,
   writeDraft,
-  writeDraftAttachments,
 } from "#ui/shared/drafts.ts";
 import { type FirstPromptPayload, hasContent } from "#ui/shared/first-prompt/records.ts";
 import { useFirstPromptSend } from "#ui/shared/first-prompt/use-first-prompt.ts";
@@ -60,8 +60,7 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
     const { appId } = await ipcClient.app.createChatProject({ name });
     const chatId = await createChat({ appId });
     await refreshApps();
-    store.set(homeChatInputValueAtom, "");
-    writeDraftAttachments(store, null, []);
+    clearHomeDraft(store, { prompt, attachments });
     selectChatFrom("/", { chatId, appId });
     if (!sends) {
       // The name holds at most the first sentence of it.

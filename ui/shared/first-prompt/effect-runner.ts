@@ -29,7 +29,7 @@ export interface FirstPromptPorts {
   refreshQueries(appId: number): Promise<void>;
   navigateHome(): void;
   showSetupDialog(): void;
-  clearEditingBuffer(): void;
+  clearEditingBuffer(sent: FirstPromptPayload): void;
   selectChat(appId: number, chatId: number): void;
   showError(message: string, failure: FirstPromptFailure): void;
   /** How long the progress view stays after the prompt was sent. */
@@ -119,7 +119,7 @@ export class FirstPromptEffectRunner {
       case "ShowSetupDialog":
         return ports.showSetupDialog();
       case "ClearEditingBuffer":
-        return ports.clearEditingBuffer();
+        return ports.clearEditingBuffer(command.payload);
       default:
         return ports.showError(command.message, command.failure);
     }

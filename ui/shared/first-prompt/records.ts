@@ -75,7 +75,8 @@ export type FirstPromptCommand =
   | { type: "ApplyTheme" | "OpenPreviewIfSetupRequired" | "RefreshQueries"; appId: number }
   | ({ type: "SubmitPrompt" } & ChatOfApp & WithPayload)
   | ({ type: "SelectChat" } & ChatOfApp)
-  | { type: "NavigateHome" | "ShowSetupDialog" | "ClearEditingBuffer" }
+  | { type: "NavigateHome" | "ShowSetupDialog" }
+  | ({ type: "ClearEditingBuffer" } & WithPayload)
   | { type: "ShowError"; message: string; failure: FirstPromptFailure };
 
 /** What screens read of the flow. */

@@ -207,7 +207,7 @@ function dispatch(payload: FirstPromptPayload, { appId, chatId }: ChatOfApp): St
       previewDecided: false,
     },
     { type: "SubmitPrompt", appId, chatId, payload },
-    { type: "ClearEditingBuffer" },
+    { type: "ClearEditingBuffer", payload },
     { type: "ScheduleSettle" },
     { type: "OpenPreviewIfSetupRequired", appId },
   );

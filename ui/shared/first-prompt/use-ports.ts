@@ -9,12 +9,12 @@ import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
-import { homeChatInputValueAtom, homeSelectedAppAtom } from "#ui/base/state/composer.ts";
+import { homeSelectedAppAtom } from "#ui/base/state/composer.ts";
 import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { restoreWhenRefused, writeDraftAttachments } from "../drafts.ts";
+import { clearHomeDraft, restoreWhenRefused } from "../drafts.ts";
 import { explicitMode, type FirstPromptPorts } from "./effect-runner.ts";
 import { createNeonProjectForTemplate } from "./neon-template.ts";
 import { useOpenPreviewIfNodeSetupRequired } from "./use-open-preview-if-node-setup-required.ts";
@@ -94,9 +94,8 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
       getTelemetry().capture("home:ai-setup-dialog-open");
       setDialogOpen(true);
     },
-    clearEditingBuffer() {
-      store.set(homeChatInputValueAtom, "");
-      writeDraftAttachments(store, null, []);
+    clearEditingBuffer(sent) {
+      clearHomeDraft(store, sent);
       store.set(homeSelectedAppAtom, null);
     },
     selectChat(appId, chatId) {
