@@ -22,13 +22,18 @@ export function objectToolSchema(input: z.ZodType): Schema {
   });
 }
 
-/** Some models send lists, objects, numbers and flags as texts, however often they are told. */
+/**
+ * Some models send lists, objects, numbers and flags as texts, however often they are told, and many
+ * a single value without its list.
+ */
 function unquoteValues(schema: z.ZodType, input: unknown): unknown {
   const issues = schema.safeParse(input).error?.issues ?? [];
-  for (const { code, path } of issues) {
+  for (const issue of issues) {
+    const { path } = issue;
     const value = path.reduce<unknown>((parent, key) => (parent as never)?.[key], input);
-    if (code !== "invalid_type" || typeof value !== "string") continue;
-    const meant = parseJson(value);
+    if (issue.code !== "invalid_type" || typeof value !== "string") continue;
+    const isItem = issue.expected === "array" && /^[^\s[{]\S*$/.test(value);
+    const meant = isItem ? [value] : parseJson(value);
     if (meant !== undefined && typeof meant !== "string")
       return unquoteValues(schema, replaceAt(input, path, meant));
   }

@@ -160,12 +160,13 @@ describe("a call", () => {
       text: z.string(),
       limit: z.number(),
       list: z.array(z.object({ isOn: z.boolean() })),
+      names: z.array(z.string()),
     });
-    const sent = { text: "[1]", limit: "5", list: '[{"isOn":"true"}]' };
-    const meant = { text: "[1]", limit: 5, list: [{ isOn: true }] };
+    const sent = { text: "[1]", limit: "5", list: '[{"isOn":"true"}]', names: "a.ts" };
+    const meant = { text: "[1]", limit: 5, list: [{ isOn: true }], names: ["a.ts"] };
     expect(objectToolSchema(input).validate?.(sent)).toEqual({ success: true, value: meant });
 
-    const wrong = { text: 1, limit: "five", list: "[" };
+    const wrong = { text: 1, limit: "five", list: "[", names: "a b" };
     expect(objectToolSchema(input).validate?.(wrong)).toEqual({ success: true, value: wrong });
   });
 
