@@ -31,7 +31,8 @@ export function cancelOrphanedStreamBranch(result: object): void {
 
 /** What a tool has returned, or why it failed; undefined for other parts. */
 export function toolOutputOf(part: { type: string; output?: unknown; error?: unknown }): unknown {
-  if (part.type === "tool-error") return errorMessage(part.error);
+  // The library puts the name of its class before what it says.
+  if (part.type === "tool-error") return errorMessage(part.error).replace(/^AI_\w+: /, "");
   return part.type === "tool-result" ? part.output : undefined;
 }
 

@@ -34,6 +34,7 @@ test.each(["tool_calls", "length"])(
     expect(JSON.stringify(model.requests.at(-1))).toContain(
       "Your output limit was reached; nothing",
     );
+    expect(await chat.answer()).not.toContain("AI_");
     expect(app.git("status", "--porcelain")).toBe("");
   },
 );
