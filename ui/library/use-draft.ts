@@ -1,15 +1,23 @@
 import { useState } from "react";
+import { deepEqual } from "#bridge/shared/state/transition.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 
 /**
- * The form of a dialog. It starts from `source` at every opening, and when the source changes
- * while the dialog is open. Sources compare by value, so that a refetch keeps what was typed.
+ * The form of a dialog. It starts from `source` at every opening. When the source changes while the
+ * dialog is open, as another window may do, the fields follow it in which the user has not typed.
  */
 export function useDraft<Draft extends object>(source: Draft, isOpen: boolean) {
-  const origin = JSON.stringify([useOpenings(isOpen), source]);
-  const [state, setState] = useState({ origin, draft: source });
-  if (isOpen && state.origin !== origin) setState({ origin, draft: source });
+  const opening = useOpenings(isOpen);
+  const [state, setState] = useState({ opening, source, draft: source });
+  if (isOpen && state.opening !== opening) setState({ opening, source, draft: source });
+  else if (isOpen && !deepEqual(state.source, source))
+    setState({ opening, source, draft: { ...source, ...typedFields(state) } });
   const change = (changes: Partial<Draft>) =>
     setState((last) => ({ ...last, draft: { ...last.draft, ...changes } }));
   return [state.draft, change] as const;
+}
+
+function typedFields<Draft extends object>({ source, draft }: { source: Draft; draft: Draft }) {
+  const fields = Object.entries(draft) as [keyof Draft, unknown][];
+  return Object.fromEntries(fields.filter(([name, value]) => !deepEqual(value, source[name])));
 }

@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { render } from "vitest-browser-react";
+import { useDraft } from "./use-draft.ts";
+
+function Form({ title, content }: { title: string; content: string }) {
+  const [draft, change] = useDraft({ title, content }, true);
+  return (
+    <>
+      <p>{draft.title}</p>
+      <input value={draft.content} onChange={({ target }) => change({ content: target.value })} />
+    </>
+  );
+}
+
+test("what is typed outlasts a change in another window, and the other fields show it", async () => {
+  const screen = await render(<Form title="Tidy" content="One" />);
+  await screen.getByRole("textbox").fill("Typed here");
+  await screen.rerender(<Form title="Tidy up" content="One from elsewhere" />);
+  await expect.element(screen.getByText("Tidy up")).toBeVisible();
+  await expect.element(screen.getByRole("textbox")).toHaveValue("Typed here");
+});
