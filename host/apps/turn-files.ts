@@ -1,5 +1,6 @@
 // What each turn has changed in the files of its app, so that an undo takes back exactly that.
-import { lstat, readdir, stat } from "node:fs/promises";
+import { isUtf8 } from "node:buffer";
+import { lstat, readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -10,7 +11,9 @@ import {
   gitFindSnapshot,
   gitForgetIgnoredFiles,
   gitNameSnapshot,
+  gitPlanTransfer,
   gitPruneSnapshots,
+  gitReplaceTexts,
   gitSaveSnapshot,
   gitSnapshotRef,
 } from "#host/git/index.ts";
@@ -31,8 +34,8 @@ interface RunningTurn extends TurnOfApp {
   made: Set<string>;
   /** Files and folders that its tools have named to change them; null when they may change any. */
   named: Set<string> | null;
-  /** Those of them that they have changed in fact. */
-  changed: Set<string>;
+  /** The files that they have changed in fact, with their texts as the last of them left them. */
+  left: Map<string, string | null>;
   /** Since when its agent knows a file as it is; all others since the turn began. */
   knownSince: Map<string, number>;
   startedAt: number;
@@ -46,7 +49,7 @@ const beginTurn = (turn: TurnOfApp): RunningTurn => ({
   ...turn,
   made: new Set(),
   named: null,
-  changed: new Set(),
+  left: new Map(),
   knownSince: new Map(),
   startedAt: Date.now(),
 });
@@ -124,7 +127,11 @@ export function followKilledTurn(turn: TurnOfApp): void {
 
 /** The last call counts. */
 export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
-  const { made = [], named = null } = running.get(turn.requestId) ?? {};
+  const {
+    made = [],
+    named = null,
+    left = new Map<string, null>(),
+  } = running.get(turn.requestId) ?? {};
   await attempt(turn, async (path) => {
     await keepLongChanges(path, turn.appId);
     const name = nameOf(turn, "before");
@@ -132,6 +139,7 @@ export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
     const files = await listFiles(path, [...made]);
     const like = before ? [before] : [];
     const after = await gitSaveSnapshot({ path, name: nameOf(turn, "after"), files, like });
+    if (named) await leaveOutLaterEdits(path, { ...turn, after, left });
     if (before && named) {
       // Somebody has worked with another program meanwhile.
       const changed = await gitChangedPaths({ path, from: before, to: after });
@@ -141,6 +149,46 @@ export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
     if (++endedTurns % 20 === 0) await gitPruneSnapshots({ path });
   });
   running.delete(turn.requestId);
+}
+
+/** What somebody has edited in files after the turn's own changes counts as done after the turn. */
+async function leaveOutLaterEdits(
+  path: string,
+  turn: Pick<RunningTurn, "requestId" | "left"> & { after: string },
+): Promise<void> {
+  const texts = new Map<string, string>();
+  for (const [file, text] of turn.left)
+    if (text !== null && (await readText(join(path, file))) !== text) texts.set(file, text);
+  if (texts.size === 0) return;
+  const commit = await gitReplaceTexts({ path, commit: turn.after, texts });
+  await gitNameSnapshot({ path, name: nameOf(turn, "after"), commit });
+}
+
+/**
+ * The same between two changes of the turn: edits in other places than its own belong to what it has
+ * found. All others are taken back with its own.
+ */
+async function keepEditsBetween(path: string, turn: RunningTurn, file: string): Promise<void> {
+  const left = turn.left.get(file) ?? null;
+  if (left === null) return;
+  const text = await readText(join(path, file));
+  const name = nameOf(turn, "before");
+  const before = await gitFindSnapshot({ path, name });
+  if (before === null || text === null || text === left) return;
+  const withText = (one: string) =>
+    gitReplaceTexts({ path, commit: before, texts: new Map([[file, one]]) });
+  const change = { from: await withText(left), to: await withText(text) };
+  const { merged } = await gitPlanTransfer({ path, ...change, current: before });
+  const result = merged.get(file);
+  if (result) await gitNameSnapshot({ path, name, commit: await withText(result.toString()) });
+}
+
+/** Null for what is no text, or too long to be kept for the time of a turn. */
+async function readText(file: string): Promise<string | null> {
+  const status = await stat(file).catch(() => null);
+  if (!status?.isFile() || status.size > 1024 * 1024) return null;
+  const bytes = await readFile(file);
+  return isUtf8(bytes) ? bytes.toString() : null;
 }
 
 /** For a turn without tools: it changes no file before its answer is applied. */
@@ -160,10 +208,12 @@ export async function keepChangeBesideTurns(
   for (const turn of running.values()) {
     if (turn.appId !== appId) continue;
     if (turn.chatId === chatId)
-      for (const file of files) {
-        turn.knownSince.set(file, Date.now());
-        turn.changed.add(file);
-      }
+      await attempt(turn, async (path) => {
+        for (const file of files) {
+          turn.left.set(file, turn.named && (await readText(join(path, file))));
+          turn.knownSince.set(file, Date.now());
+        }
+      });
     else
       await attempt(turn, (path) =>
         gitAddToSnapshot({ path, name: nameOf(turn, "before"), files }),
@@ -262,6 +312,7 @@ export async function keepMissingFiles(
     const files = await gitFindMissing({ path, name, files: existing });
     for (const file of existing)
       if (await isForeign(turn, file, join(path, file))) files.push(file);
+      else await keepEditsBetween(path, turn, file);
     for (const place of places) turn.named?.add(place);
     if (files.length > 0) await gitAddToSnapshot({ path, name, files });
     for (const place of places) if (!(await findStatus(path, place))) turn.made.add(place);
@@ -326,7 +377,7 @@ export async function hasChangedUnseen(
   const turn = findRunning(place);
   if (!turn || !(await hasChanged(turn, file, fullPath))) return false;
   turn.knownSince.set(file, Date.now());
-  if (!turn.changed.has(file)) turn.named?.delete(file);
+  if (!turn.left.has(file)) turn.named?.delete(file);
   return true;
 }
 

@@ -80,6 +80,7 @@ export {
   gitChangedPaths,
   gitCommitFilesOf,
   gitPlanTransfer,
+  gitReplaceTexts,
   gitRevertCommit,
   gitUnstagePaths,
 } from "./transfer-changes.ts";

@@ -10,6 +10,7 @@ import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 import { gitListIgnoredFiles, snapshotIndex } from "./snapshots.ts";
 import { anyObject, withTemporaryIndex } from "./temporary-index.ts";
+import { listFilesOf } from "./untouched-files.ts";
 
 interface Repository {
   path: string;
@@ -115,6 +116,25 @@ export async function gitCommitFilesOf({
   for (const file of await gitListIgnoredFiles({ path, entries: files })) wanted.delete(file);
   const changes = [...(await compare(path, head, snapshot))].filter(([file]) => wanted.has(file));
   return changes.length > 0 ? commitUpon(path, head, changes, () => message) : null;
+}
+
+/** Returns a commit upon another one, in which these files have other texts. */
+export async function gitReplaceTexts({
+  path,
+  commit,
+  texts,
+}: Repository & { commit: string; texts: Map<string, string> }): Promise<string> {
+  const entries = new Map(
+    (await listFilesOf(path, commit)).map(({ file, state }) => [file, state]),
+  );
+  const files: [string, { after: Entry }][] = [];
+  for (const [file, stdin] of texts) {
+    const args = ["hash-object", "-w", "--stdin", "--path", file];
+    const blob = (await readGit(args, path, failure, { stdin })).trim();
+    const mode = entries.get(file)?.split(" ")[0] ?? "100644";
+    files.push([file, { after: { mode, blob } }]);
+  }
+  return commitUpon(path, commit, files, () => "Snapshot");
 }
 
 /**

@@ -144,6 +144,27 @@ test("what another program changes during a turn is neither overwritten nor undo
   expect([read("page.txt"), read("other.txt")]).toEqual(["mine, again\n", "mine, too\n"]);
 });
 
+test("what another program adds to a file after the agent has written it outlasts an undo", async () => {
+  const { app, chat, read, undo } = await setUp({ "page.txt": "one\n\n\n\nfive\n" });
+  const answer = model.stream("Working");
+  const intent = await chat.submit("Rewrite the page", { requestedChatMode: "local-agent" });
+  await chat.shows("Working");
+  const second = model.stream("More");
+  answer.endWithToolCall("write_file", { file_path: "page.txt", content: "ONE\n\n\n\nfive\n" });
+  await chat.shows("More");
+  app.write({ "page.txt": "ONE\n\n\n\nmine\n" });
+  const third = model.stream("Nearly done");
+  const edit = { file_path: "page.txt", search: "ONE", replace: "First" };
+  second.endWithToolCall("search_replace", edit);
+  await chat.shows("Nearly done");
+  app.write({ "page.txt": "First\n\nmine, too\n\nmine\n" });
+  third.end();
+  await chat.completionOf(intent);
+
+  await undo();
+  expect(read("page.txt")).toBe("one\n\nmine, too\n\nmine\n");
+});
+
 test("what git changes for the user during a turn stays", async () => {
   const { app, chat, read, undo } = await setUp({ "page.txt": "one\n", "b.txt": "b\n" });
   app.git("checkout", "--quiet", "-b", "other");
