@@ -19,9 +19,18 @@ const log = lines.map(([level, message], timestamp): ConsoleEntry => ({
   timestamp,
 }));
 
-test("counts each error of the newest attempt once, whichever stream it came on", () => {
-  const { entries, errors, latestLine } = readStartupLog(log, 0, { exitCode: 1, timestamp: 9 });
-  expect(entries.map(startupLogDisplayLevel)).toEqual(["info", "warn", "error", "error", "error"]);
+test("counts each error of the newest attempt once, whichever stream it came on, and none of the page", () => {
+  const ofPage = { ...log[4]!, type: "client" as const, message: "Clicked" };
+  const exit = { exitCode: 1, timestamp: 9 };
+  const { entries, errors, latestLine } = readStartupLog([...log, ofPage], 0, exit);
+  expect(entries.map(startupLogDisplayLevel)).toEqual([
+    "info",
+    "warn",
+    "error",
+    "error",
+    "error",
+    "error",
+  ]);
   expect(errors).toEqual(["ERR_PNPM_FETCH_404 left-pad\nNot found", "Broken"]);
   expect(latestLine).toBe("ERR_PNPM_FETCH_404 left-pad");
 });
@@ -31,12 +40,13 @@ test.each([null, { exitCode: 0, timestamp: 9 }, { exitCode: 1, timestamp: 0 }])(
   (exit) => expect(readStartupLog(log, 0, exit).errors).toEqual([]),
 );
 
-test("the prompt holds ten excerpts, without colour codes and cut to length", () => {
+test("the prompt holds the last ten excerpts, without colour codes and cut to length", () => {
   const prompt = buildStartupFixPrompt(
-    Array.from({ length: 12 }, () => `\x1b[31m${"x".repeat(2001)}`),
+    Array.from({ length: 12 }, (_, n) => (n < 2 ? "Old" : `\x1b[31m${"x".repeat(2001)}`)),
   );
   expect(prompt).toMatch(
     /^The app failed to start. We ran into 10 error.*\n\n2 additional error\(s\) omitted.$/s,
   );
+  expect(prompt).not.toContain("Old");
   expect(prompt).toContain(`"index": 10,\n    "message": "${"x".repeat(2000)}\\n[truncated]"`);
 });

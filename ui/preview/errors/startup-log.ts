@@ -42,8 +42,10 @@ function previewStartAttemptAt(entries: readonly ConsoleEntry[], runStart: numbe
   return Math.max(runStart, marker?.timestamp ?? 0);
 }
 
-function isStartupErrorEntry({ level, message }: ConsoleEntry): boolean {
-  return !deprecation.test(message) && (level === "error" || pnpmErrorCode.test(message));
+/** What fails in the page ends no server. */
+function isStartupErrorEntry({ type, level, message }: ConsoleEntry): boolean {
+  if (type !== "server" || deprecation.test(message)) return false;
+  return level === "error" || pnpmErrorCode.test(message);
 }
 
 /** npm writes warnings to stderr, and pnpm errors to stdout. */
@@ -58,8 +60,9 @@ export function firstLine(message: string): string {
 
 // Not translated: the model reads it.
 export function buildStartupFixPrompt(errors: readonly string[]): string {
+  // A server that has run for hours says last why it ends.
   const excerpts = errors
-    .slice(0, maxExcerpts)
+    .slice(-maxExcerpts)
     .map((message, index) => ({ index: index + 1, message: sanitizeLogExcerpt(message) }));
   const omitted = errors.length - excerpts.length;
   return [
