@@ -34,7 +34,9 @@ function formOf(draft: CardDraft) {
   };
 }
 
-function saveCard(taskId: number | undefined, form: ReturnType<typeof formOf>) {
+type Form = ReturnType<typeof formOf>;
+
+function saveCard(taskId: number | undefined, form: Form, opened: Form) {
   const fields = {
     ...form,
     appId: form.appId || null,
@@ -43,9 +45,12 @@ function saveCard(taskId: number | undefined, form: ReturnType<typeof formOf>) {
     botName: form.botName.trim() || null,
     dueAt: form.dueAt ? new Date(form.dueAt) : null,
   };
-  return taskId === undefined
-    ? ipcClient.planner.createTask(fields)
-    : ipcClient.planner.updateTask({ taskId, ...fields });
+  if (taskId === undefined) return ipcClient.planner.createTask(fields);
+  // The agent, a phone or another window may have moved the card meanwhile.
+  const changes = Object.entries(fields).filter(
+    ([name]) => form[name as keyof Form] !== opened[name as keyof Form],
+  );
+  return ipcClient.planner.updateTask({ taskId, ...Object.fromEntries(changes) });
 }
 
 export function CardFormDialog(props: CardFormDialogProps) {
@@ -56,9 +61,10 @@ function Content({ draft, ...dialog }: CardFormDialogProps) {
   const { t } = useTranslator("home");
   const isNew = draft.id === undefined;
   const projects = useBoardProjectOptions();
-  const [form, setForm] = useState(() => formOf(draft));
-  const change = (fields: Partial<typeof form>) => setForm((last) => ({ ...last, ...fields }));
-  const save = useAction((fields: typeof form) => saveCard(draft.id, fields), {
+  const [opened] = useState(() => formOf(draft));
+  const [form, setForm] = useState(opened);
+  const change = (fields: Partial<Form>) => setForm((last) => ({ ...last, ...fields }));
+  const save = useAction((fields: Form) => saveCard(draft.id, fields, opened), {
     success: isNew ? t("automation.planner.taskCreated") : t("automation.planner.taskUpdated"),
     failure: t("automation.planner.failedSaveTask"),
   });
