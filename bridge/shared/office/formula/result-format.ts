@@ -63,6 +63,7 @@ function formatOfOperation(op: string, left?: string, right?: string): string | 
   const isDate = (kind: string | undefined) => kind === "date" || kind === "datetime";
   // The days between two dates, and how many times an amount another is, are plain numbers.
   if (op === "-" && kinds.every(isDate)) return undefined;
+  if (op === "+" && kinds.every((kind) => kind === "time")) return formatOfSum(left);
   if (op === "+" || op === "-") return left ?? right;
   if (op !== "*" && (op !== "/" || kinds[0] === kinds[1])) return undefined;
   return kinds[0] === "currency" ? left : kinds[1] === "currency" && op === "*" ? right : undefined;

@@ -169,10 +169,10 @@ describe("workbooks", () => {
     const input = {
       title: "Fair",
       data: [
-        ["Stall", "Price", "Count", "Sum", "Due"],
-        ["Cake", "$2.50", 40, "=B4*C4", "2026-03-15"],
-        ["Tea", "$1,000", "1,234", "=B5*C5", "=E4+7"],
-        ["Broken", "=SUM(", "=FOO(1)", "=B4/0", '=IF(C4>5,"many","few")'],
+        ["Stall", "Price", "Count", "Sum", "Due", "Hours"],
+        ["Cake", "$2.50", 40, "=B4*C4", "2026-03-15", "18:00"],
+        ["Tea", "$1,000", "1,234", "=B5*C5", "=E4+7", "12:00"],
+        ["Broken", "=SUM(", "=FOO(1)", "=B4/0", '=IF(C4>5,"many","few")', "=F4+F5"],
       ],
     };
     const [sheet] = buildXlsxFromToolInput(input).worksheets;
@@ -188,18 +188,21 @@ describe("workbooks", () => {
         "undefined 40 #,##0",
         "B4*C4 100 $#,##0.00",
         "undefined 46096 yyyy-mm-dd",
+        "undefined 0.75 h:mm",
       ],
       [
         "undefined 1000 $#,##0.00",
         "undefined 1234 #,##0",
         "B5*C5 1234000 $#,##0.00",
         "E4+7 46103 yyyy-mm-dd",
+        "undefined 0.5 h:mm",
       ],
       [
         "undefined =SUM( undefined",
         "FOO(1) null undefined",
         "B4/0 #DIV/0! undefined",
         'IF(C4>5,"many","few") many undefined',
+        "F4+F5 1.25 [h]:mm",
       ],
     ]);
   });
