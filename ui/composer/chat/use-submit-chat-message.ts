@@ -21,6 +21,7 @@ import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { encodingOf } from "../editor/mention-encoding.ts";
 import { useComposerImages } from "../images/use-composer-images.ts";
+import { useNewProposal } from "../proposals/use-proposal.ts";
 import { usePlanSwitch } from "./use-plan-switch.ts";
 import { usePreviewSelection } from "./use-preview-selection.ts";
 import type { QueueEditing } from "./use-queue-editing.ts";
@@ -46,6 +47,7 @@ export function useSubmitChatMessage({
   const appId = useAtomValue(selectedAppIdAtom);
   const { isLoading, selectedMode, storedChatMode } = useChatModeSelection(chatId);
   const planSwitch = usePlanSwitch(chatId, isLoading ? null : selectedMode);
+  const findNewProposal = useNewProposal(chatId);
   const selection = usePreviewSelection();
   const images = useComposerImages();
   const openPreviewIfNodeSetupRequired = useOpenPreviewIfNodeSetupRequired();
@@ -99,7 +101,10 @@ export function useSubmitChatMessage({
       const mode = isLoading
         ? null
         : (storedChatMode ?? (await classifyPromptMode(request.prompt)));
-      startTurn({ ...request, requestedChatMode: mode });
+      // Who waits for the end of an answer may be faster than the changes that it proposes.
+      if (selectedMode === "build" && !request.isSpoken && (await findNewProposal()))
+        request.onSettled?.({ success: false });
+      else startTurn({ ...request, requestedChatMode: mode });
     }
   };
 

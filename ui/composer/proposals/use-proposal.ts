@@ -11,6 +11,7 @@ import { chatQuery } from "#ui/base/data/chat-cache.ts";
 import { useChatMessagesSelector } from "#ui/base/data/use-chat-messages.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
@@ -18,14 +19,16 @@ import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-no
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
+const proposalQuery = (chatId: number) => ({
+  queryKey: queryKeys.proposals.detail({ chatId }),
+  queryFn: () => ipcClient.proposal.getProposal({ chatId }),
+  meta: { showErrorToast: true },
+});
+
 /** What the chat's last answer proposes. */
 export function useProposal(chatId: number) {
   const { isStreaming } = useChatStream();
-  const { data, isLoading, error } = useQuery({
-    queryKey: queryKeys.proposals.detail({ chatId }),
-    queryFn: () => ipcClient.proposal.getProposal({ chatId }),
-    meta: { showErrorToast: true },
-  });
+  const { data, isLoading, error } = useQuery(proposalQuery(chatId));
   // A chat that is opened in mid-answer gets the changes that the answer has made so far.
   const proposalResult = isStreaming && data?.proposal.type === "code-proposal" ? null : data;
   const undecidedAnswerId = useChatMessagesSelector(chatId, undecidedLastAnswerId);
@@ -33,6 +36,22 @@ export function useProposal(chatId: number) {
     proposalResult?.proposal.type === "code-proposal" &&
     proposalResult.messageId === undecidedAnswerId;
   return { proposalResult, isLoading, error, awaitsDecision };
+}
+
+/**
+ * Returns a function that waits for what an answer which has just ended proposes, and tells whether
+ * that awaits a decision.
+ */
+export function useNewProposal(chatId: number): () => Promise<boolean> {
+  const store = useStore();
+  const queryClient = useQueryClient();
+  return async () => {
+    const query = proposalQuery(chatId);
+    if (queryClient.isFetching(query) === 0) return false;
+    const found = await queryClient.fetchQuery(query).catch(() => null);
+    const answerId = undecidedLastAnswerId(store.get(chatMessagesAtom).get(chatId));
+    return found?.proposal.type === "code-proposal" && found.messageId === answerId;
+  };
 }
 
 function undecidedLastAnswerId(messages: readonly ChatMessage[] | undefined): number | null {

@@ -15,6 +15,7 @@ import {
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
+import { sentDraftsAtom } from "#ui/shared/drafts.ts";
 import { button, ComposerHost, expectText, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
 import { readablePreview, revealHidden } from "#ui/shared/user-input/consent-preview.ts";
@@ -266,6 +267,19 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
   await host.machines.intents("RESUME_QUEUE");
   await button("Send message").click();
   await host.machines.turns(1);
+});
+
+test("a prompt that is faster than the changes of the last answer comes back", async () => {
+  const host = hostWithProposal();
+  const known = Promise.withResolvers<object>();
+  host.answer(proposalContracts.getProposal, () => known.promise as never);
+  const { chatId, store } = await host.openChat();
+  await type("Next{Enter}");
+  await expect.poll(() => store.get(sentDraftsAtom).get(chatId)).toMatchObject([{ text: "Next" }]);
+  known.resolve({ proposal, chatId, messageId: 9 });
+  await expectText("Next");
+  await expect.element(button("Send message")).toBeDisabled();
+  expect(host.machines.dispatched).toEqual([]);
 });
 
 test("the changes of an answer that still streams neither show nor keep a prompt from the queue", async () => {
