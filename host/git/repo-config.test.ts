@@ -1,11 +1,11 @@
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 import { gitFileAtCommit } from "./history.ts";
 import { gitKeepPrivate } from "./local-excludes.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
-import { gitCommit, gitStageAll } from "./working-tree.ts";
+import { gitCommit, gitIsClean, gitStageAll } from "./working-tree.ts";
 
 const app = temporaryRepository();
 const ensure = () => ensureRepoConfig({ path: app.path, writeGitattributes: true });
@@ -43,6 +43,17 @@ test("a commit has no line endings of a checkout on Windows, but those that a fi
   app.write({ "a.txt": "one\r\nTWO\r\n", "windows.bat": "one\r\nTWO\r\n" });
   await gitStageAll({ path });
   expect(app.git("diff", "--cached", "--numstat")).toBe("1\t1\ta.txt\n1\t1\twindows.bat");
+});
+
+test("a project whose commits lack the line endings of its files has no changes for that", async () => {
+  const { path } = app;
+  app.git("init", "--quiet");
+  app.git("config", "core.autocrlf", "input");
+  app.write({ "a.txt": "one\r\ntwo\r\n" });
+  await gitStageAll({ path });
+  await gitCommit({ path, message: "First" });
+  utimesSync(join(path, "a.txt"), 1000, 1000);
+  expect(await gitIsClean({ path })).toBe(true);
 });
 
 test("packages, secrets and our own data stay out of every commit, whatever the project's rules", async () => {

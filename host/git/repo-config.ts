@@ -61,10 +61,23 @@ async function createGitattributes(path: string): Promise<void> {
 }
 
 async function configureLineEndings(path: string): Promise<void> {
+  if (await hasDroppedLineEndings(path)) return;
   for (const [name, value] of lineEndings) {
     const message = `Failed to configure git line ending ${name}`;
     await runGitChecked(["config", "--local", name, value], path, message, ErrorKind.External);
   }
+}
+
+/**
+ * Our earlier settings left the Windows line endings of files out of the commits. A project with such
+ * files keeps those settings: without them, git would take each of these files for changed.
+ */
+async function hasDroppedLineEndings(path: string): Promise<boolean> {
+  if (process.platform === "win32") return false;
+  const { stdout } = await runGit(["config", "--local", "core.autocrlf"], path);
+  if (stdout.trim() !== "input") return false;
+  const files = (await runGit(["ls-files", "--eol"], path)).stdout;
+  return /^i\/lf +w\/(crlf|mixed) +attr\/ *\t/m.test(files);
 }
 
 /** Lets git work in folders of another owner. Never fails: the user may not need it. */
