@@ -18,6 +18,7 @@ export class DryRun {
   /** The files that the parts before this one change, as these leave them. */
   readonly #texts = new Map<string, string>();
   readonly #presentPaths = new Map<string, string>();
+  readonly #fitting: FileTag[] = [];
 
   async try(appPath: string, text: string): Promise<SearchReplaceIssue[]> {
     for (const { from, to } of parseRenameTags(text)) this.#presentPaths.set(to, from);
@@ -26,12 +27,18 @@ export class DryRun {
 
     const unfit: (Unfit & { tag: FileTag })[] = [];
     for (const tag of edits) {
+      if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
+        continue;
       const path = this.#presentPath(tag.path);
       const edit = await prepareEdit(appPath, { ...tag, path }, this.#texts.get(path)).catch(
         (error: unknown): Unfit => ({ problem: errorMessage(error) || "Unknown error" }),
       );
-      if ("problem" in edit) unfit.push({ ...edit, tag });
-      else this.#texts.set(path, edit.content);
+      if ("problem" in edit) {
+        unfit.push({ ...edit, tag });
+        continue;
+      }
+      this.#texts.set(path, edit.content);
+      this.#fitting.push(tag);
     }
     return unfit.map(({ tag, problem, fileText }) => ({
       tag,

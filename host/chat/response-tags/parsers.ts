@@ -65,19 +65,23 @@ export const parseSearchReplaceTags = parseFileTags("search-replace");
 
 /**
  * The files that an answer writes, and its edits of others. What it writes replaces its edits before
- * that, and holds those after it; one that does not fit there is among the edits.
+ * that, and holds those after it; one that does not fit there is among the edits. An edit that a model
+ * repeats is the same one: applied again, it could add its lines a second time.
  */
 export function parseFileChanges(text: string): { writes: FileTag[]; edits: FileTag[] } {
   const writes = new Map<string, FileTag>();
   let edits: FileTag[] = [];
+  const editsOf = new Map<string, Set<string>>();
   for (const { kind, attributes, content } of parseResponseTags(text)) {
     const path = readPath(attributes.path);
     const written = writes.get(path);
     if (kind === "write") {
       writes.set(path, { path, content });
       edits = edits.filter((edit) => edit.path !== path);
+      editsOf.delete(path);
     }
-    if (kind !== "search-replace") continue;
+    if (kind !== "search-replace" || editsOf.get(path)?.has(content)) continue;
+    editsOf.set(path, new Set(editsOf.get(path)).add(content));
     const edited = written && applySearchReplaceBlocks(written.content, content);
     if (edited?.success) writes.set(path, { path, content: edited.content });
     else edits.push({ path, content });

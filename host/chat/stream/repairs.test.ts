@@ -38,6 +38,23 @@ test("only the edit that fails is written again, for the file as the others leav
   expect(answer.match(/Skipped the edit of \S+\.ts/g)).toEqual(["Skipped the edit of c.ts"]);
 });
 
+test("an edit that fits only after another one is written again as it was", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  const second = searchReplaceTag("a.ts", "two", "2");
+  model.reply(second + searchReplaceTag("a.ts", "one", "one\ntwo"), second);
+  await chat.send("Edit");
+  expect(app.git("show", "HEAD:a.ts")).toBe("one\n2");
+});
+
+test("an edit that fits is applied once, however often the model writes it", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n", "b.ts": "one\n" });
+  const fits = searchReplaceTag("b.ts", "one", "one\ntwo");
+  model.reply(mismatch + fits + fits, searchReplaceTag("a.ts", "one", "1") + fits);
+  await chat.send("Edit");
+  expect(model.requests).toHaveLength(2);
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("1\none\ntwo");
+});
+
 test("an edit of a file that does not exist is replaced by that of the right one", async () => {
   const { app, chat } = await openChat({ "a.ts": "one\n" });
   model.reply(searchReplaceTag("b.ts", "one", "1"), searchReplaceTag("a.ts", "one", "1"));

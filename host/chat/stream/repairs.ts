@@ -146,7 +146,6 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
   const conversation = [assistant(answer.text)];
   let issues = await dryRun(answer.text, 0);
   const asked: SearchReplaceIssue[] = [];
-  const mended: FileTag[] = [];
   for (const [index, instruction] of searchReplaceInstructions.entries()) {
     if (issues.length === 0) break;
     const errors = issues.map(({ error }) => error).join(", ");
@@ -158,7 +157,8 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
     answer.append(formatResponseTag("output", notice, details));
 
     const issue = "There was an issue with the following `velkrin-studio-search-replace` tags.";
-    const rest = "All other changes of your answer are kept: do not write them again.";
+    const rest =
+      "Nothing of these tags was done, so include all their blocks. All other changes of your answer are kept: do not write them again.";
     const texts = new Map(issues.map(({ tag, fileText }) => [tag.path, fileText]));
     const present = Array.from(texts, ([path, text]) =>
       text === undefined ? "" : `\n\nThe present text of ${path}:\n\`\`\`\n${text}\n\`\`\``,
@@ -171,10 +171,12 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
     conversation.push(assistant(stripThinkingAndProblemReports(repaired)));
     asked.push(...issues);
     issues = await dryRun(repaired, index + 1);
-    mended.push(...findMended(asked, repaired, issues));
+    const mended = findMended(asked, repaired, issues);
+    // What was not written again stays, and is reported when the answer is applied. What was may be the
+    // same tag, which fits after the other changes.
+    if (mended.length > 0)
+      answer.edit((text) => removeEdits(text.slice(0, start), mended) + text.slice(start));
   }
-  // What was not written again stays, and is reported when the answer is applied.
-  if (mended.length > 0) answer.edit((text) => removeEdits(text, mended));
   return end;
 };
 
