@@ -1,5 +1,6 @@
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import {
@@ -8,7 +9,13 @@ import {
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
 import { writeBesideTurns } from "#host/apps/turn-files.ts";
-import { assertNoMergeOrRebase, gitDiscardAll, gitService } from "#host/git/index.ts";
+import {
+  assertNoMergeOrRebase,
+  gitConflictedFiles,
+  gitConflictMarkers,
+  gitDiscardAll,
+  gitService,
+} from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
 
@@ -17,6 +24,7 @@ export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): v
     gitContracts.commitChanges,
     async (_event, { appId, message, isSafeguard }) => {
       const commitHash = await runGitChangeOperation(appId, "commit", async (path) => {
+        if (!isSafeguard) await assertNoConflictMarkers(path);
         await ensureAppDataDirsGitignored(path);
         return gitService.stageAllAndCommit({ path, message, byUser: !isSafeguard });
       });
@@ -33,6 +41,15 @@ export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): v
     previews.recheckInterruptedRestore(appId);
     return { stillIgnored };
   });
+}
+
+/** A cherry-pick, a revert or a stash may have left some; to stage a file says that it has none. */
+async function assertNoConflictMarkers(path: string): Promise<void> {
+  for (const filepath of await gitConflictedFiles({ path })) {
+    if ((await gitConflictMarkers({ path, filepath })) !== "left") continue;
+    const message = `Cannot commit: ${filepath} still has conflict markers. Please resolve the conflict first.`;
+    throw new VelkrinStudioError(message, ErrorKind.Precondition);
+  }
 }
 
 function runGitChangeOperation<T>(

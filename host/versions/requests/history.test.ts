@@ -97,6 +97,17 @@ test("commits and discards everything but attachments and plans, and neither dur
   const hash = await window.request(gitContracts.commitChanges, { appId, message: "Keep" });
   expect(app.git("ls-tree", "-r", "--name-only", hash)).toBe(".gitignore\nREADME.md\nkept.txt");
 
+  app.git("switch", "--quiet", "--create", "other", "HEAD~1");
+  app.write({ "kept.txt": "theirs" });
+  app.git("add", "kept.txt");
+  app.git("commit", "--quiet", "-m", "Theirs");
+  app.git("switch", "--quiet", "-");
+  expect(() => app.git("cherry-pick", "other")).toThrow();
+  const change = { appId, message: "Pick" };
+  await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow("kept.txt");
+  app.write({ "kept.txt": "both" });
+  await window.request(gitContracts.commitChanges, change);
+
   app.write({ ".git/MERGE_HEAD": hash });
   const refusal = { code: "MERGE_IN_PROGRESS" };
   await expect(window.request(gitContracts.discardChanges, { appId })).rejects.toMatchObject(
