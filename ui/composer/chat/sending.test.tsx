@@ -5,7 +5,7 @@ import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
-import { sentDraftsAtom } from "#ui/shared/drafts.ts";
+import { readDraftAttachments, sentDraftsAtom } from "#ui/shared/drafts.ts";
 import {
   attach,
   button,
@@ -260,10 +260,20 @@ test("an edit that is cut short keeps what was typed, and touches no other chat'
 
   const other = host.addChat({ appId: host.app.id });
   store.set(chatDraftInputsAtom, (drafts) => new Map(drafts).set(other.id, "elsewhere"));
+  const show = (id: number) =>
+    selectChat({ store, router: router as never }, { chatId: id, appId: host.app.id });
   await edit(0, "B");
-  selectChat({ store, router: router as never }, { chatId: other.id, appId: host.app.id });
+  show(other.id);
   await expectText("elsewhere");
   expect(store.get(chatDraftInputsAtom).get(chatId)).toBe("draft\n\nA1");
+
+  show(chatId);
+  await edit(0, "B");
+  await attach(textFile("new.txt"));
+  show(other.id);
+  await expectText("elsewhere");
+  const files = readDraftAttachments(store, chatId).map(({ file }) => file.name);
+  expect(files).toEqual(["draft.txt", "new.txt"]);
 });
 
 test("after a click on Send the user types on", async () => {

@@ -35,7 +35,10 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     const { item, setAside } = editRef.current;
     editRef.current = null;
     setEditedId(undefined);
-    if (keepChanges && readDraft(store, chatId).text !== item.prompt) {
+    const { text, attachments } = readDraft(store, chatId);
+    const isChanged =
+      text !== item.prompt || attachments.some((one) => !item.attachments?.includes(one));
+    if (keepChanges && isChanged) {
       restoreDraft(store, chatId, setAside);
       return;
     }
