@@ -2,8 +2,8 @@ import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
 import { gitCommitFilesOf, gitCreateBranch, gitUnreferencedHead } from "#host/git/index.ts";
 
 /**
- * A turn that runs during a preview commits on the detached HEAD, where the next checkout would
- * leave its work behind. This gives such commits a branch, and returns a warning that names it.
+ * What the user commits during a preview is on the detached HEAD, where the next checkout would
+ * leave it behind. This gives such commits a branch, and returns a warning that names it.
  */
 export async function keepStrayCommits(path: string): Promise<string | null> {
   const head = await gitUnreferencedHead({ path });
