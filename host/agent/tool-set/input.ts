@@ -32,8 +32,9 @@ function unquoteValues(schema: z.ZodType, input: unknown): unknown {
     const { path } = issue;
     const value = path.reduce<unknown>((parent, key) => (parent as never)?.[key], input);
     if (issue.code !== "invalid_type" || typeof value !== "string") continue;
-    const isItem = issue.expected === "array" && /^[^\s[{]\S*$/.test(value);
-    const meant = isItem ? [value] : parseJson(value);
+    const read = parseJson(value);
+    const isItem = issue.expected === "array" && read !== null && /^[^\s[{]\S*$/.test(value);
+    const meant = isItem ? [typeof read === "string" ? read : value] : read;
     if (meant !== undefined && typeof meant !== "string")
       return unquoteValues(schema, replaceAt(input, path, meant));
   }

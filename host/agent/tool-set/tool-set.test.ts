@@ -166,6 +166,10 @@ describe("a call", () => {
     const meant = { text: "[1]", limit: 5, list: [{ isOn: true }], names: ["a.ts"] };
     expect(objectToolSchema(input).validate?.(sent)).toEqual({ success: true, value: meant });
 
+    const quoted = { ...meant, limit: "null", list: "null", names: '"a.ts"' };
+    const unquoted = { ...meant, limit: null, list: null };
+    expect(objectToolSchema(input).validate?.(quoted)).toEqual({ success: true, value: unquoted });
+
     const wrong = { text: 1, limit: "five", list: "[", names: "a b" };
     expect(objectToolSchema(input).validate?.(wrong)).toEqual({ success: true, value: wrong });
   });
