@@ -9,6 +9,8 @@ import type { StreamedAnswer } from "./streamed-answer.ts";
 
 export type ModelStreamPart = TextStreamPart<ToolSet>;
 
+const callNotRun = "Your output limit was reached, so nothing was done. Call this again.";
+
 type WrittenAnswer = Pick<StreamedAnswer, "append" | "replaceEnd">;
 
 /** Writes the parts of the model's stream into the answer, as text and response tags. */
@@ -18,7 +20,7 @@ export class ResponseWriter {
   readonly #failedCallIds = new Set<string>();
   #isReasoning = false;
   #beginsParagraph = false;
-  #openToolCalls = 0;
+  readonly #openCalls = new Map<string, PartOf<"tool-call">>();
   #heldTags = "";
 
   constructor(answer: WrittenAnswer) {
@@ -31,20 +33,24 @@ export class ResponseWriter {
     else if (part.type === "text-delta") this.#writeText(part.text);
     else if (part.type === "text-end") this.#beginsParagraph = !this.markup.isCut;
     else if (part.type === "tool-call") {
-      this.#openToolCalls += 1;
+      this.#openCalls.set(part.toolCallId, part);
       this.#writeTags(formatToolCall(part) + this.#takeHeldTags());
     } else if (part.type === "tool-result" || part.type === "tool-error") {
-      this.#openToolCalls -= 1;
+      this.#openCalls.delete(part.toolCallId);
       // Forgotten at once: some providers use an id again in the next step.
       const wasMarked = this.#failedCallIds.delete(part.toolCallId);
       this.#writeTags(formatToolResult(part, wasMarked || part.type === "tool-error"));
+    } else if (part.type === "finish-step" && part.finishReason === "length") {
+      // The library runs none of the calls of such a step, not even the whole ones.
+      for (const call of this.#openCalls.values())
+        this.write({ ...call, type: "tool-error", error: callNotRun });
     }
   }
 
   /** For a tool's own tag. A tool may run before its call was read; the tag still follows it. */
   writeTag(tag: string): void {
     this.#heldTags += `${tag}\n`;
-    if (this.#openToolCalls > 0) this.#writeTags(this.#takeHeldTags());
+    if (this.#openCalls.size > 0) this.#writeTags(this.#takeHeldTags());
   }
 
   /** For a tool that returns its failure as a result. Call it before the tool returns. */
@@ -54,7 +60,7 @@ export class ResponseWriter {
 
   /** The stream of one model call is over. */
   end(): void {
-    this.#openToolCalls = 0;
+    this.#openCalls.clear();
     this.#endReasoning();
     this.markup.pause();
     this.#writeTags(this.#takeHeldTags());

@@ -39,6 +39,16 @@ test.each(["tool_calls", "length"])(
   },
 );
 
+test("a whole call of an answer that the output limit has cut is made again", async () => {
+  const { app, chat } = await openChat();
+  const write = { file_path: "a.ts", content: "1" };
+  model.stream("Writing").endWithToolCall("write_file", write, "length");
+  model.reply({ tools: { write_file: write } }, "Done");
+  expect(await chat.send("Write")).toMatchObject({ outcome: "completed", updatedFiles: true });
+  expect(JSON.stringify(model.requests[1])).toMatch(/so nothing was done.*Go on from there/);
+  expect(app.git("status", "--porcelain")).toBe("?? a.ts");
+});
+
 test("a turn whose tools changed files says so, and counts every step", async () => {
   const { app, chat } = await openChat();
   model.reply(
