@@ -32,6 +32,7 @@ export { readGitStatus } from "./inspection/status.ts";
 export { gitKeepPrivate } from "./local-excludes.ts";
 export {
   assertNoMergeOrRebase,
+  gitConcludeMerge,
   gitConflictedFiles,
   gitMerge,
   gitMergeAbort,

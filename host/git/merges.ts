@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { safeRef } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
@@ -13,6 +13,7 @@ import {
 import { gitFolderOf } from "./git-folder.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
+import { couldNotSign, makeOwnCommit, unsigned } from "./own-commits.ts";
 import { gitCurrentBranch } from "./refs.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
 import { leavingFilesAlone } from "./untouched-files.ts";
@@ -81,9 +82,20 @@ export async function gitMerge({
   try {
     await despiteHiddenChanges(path, () => runGitChecked(args, path, failure));
   } catch (error) {
+    if (!isMergeInProgress({ path }))
+      throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
+    // A hook, or a key that is not at hand, may have prevented nothing but the commit.
+    await gitConcludeMerge({ path });
     if (isMergeInProgress({ path })) throw conflict;
-    throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
   }
+}
+
+/** Commits a merge that is in progress and has no conflicts left. */
+export async function gitConcludeMerge({ path }: Repository): Promise<void> {
+  if (!isMergeInProgress({ path }) || (await gitConflictedFiles({ path })).length > 0) return;
+  // Without an editor, git would keep its comment lines in the message.
+  const args = ["commit", "--no-edit", "--cleanup=strip"];
+  await makeOwnCommit(path, args, "Failed to conclude the merge");
 }
 
 /** Takes back a merge, and leaves what was changed in other files. */
@@ -120,18 +132,27 @@ async function listChanges(path: string, args: string[]): Promise<string[]> {
 
 export async function gitRebaseOntoRemote({ path, branch }: BranchOfRepository): Promise<void> {
   const upstream = `origin/${safeRef(branch)}`;
-  const args = await commitAuthorArgs(["rebase", upstream]);
   await assertSparesIgnored(path, upstream, "rebase");
   const message = `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`;
-  await despiteHiddenChanges(path, () => runGitChecked(args, path, message));
+  await despiteHiddenChanges(path, () => rebase(path, upstream, message));
 }
 
 export async function gitRebaseContinue({ path }: Repository): Promise<void> {
-  await runGitChecked(
-    await commitAuthorArgs(["rebase", "--continue"]),
-    path,
-    "Failed to continue rebase. Make sure conflicts are resolved and changes are staged",
-  );
+  const message =
+    "Failed to continue rebase. Make sure conflicts are resolved and changes are staged";
+  await rebase(path, "--continue", message);
+}
+
+async function rebase(path: string, step: string, message: string): Promise<void> {
+  try {
+    await runGitChecked(await commitAuthorArgs(["rebase", step]), path, message);
+  } catch (error) {
+    if (!couldNotSign(error)) throw error;
+    // There git keeps what the rebase was begun with.
+    await rm(join(gitFolderOf(path), "rebase-merge", "gpg_sign_opt"), { force: true });
+    const args = await commitAuthorArgs([...unsigned, "rebase", "--continue"]);
+    await runGitChecked(args, path, message);
+  }
 }
 
 /** Takes back a rebase, and leaves what was changed in other files than those of its conflict. */

@@ -95,6 +95,22 @@ it("leaves a pull with conflicts as a merge in progress, whatever the settings s
   expect(app.git("rev-parse", "HEAD")).toBe(ours);
 });
 
+it.each(["merge", "rebase"])("ends a %s that a hook or a lost key would refuse", async (step) => {
+  const { path } = app;
+  await diverge();
+  app.git("reset", "--hard", "--quiet", "HEAD^");
+  app.commit({ "ours.txt": "ours\n" }, "Ours");
+  await git.gitFetchBranch({ path, branch: "main" });
+  writeFileSync(join(path, ".git/hooks/commit-msg"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  app.git("config", "commit.gpgSign", "true");
+  app.git("config", "user.signingKey", "lost");
+  if (step === "merge") await git.gitMergeFetched({ path });
+  else await git.gitRebaseOntoRemote({ path, branch: "main" });
+  expect(git.isMergeOrRebaseInProgress({ path })).toBe(false);
+  expect(app.git("status", "--porcelain")).toBe("");
+  expect(app.git("ls-files")).toContain("ours.txt\ntheirs.txt");
+});
+
 it("continues a rebase without an editor, and sees that it is over", async () => {
   const { path } = app;
   await diverge();

@@ -1,8 +1,7 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { devNull } from "node:os";
 import { join } from "node:path";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
@@ -19,6 +18,7 @@ import {
   sparingIgnoredFiles,
 } from "./ignored-files.ts";
 import { excludePackagesAndSecrets } from "./local-excludes.ts";
+import { makeOwnCommit } from "./own-commits.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
   detailOf,
@@ -142,8 +142,6 @@ export async function gitRestoreIndexEntries({
   await update(["-z", "--index-info"], lines.join(""));
 }
 
-const withoutHooks = ["-c", `core.hooksPath=${devNull}`];
-
 /**
  * Commits what is staged, or exactly the given paths; returns the hash of the new commit. A version
  * that the application saves by itself must not fail for a rule of the project or for a key that is
@@ -165,14 +163,9 @@ export async function gitCommit({
   if (amend) args.push("--amend");
   // Not by the option, which hooks would inherit: their own patterns would match nothing.
   if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));
-  const commit = async (...settings: string[]) =>
-    runGitChecked(await commitAuthorArgs([...settings, ...args]), path, "Failed to create commit");
-  if (byUser) await commit();
-  else
-    await commit(...withoutHooks).catch((error: unknown) => {
-      if (!errorMessage(error).includes("failed to write commit object")) throw error;
-      return commit(...withoutHooks, "-c", "commit.gpgSign=false");
-    });
+  const failure = "Failed to create commit";
+  if (byUser) await runGitChecked(await commitAuthorArgs(args), path, failure);
+  else await makeOwnCommit(path, args, failure);
   return (await readGit(["rev-parse", "HEAD"], path, "Failed to get commit hash")).trim();
 }
 

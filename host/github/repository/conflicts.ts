@@ -1,6 +1,6 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import {
-  commitAuthorArgs,
+  gitConcludeMerge,
   gitConflictedFiles,
   gitConflictMarkers,
   gitMergeAbort,
@@ -24,15 +24,7 @@ export async function acceptResolvedConflicts(path: string): Promise<void> {
   // A rebase begins with a clean tree, and does not continue while any change is unstaged.
   if (isRebaseInProgress({ path }))
     await runGitChecked(["add", "--update"], path, "Failed to stage the resolved files");
-  else await concludeResolvedMerge(path);
-}
-
-/** Commits a merge that is in progress and has no conflicts left. */
-export async function concludeResolvedMerge(path: string): Promise<void> {
-  if (!isMergeInProgress({ path }) || (await gitConflictedFiles({ path })).length > 0) return;
-  // Without an editor, git would keep its comment lines in the message.
-  const args = await commitAuthorArgs(["commit", "--no-edit", "--cleanup=strip"]);
-  await runGitChecked(args, path, "Failed to conclude the merge");
+  else await gitConcludeMerge({ path });
 }
 
 /** A merge that has been concluded already stays: only the push that would follow is cancelled. */

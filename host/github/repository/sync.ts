@@ -1,6 +1,7 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import { writeBesideTurns } from "#host/apps/turn-files.ts";
 import {
+  gitConcludeMerge,
   gitFetch,
   gitFetchBranch,
   gitMergeFetched,
@@ -12,7 +13,6 @@ import {
   requireCurrentBranch,
 } from "#host/git/index.ts";
 import { log } from "../log.ts";
-import { concludeResolvedMerge } from "./conflicts.ts";
 import { recordSyncBranch, remoteUrlOf, requireLink } from "./link.ts";
 
 /** A normal push first merges what the remote has; the other modes replace the remote's branch. */
@@ -69,7 +69,7 @@ async function pullIfOnRemote(
   const merge = (step: (path: string) => Promise<void>) =>
     writeBesideTurns(appId, "github:pull", step);
   // Git refuses to pull while a merge is open, also one that the user has resolved and staged.
-  await merge(concludeResolvedMerge);
+  await merge((path) => gitConcludeMerge({ path }));
   try {
     await gitFetchBranch(pull);
   } catch (error) {
