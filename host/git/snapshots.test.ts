@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, rmSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { gitSaveSnapshot } from "./snapshots.ts";
+import { gitSaveSnapshot, gitSnapshotRef } from "./snapshots.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 import { gitCarryOutTransfer, gitPlanTransfer, gitRevertCommit } from "./transfer-changes.ts";
 
@@ -38,6 +38,10 @@ test("a snapshot holds uncommitted and new files, and leaves index, HEAD and fil
   expect([git("status", "--porcelain"), git("rev-parse", "HEAD")]).toEqual([status, head]);
   expect(git("log", "--branches", "--format=%s")).toBe("First");
 
+  // As they were named before.
+  git("update-ref", "refs/morvint/turns/1/before", commit);
+  await save("b");
+  expect(git("rev-parse", gitSnapshotRef("turns/1/before"))).toBe(commit);
   const copy = `${repository.path}-copy`;
   git("init", "--quiet", "--bare", copy);
   git("push", "--quiet", "--mirror", copy);

@@ -39,7 +39,7 @@ export async function gitSaveSnapshot({
   like = [],
 }: Repository & { name: string; files?: string[]; like?: string[] }): Promise<string> {
   return withKeyedLock(`git-snapshot:${resolve(path)}`, async () => {
-    const tree = await writeTree(path);
+    const [tree] = await Promise.all([writeTree(path), moveFormerSnapshots(path)]);
     const added = await Promise.all([
       findLacking(path, tree, files),
       ...like.map((other) => listAdded(path, tree, other)),
@@ -87,6 +87,26 @@ export async function gitNameSnapshot({
   commit,
 }: Repository & { name: string; commit: string }): Promise<void> {
   await runGitChecked(["update-ref", gitSnapshotRef(name), commit], path, failure);
+}
+
+/** Gives those of an earlier version of the application their new names. */
+async function moveFormerSnapshots(path: string): Promise<void> {
+  const list = async (pattern: string) => {
+    const args = ["for-each-ref", "--format=%(refname) %(objectname)", pattern];
+    const { stdout } = await runGit(args, path);
+    return Array.from(stdout.matchAll(/(\S+) (\w+)/g), ([, ref = "", commit = ""]) => ({
+      ref,
+      commit,
+    }));
+  };
+  const former = await list(formerRefs);
+  if (former.length === 0) return;
+  const known = new Set((await list(gitSnapshotRef("*"))).map(({ ref }) => ref));
+  const stdin = former.map(({ ref, commit }) => {
+    const name = gitSnapshotRef(ref.slice(formerRefs.length));
+    return `${known.has(name) ? "" : `create ${name} ${commit}\n`}delete ${ref}\n`;
+  });
+  await runGit(["update-ref", "--stdin"], path, { stdin: stdin.join("") });
 }
 
 /** Puts these files and folders into a snapshot as they are now, ignored files too. */
@@ -263,7 +283,7 @@ async function updateTree(path: string, env: { GIT_INDEX_FILE: string }): Promis
 /** Forgets the oldest ones; git's own clean-up removes what only they held. */
 export async function gitPruneSnapshots({ path }: Repository): Promise<void> {
   const newestFirst = ["for-each-ref", "--sort=-committerdate", "--format=%(refname)"];
-  const old = (await runGit([...newestFirst, gitSnapshotRef("*"), formerRefs], path)).stdout
+  const old = (await runGit([...newestFirst, gitSnapshotRef("*")], path)).stdout
     .split("\n")
     .filter(Boolean);
   const stdin = old.slice(maxSnapshots).map((ref) => `delete ${ref}\n`);
