@@ -61,6 +61,9 @@ test("a snapshot holds what was changed at the same moment as the index", async 
 });
 
 test("a difference is taken back, and what was changed since stays", async () => {
+  // As the one of git-lfs does on a machine without it.
+  write({ ".git/hooks/post-checkout": "#!/bin/sh\nexit 2\n" });
+  chmodSync(join(repository.path, ".git/hooks/post-checkout"), 0o755);
   write({ "mine.txt": "uncommitted\n" });
   const before = await save("before");
   write({

@@ -6,6 +6,7 @@ import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { gitFindUncovered } from "./ignored-files.ts";
+import { withoutHooks } from "./own-commits.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 import { gitListIgnoredFiles, snapshotIndex } from "./snapshots.ts";
@@ -81,7 +82,8 @@ export async function gitCarryOutTransfer(
 ): Promise<string[]> {
   for (const file of deleted) await removeFile(path, file);
   if (restored.length > 0) {
-    const args = ["restore", "--worktree", `--source=${to}`, ...fromStdin];
+    // Git would report a hook that fails afterwards as its own failure.
+    const args = [...withoutHooks, "restore", "--worktree", `--source=${to}`, ...fromStdin];
     const env = snapshotIndex(path);
     const stdin = restored.join("\0");
     await runGitChecked(literally(args), path, failure, ErrorKind.External, { env, stdin });

@@ -18,7 +18,7 @@ import {
   sparingIgnoredFiles,
 } from "./ignored-files.ts";
 import { excludePackagesAndSecrets } from "./local-excludes.ts";
-import { makeOwnCommit } from "./own-commits.ts";
+import { makeOwnCommit, withoutHooks } from "./own-commits.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
   detailOf,
@@ -266,7 +266,11 @@ async function resetSubmodules(path: string): Promise<void> {
   for (const [, commit = "", folder = ""] of stdout.matchAll(
     /:160000 160000 (\w+) \w+ M\0([^\0]+)/g,
   ))
-    await runGitChecked(["checkout", "--detach", commit], join(path, folder), failure);
+    await runGitChecked(
+      [...withoutHooks, "checkout", "--detach", commit],
+      join(path, folder),
+      failure,
+    );
 }
 
 /** A revert would overwrite uncommitted work. */
