@@ -16,6 +16,8 @@ const essentialTools = new Set([
   "copy_file",
   "delete_file",
   "execute_command",
+  // To take back its own last answer.
+  "git_restore_file",
   "grep",
   "list_files",
   "planning_questionnaire",
