@@ -74,8 +74,9 @@ export class ScriptedModel {
     return {
       requested: requested.promise,
       write,
-      end(finishReason = "stop") {
+      end(finishReason = "stop", usage?: { prompt_tokens: number; completion_tokens: number }) {
         send({ delta: {}, finish_reason: finishReason });
+        if (usage) controller.enqueue(`data: ${JSON.stringify({ choices: [], usage })}\n\n`);
         controller.close();
       },
       /** For a call whose input depends on the request. A string is sent as it is, as broken JSON. */

@@ -6,8 +6,11 @@ import type { Turn } from "../stream/turn.ts";
 
 const logger = createLogger("compaction_handler");
 
-/** The model could not hold their last request, so it will not hold one that continues it. */
+/** The model could hold no more than their last request, so it will not hold one that continues it. */
 export const overfullChats = new Set<number>();
+
+/** Some servers refuse no request, and end the answer when the window is full. */
+const fullShare = 0.99;
 
 /** Marks a chat whose requests have grown too large; its next turn compacts it. Never throws. */
 export async function checkCompactionThreshold(
@@ -18,7 +21,7 @@ export async function checkCompactionThreshold(
     if (totalTokens === undefined || readSettings().enableContextCompaction === false) return;
     const threshold = await compactionThresholdOf(model);
     if (totalTokens < threshold) return;
-    if (totalTokens === Infinity) overfullChats.add(chatId);
+    if (totalTokens >= fullShare * (await getModelContextWindow(model))) overfullChats.add(chatId);
     updateChatRow(chatId, { pendingCompaction: true });
     logger.info(
       `Compaction triggered for chat ${chatId}: ${totalTokens} tokens (threshold: ${threshold})`,

@@ -179,6 +179,18 @@ test("a chat whose request the model cannot hold is compacted before it goes on"
   expect(sentHistory()).toEqual([expect.stringMatching(/^<earlier.*- None\n.*\n\nContinue$/s)]);
 });
 
+test("an answer that ends because the window is full is continued after a compaction", async () => {
+  useSettings({ compactionConfig: { tokenThreshold: 5000 } });
+  const { chat } = await openChat();
+  const full = { prompt_tokens: 130_000, completion_tokens: 1072 };
+  model.stream("x".repeat(4000)).end("length", full);
+  expect((await chat.send("First")).error).toContain("output limit");
+  model.reply("## Key Decisions Made\n- None", "Fine");
+  await chat.send("Continue");
+  expect(model.requests).toHaveLength(3);
+  expect(sentText()).toMatch(/^<earlier.*- None\n.*Continue/s);
+});
+
 test("the files that an agent has read count as history", async () => {
   useSettings({ defaultChatMode: "local-agent", compactionConfig: { tokenThreshold: 5000 } });
   const { chat } = await openChat({ "a.ts": "line\n".repeat(2000) });

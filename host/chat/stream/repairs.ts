@@ -4,6 +4,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { DryRun, type SearchReplaceIssue } from "../applier/dry-run.ts";
+import { overfullChats } from "../compaction/threshold.ts";
 import { readAnswerSteps, toModelMessages } from "../history/answer-steps.ts";
 import { RETRIED_EDIT } from "../history/answer-tags.ts";
 import { repairToolCallPairs } from "../history/stored-messages.ts";
@@ -72,6 +73,7 @@ const continueCutAnswer: Repair = async ({ turn, model, markup }, end) => {
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {
     if (end.kind === "refused" || end.kind === "step-limit") break;
     if (!markup.isCut && end.kind !== "cut-off") break;
+    if (overfullChats.has(turn.chatId)) break;
     // A model that has only thought would do that again.
     if (stripThinkingAndProblemReports(answer.text).trim() === "") break;
     logger.warn(`The answer was cut off, attempting to continue, attempt #${attempt}`);

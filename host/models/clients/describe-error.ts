@@ -39,7 +39,7 @@ export function isAboutRefusedKey(error: unknown): boolean {
 }
 
 const fullContext =
-  /(context|prompt) (length|window|size)|(input|prompt|request) (is )?too (long|large)|exceeds the maximum number of tokens/i;
+  /(context|prompt) (length|window|size)|(input|prompt|request) (is )?too (long|large)|exceeds the maximum number of tokens|reduce the length of the messages/i;
 
 /** The request is longer than the model can read. */
 export function isAboutFullContext(error: unknown): boolean {

@@ -145,6 +145,7 @@ test.each([
   ["prompt is too long: 210000 tokens > 200000 maximum", true],
   ["The input token count (9) exceeds the maximum number of tokens allowed (8).", true],
   ["the request exceeds the available context size", true],
+  ["Please reduce the length of the messages or completion.", true],
   ["max_tokens is too large: 99999.", false],
 ])("%j is about a full context: %j", (message, isFull) => {
   const error = { url: "", requestBodyValues: {}, statusCode: 400, message };
