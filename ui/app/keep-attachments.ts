@@ -2,7 +2,7 @@ import type { EntityDisposalRegistry } from "#bridge/shared/entity-disposal.ts";
 import { withoutEntry } from "#ui/base/state/collections.ts";
 import { type ChatAttachment, composerAttachmentsAtom } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
-import { readDraftAttachments, sentDraftsAtom, writeDraftAttachments } from "#ui/shared/drafts.ts";
+import { readDraftAttachments, heldDraftsAtom, writeDraftAttachments } from "#ui/shared/drafts.ts";
 
 // Files that wait in a composer may be large, so the browser keeps them and not the host. Each page
 // has a list of its own and holds a lock of its name: a list without one was left behind by a page
@@ -39,7 +39,7 @@ export function keepAttachments(
 ): () => void {
   void navigator.locks.request(ownList, () => new Promise(() => {}));
   const save = () => {
-    const sent = [...store.get(sentDraftsAtom)].flatMap(([chatId, drafts]) =>
+    const sent = [...store.get(heldDraftsAtom)].flatMap(([chatId, drafts]) =>
       drafts.map(({ attachments }) => [chatId, attachments] as const),
     );
     const files: KeptAttachment[] = [...sent, ...store.get(composerAttachmentsAtom)].flatMap(
@@ -52,7 +52,7 @@ export function keepAttachments(
     saved.catch(console.error);
   };
   const ends = [
-    ...[composerAttachmentsAtom, sentDraftsAtom].map((cell) => store.sub(cell, save)),
+    ...[composerAttachmentsAtom, heldDraftsAtom].map((cell) => store.sub(cell, save)),
     // Nobody could take these out any more.
     entityDisposal.onChatDeleted((chatId) =>
       store.set(composerAttachmentsAtom, (all) => withoutEntry(all, chatId)),

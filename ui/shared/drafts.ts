@@ -99,13 +99,16 @@ export function clearHomeDraft(
   writeDraftAttachments(store, null, others);
 }
 
-/** Drafts that were sent and that the host has not stored yet, by chat. */
-export const sentDraftsAtom = atom<ReadonlyMap<number, readonly Draft[]>>(new Map());
+/**
+ * Drafts that stand in no composer, by chat: sent and not stored by the host yet, or set aside. A
+ * reload brings them back.
+ */
+export const heldDraftsAtom = atom<ReadonlyMap<number, readonly Draft[]>>(new Map());
 
-/** Returns what takes the draft out again. */
-function addSentDraft(store: WindowStateStore, chatId: number, draft: Draft): () => void {
+/** Returns what lets go of the draft. */
+export function holdDraft(store: WindowStateStore, chatId: number, draft: Draft): () => void {
   const change = (edit: (drafts: readonly Draft[]) => Draft[]) =>
-    store.set(sentDraftsAtom, (all) => withEntry(all, chatId, edit(all.get(chatId) ?? [])));
+    store.set(heldDraftsAtom, (all) => withEntry(all, chatId, edit(all.get(chatId) ?? [])));
   change((drafts) => [...drafts, draft]);
   return () => change((drafts) => drafts.filter((one) => one !== draft));
 }
@@ -113,7 +116,7 @@ function addSentDraft(store: WindowStateStore, chatId: number, draft: Draft): ()
 /** The callbacks of a submission that put its draft back unless the host stored or queued it. */
 export function restoreWhenRefused(store: WindowStateStore, chatId: number, draft: Draft) {
   let isStored = false;
-  const forget = addSentDraft(store, chatId, draft);
+  const forget = holdDraft(store, chatId, draft);
   return {
     onAccepted: () => {
       isStored = true;

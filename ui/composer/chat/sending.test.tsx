@@ -5,7 +5,7 @@ import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
-import { readDraftAttachments, sentDraftsAtom } from "#ui/shared/drafts.ts";
+import { readDraftAttachments, heldDraftsAtom } from "#ui/shared/drafts.ts";
 import {
   attach,
   button,
@@ -130,7 +130,7 @@ test("the first prompt after a switch to plan mode starts a new chat, also on a 
   await type("With tests{Enter}");
   // A reload at this moment would bring both back.
   const sent = [{ text: "Plan it" }, { text: "With tests" }];
-  expect(store.get(sentDraftsAtom).get(chatId)).toMatchObject(sent);
+  expect(store.get(heldDraftsAtom).get(chatId)).toMatchObject(sent);
   await router.navigate({ to: "/settings" });
   created.resolve();
   const [turn, next] = await host.machines.turns(2);
@@ -183,9 +183,11 @@ async function edit(index: number, prompt: string) {
 }
 
 test("editing a queued prompt sets the draft aside, and ends only when the host took the edit", async () => {
-  const { machines, queueChanges } = await openQueue();
+  const { machines, queueChanges, store, chatId } = await openQueue();
   await edit(0, "A");
   await expect.element(page.getByText("draft.txt")).not.toBeInTheDocument();
+  // A reload at this moment would bring it back.
+  expect(store.get(heldDraftsAtom).get(chatId)).toMatchObject([{ text: "draft" }]);
   await type("1");
   await edit(1, "B");
 

@@ -4,7 +4,14 @@ import type {
   ChatStreamControls,
   QueuedMessage,
 } from "#ui/machines/chat-stream/use-chat-stream.ts";
-import { type Draft, emptyDraft, readDraft, restoreDraft, writeDraft } from "#ui/shared/drafts.ts";
+import {
+  type Draft,
+  emptyDraft,
+  holdDraft,
+  readDraft,
+  restoreDraft,
+  writeDraft,
+} from "#ui/shared/drafts.ts";
 import { useChatRef, useChatState, useOnLeaveChat } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { usePreviewSelection } from "./use-preview-selection.ts";
@@ -13,6 +20,8 @@ interface QueueEdit {
   item: QueuedMessage;
   /** What stood in the composer before; it comes back when the edit ends. */
   setAside: Draft;
+  /** Lets go of it. */
+  release: () => void;
 }
 
 export type QueueEditing = ReturnType<typeof useQueueEditing>;
@@ -32,8 +41,9 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
    */
   const end = ({ keepChanges, since = emptyDraft }: { keepChanges: boolean; since?: Draft }) => {
     if (!editRef.current) return;
-    const { item, setAside } = editRef.current;
+    const { item, setAside, release } = editRef.current;
     editRef.current = null;
+    release();
     setEditedId(undefined);
     const { text, attachments } = readDraft(store, chatId);
     const isChanged =
@@ -69,7 +79,8 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     }
     // The user has left the chat meanwhile, and nothing would bring the draft back.
     if (isLeftRef.current) return;
-    editRef.current = { item, setAside: readDraft(store, chatId) };
+    const setAside = readDraft(store, chatId);
+    editRef.current = { item, setAside, release: holdDraft(store, chatId, setAside) };
     setEditedId(item.id);
     const { prompt: text, attachments = [], selectedComponents } = item;
     writeDraft(store, chatId, { text, attachments, selectedComponents });

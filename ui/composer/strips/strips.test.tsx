@@ -15,7 +15,7 @@ import {
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
-import { sentDraftsAtom } from "#ui/shared/drafts.ts";
+import { heldDraftsAtom } from "#ui/shared/drafts.ts";
 import { button, ComposerHost, expectText, message, type } from "../test-support/test-composer.tsx";
 import { contextWarning } from "../tokens/context-limit-banner.tsx";
 import { readablePreview, revealHidden } from "#ui/shared/user-input/consent-preview.ts";
@@ -275,7 +275,7 @@ test("a prompt that is faster than the changes of the last answer comes back", a
   host.answer(proposalContracts.getProposal, () => known.promise as never);
   const { chatId, store } = await host.openChat();
   await type("Next{Enter}");
-  await expect.poll(() => store.get(sentDraftsAtom).get(chatId)).toMatchObject([{ text: "Next" }]);
+  await expect.poll(() => store.get(heldDraftsAtom).get(chatId)).toMatchObject([{ text: "Next" }]);
   known.resolve({ proposal, chatId, messageId: 9 });
   await expectText("Next");
   await expect.element(button("Send message")).toBeDisabled();
