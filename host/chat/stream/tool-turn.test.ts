@@ -49,6 +49,15 @@ test("a whole call of an answer that the output limit has cut is made again", as
   expect(app.git("status", "--porcelain")).toBe("?? a.ts");
 });
 
+test("a call is carried out also when the server has a name of its own for the end", async () => {
+  const { app, chat } = await openChat();
+  const write = { file_path: "a.ts", content: "1" };
+  model.stream("Writing").endWithToolCall("write_file", write, "eos_token");
+  model.reply("Done");
+  expect(await chat.send("Write")).toMatchObject({ outcome: "completed", updatedFiles: true });
+  expect(app.git("status", "--porcelain")).toBe("?? a.ts");
+});
+
 test("a turn whose tools changed files says so, and counts every step", async () => {
   const { app, chat } = await openChat();
   model.reply(

@@ -1,4 +1,8 @@
-import type { LanguageModelV4, LanguageModelV4Middleware } from "@ai-sdk/provider";
+import type {
+  LanguageModelV4,
+  LanguageModelV4Middleware,
+  LanguageModelV4StreamPart,
+} from "@ai-sdk/provider";
 import type { ModelClient } from "./types.ts";
 import { waitForBusyProvider } from "./rate-limits.ts";
 import { shrinkLargeImages } from "./shrink-images.ts";
@@ -19,6 +23,25 @@ export async function withCommonMiddleware(client: ModelClient): Promise<ModelCl
     client.model,
     waitForBusyProvider((until) => wrapped.onWait?.(until)),
     shrinkLargeImages(),
+    runCallsAfterAnyEnd,
   );
   return wrapped;
 }
+
+/** Some servers have names of their own for the end, and the library runs tools only after one it knows. */
+const runCallsAfterAnyEnd: LanguageModelV4Middleware = {
+  specificationVersion: "v4",
+  async wrapStream({ doStream }) {
+    const { stream, ...rest } = await doStream();
+    let hasCalls = false;
+    const nameEnd = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+      transform(part, controller) {
+        hasCalls ||= part.type === "tool-call";
+        if (hasCalls && part.type === "finish" && part.finishReason.unified === "other")
+          part.finishReason.unified = "tool-calls";
+        controller.enqueue(part);
+      },
+    });
+    return { ...rest, stream: stream.pipeThrough(nameEnd) };
+  },
+};
