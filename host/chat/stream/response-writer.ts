@@ -9,7 +9,7 @@ import type { StreamedAnswer } from "./streamed-answer.ts";
 
 export type ModelStreamPart = TextStreamPart<ToolSet>;
 
-const callNotRun = "Your output limit was reached, so nothing was done. Call this again.";
+const callNotRun = "Your output limit was reached, so nothing was done.";
 
 type WrittenAnswer = Pick<StreamedAnswer, "append" | "replaceEnd">;
 
