@@ -65,7 +65,8 @@ export function toExcludeRule(filepath: string): string {
 
 const ownTitle = "Packages and secrets";
 const packages = "node_modules/";
-const secrets = [".env", ".env.*", "!.env.example", "!.env.sample", "!.env.template"];
+/** Others, such as .env.production, mostly hold settings that a deployment needs. */
+const secrets = [".env", ".env.local", ".env.*.local"];
 /** Such as the ledgers of missions, which no older version may replace. */
 const ownData = [".morvint/", ".velkrinStudio/"];
 const always = [...secrets, ...ownData];

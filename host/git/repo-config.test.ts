@@ -60,12 +60,12 @@ test("packages, secrets and our own data stay out of every commit, whatever the 
   const { path } = app;
   app.git("init", "--quiet");
   app.write({ "a.txt": "a", "node_modules/b.js": "b", "web/node_modules/c.js": "c" });
-  app.write({ ".env.local": "OLD=1", "web/.env": "KEY=1", ".env.example": "KEY=" });
+  app.write({ ".env.local": "OLD=1", "web/.env": "KEY=1", ".env.production": "MODE=live" });
   app.write({ ".morvint/missions/m/consensus.md": "# Mission" });
   app.git("add", "--force", ".env.local");
   await gitKeepPrivate(path, ".env.local");
   await gitStageAll({ path });
-  expect(app.git("ls-files")).toBe(".env.example\na.txt");
+  expect(app.git("ls-files")).toBe(".env.production\na.txt");
   expect(app.read(".env.local")).toBe("OLD=1");
 });
 
