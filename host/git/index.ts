@@ -8,7 +8,7 @@ export {
   gitListRemoteBranches,
   gitRenameBranch,
 } from "./branches.ts";
-export { commitAuthorArgs, getCommitAuthor } from "./commit-author.ts";
+export { getCommitAuthor } from "./commit-author.ts";
 export { gitConflictMarkers } from "./conflict-markers.ts";
 export {
   GitConflictError,
