@@ -18,6 +18,8 @@ export async function benchmarkWindow(): Promise<Figure[]> {
     const database = openDatabase(join(studio.userData, "morvint.db"));
     addChatHistory(database, { chats: 100, messagesPerChat: 20 });
     database.$client.close();
+    // Whoever has so many chats has a provider too. Without one, each chat ends with a setup panel.
+    await studio.seedSettings({ providerSettings: { openai: { apiKey: { value: "sk-x" } } } });
     const page = await studio.window();
     await page.locator("main").waitFor();
     await page.evaluate(storeOpenTabs, primaryWindowSessionId);

@@ -1,7 +1,15 @@
-import { type QueryClient, queryOptions, useQuery, useQueryClient } from "@tanstack/react-query";
+import {
+  notifyManager,
+  QueriesObserver,
+  type QueryClient,
+  queryOptions,
+  useQueryClient,
+} from "@tanstack/react-query";
+import { useSyncExternalStore } from "react";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
+import { shareUnchanged } from "../state/share-unchanged.ts";
 import { mirrorTelemetryConsent } from "../telemetry/telemetry.ts";
 
 export const userSettingsQuery = queryOptions({
@@ -72,22 +80,52 @@ function createChanges(queryClient: QueryClient) {
   };
 }
 
-const changesByClient = new WeakMap<QueryClient, ReturnType<typeof createChanges>>();
+/**
+ * The settings as all views share them, with one subscription: a chat's page has dozens of views that
+ * read them, and each would begin and end one of its own with every chat.
+ */
+function createStore(queryClient: QueryClient) {
+  const changes = createChanges(queryClient);
+  const read = () => {
+    const settings = queryClient.getQueryState(userSettingsQuery.queryKey);
+    const envVars = queryClient.getQueryState(envVarsQuery.queryKey);
+    return {
+      /** Null until they have loaded. */
+      settings: settings?.data ?? null,
+      /** The variables that may hold a model provider's key. */
+      envVars: envVars?.data ?? noVariables,
+      loading: [settings, envVars].some((state) => !state || state.status === "pending"),
+      error: settings?.error ?? envVars?.error ?? null,
+      ...changes,
+    };
+  };
+  let last = read();
 
-/** The user's settings, as all views of the window share them. */
+  // For as long as a view is there: after that the cache may forget the queries.
+  let observer: QueriesObserver | undefined;
+  return {
+    getSnapshot: () => (last = shareUnchanged(last, read())),
+    subscribe: (listener: () => void) => {
+      const shared = (observer ??= new QueriesObserver(queryClient, [
+        userSettingsQuery,
+        envVarsQuery,
+      ]));
+      const end = shared.subscribe(notifyManager.batchCalls(listener));
+      for (const query of shared.getObservers())
+        if (query.getCurrentResult().isStale) void query.refetch({ cancelRefetch: false });
+      return () => {
+        end();
+        if (!shared.hasListeners()) observer = undefined;
+      };
+    },
+  };
+}
+
+const stores = new WeakMap<QueryClient, ReturnType<typeof createStore>>();
+
 export function useSettings() {
   const queryClient = useQueryClient();
-  const changes = changesByClient.get(queryClient) ?? createChanges(queryClient);
-  changesByClient.set(queryClient, changes);
-  const settings = useQuery(userSettingsQuery);
-  const envVars = useQuery(envVarsQuery);
-  return {
-    /** Null until they have loaded. */
-    settings: settings.data ?? null,
-    /** The variables that may hold a model provider's key. */
-    envVars: envVars.data ?? noVariables,
-    loading: settings.isLoading || envVars.isLoading,
-    error: settings.error ?? envVars.error,
-    ...changes,
-  };
+  const store = stores.get(queryClient) ?? createStore(queryClient);
+  stores.set(queryClient, store);
+  return useSyncExternalStore(store.subscribe, store.getSnapshot);
 }

@@ -1,18 +1,21 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useReducer, useRef } from "react";
 
 /**
  * As `useState`, in a view that stays when the chat changes: every visit to a chat begins with a new
  * value, and a setter of an earlier visit does nothing.
  */
 export function useChatState<Value>(chatId: number | null, create: () => Value) {
-  const [last, setLast] = useState(() => ({ chatId, visit: 0, value: create() }));
-  const state = last.chatId === chatId ? last : { chatId, visit: last.visit + 1, value: create() };
-  if (state !== last) setLast(state);
-  const setValue = (value: Value) =>
-    setLast((current) =>
-      current.visit === state.visit && current.value !== value ? { ...current, value } : current,
-    );
-  return [state.value, setValue] as const;
+  const [, renderAgain] = useReducer((count: number) => count + 1, 0);
+  // Not a state that is set while rendering: with every chat the whole view would run twice.
+  // oxlint-disable-next-line react/memo-dependencies react-hooks/exhaustive-deps -- once a visit
+  const visit = useMemo(() => ({ value: create() }), [chatId]);
+  const setValue = (value: Value) => {
+    if (visit.value === value) return;
+    // oxlint-disable-next-line react/immutability -- the view reads it anew
+    visit.value = value;
+    renderAgain();
+  };
+  return [visit.value, setValue] as const;
 }
 
 /** As `useRef`; what an earlier visit still does with its own changes nothing here. */

@@ -15,8 +15,8 @@ export const replaceChatMessagesAtom = atom(
   null,
   (get, set, chatId: number, messages: readonly ChatMessage[]) => {
     const all = get(chatMessagesAtom);
-    const shared = shareUnchanged(all.get(chatId), messages) as readonly ChatMessage[];
-    set(chatMessagesAtom, withEntry(all, chatId, shared));
+    const shared = shareUnchanged(all.get(chatId), messages);
+    if (shared !== all.get(chatId)) set(chatMessagesAtom, withEntry(all, chatId, shared));
   },
 );
 

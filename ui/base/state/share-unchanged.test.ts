@@ -8,7 +8,7 @@ test("what was fetched again keeps its identity where it is equal, dates include
   expect(shareUnchanged(before, structuredClone(before))).toBe(before);
 
   const after = { messages: [message(1), message(2, 5)] };
-  const shared = shareUnchanged(before, after) as typeof after;
+  const shared = shareUnchanged(before, after);
   expect(shared).toEqual(after);
   expect(shared.messages[0]).toBe(before.messages[0]);
 });

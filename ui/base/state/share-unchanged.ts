@@ -3,6 +3,7 @@
  * unchanged data do not render again. The query library's own rule takes no two dates as equal, and
  * nearly every record of the host holds one.
  */
+export function shareUnchanged<Value>(before: unknown, after: Value): Value;
 export function shareUnchanged(before: unknown, after: unknown): unknown {
   if (before === after) return before;
   if (before instanceof Date && after instanceof Date)

@@ -55,7 +55,7 @@ export function useSuggestions(
 
   const close = () => {
     setRecalling(false);
-    setSteered({ at: query, isClosed: true });
+    if (query) setSteered({ at: query, isClosed: true });
   };
 
   const choose = (item: MentionItem) => {

@@ -25,7 +25,9 @@ interface GenerateImageDialogProps {
 
 /** Starts a job that generates an image into an app's media folder. */
 export function GenerateImageDialog(props: GenerateImageDialogProps) {
-  return <Form key={useOpenings(props.open)} {...props} />;
+  const openings = useOpenings(props.open);
+  // Every composer has one, which mostly never opens.
+  return openings > 0 && <Form key={openings} {...props} />;
 }
 
 function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogProps) {

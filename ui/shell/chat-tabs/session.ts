@@ -2,6 +2,7 @@ import { type QueryClient, QueryObserver } from "@tanstack/react-query";
 import { atom } from "jotai";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { chatListQuery } from "#ui/base/data/chat-cache.ts";
+import { readOwnChatTabs } from "#ui/base/chat-tabs/session-storage.ts";
 import { navigateToChatBus, removeTransferredChatTabBus } from "#ui/base/services/shell-events.ts";
 import {
   chatsWithNewsAtom,
@@ -15,7 +16,7 @@ import {
 } from "#ui/base/state/chat-tabs.ts";
 import { withoutMember } from "#ui/base/state/collections.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
-import { type ChatTabs, publishChatTabOwnership } from "./services.ts";
+import type { ChatTabs } from "./services.ts";
 import { handleTransferredTabRemoval } from "./transfer-source.ts";
 
 export const allChatsQuery = chatListQuery(null);
@@ -35,6 +36,7 @@ export class ChatTabSession {
   /** Until then nothing may be stored, nor moved to or from other windows. */
   isReady = false;
   #isSavePending = false;
+  #publishedTabs = "";
   #ends: ((() => void) | undefined)[] = [];
 
   constructor(tabs: ChatTabs, queryClient: QueryClient) {
@@ -106,9 +108,21 @@ export class ChatTabSession {
       const { store } = this.#tabs.window;
       store.set(placeNewChatTabsAtom);
       store.set(persistChatTabSessionAtom);
-      publishChatTabOwnership(this.#tabs.window).catch((error: unknown) =>
-        console.error("Failed to publish chat tab ownership", error),
-      );
+      void this.#publishOwnership();
     });
+  }
+
+  async #publishOwnership(): Promise<void> {
+    try {
+      const tabs = readOwnChatTabs();
+      const text = JSON.stringify(tabs);
+      // A selection changes nothing here.
+      if (text === this.#publishedTabs) return;
+      this.#publishedTabs = text;
+      await this.#tabs.window.host.setChatTabOwnership(tabs);
+    } catch (error) {
+      this.#publishedTabs = "";
+      console.error("Failed to publish chat tab ownership", error);
+    }
   }
 }
