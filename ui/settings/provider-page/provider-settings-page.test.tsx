@@ -109,7 +109,8 @@ test.each([
     await page.getByLabelText(label).fill(wellFormed);
     await button("Save Settings").click();
     await shows("Setup Complete");
-    expect(host.settings.providerSettings).toEqual({ [id]: saved });
+    // What was entered shows before the host has it.
+    await expect.poll(() => host.settings.providerSettings).toEqual({ [id]: saved });
   },
 );
 
