@@ -52,7 +52,7 @@ async function renderPage() {
   return { screen, click };
 }
 
-test("an edit keeps what the window does not know, and deleting the last task turns the page back", async () => {
+test("an edit saves only what was edited, and deleting the last task turns the page back", async () => {
   host.answer(taskContracts.updateTask, ({ taskId }) => task(taskId));
   host.answer(taskContracts.deleteTask, (taskId) => {
     tasks = tasks.filter(({ id }) => id !== taskId);
@@ -63,12 +63,10 @@ test("an edit keeps what the window does not know, and deleting the last task tu
   await expect.element(screen.getByRole("article", { name: "Task 11" })).toBeVisible();
 
   await click("Edit");
+  await screen.getByRole("textbox", { name: "Title" }).fill("Look");
   await click("Save changes");
   await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
-  const { scheduleMinutes, projectId, mcpServerIds, modelSelection } = task(11);
-  expect(host.take(taskContracts.updateTask)).toMatchObject([
-    { taskId: 11, scheduleMinutes, projectId, mcpServerIds, modelSelection },
-  ]);
+  expect(host.take(taskContracts.updateTask)).toEqual([{ taskId: 11, title: "Look" }]);
 
   await click("Delete");
   await screen.getByRole("dialog").getByRole("button", { name: "Delete" }).click();

@@ -4,6 +4,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { changedFields } from "#ui/shared/changed-fields.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { OpenState } from "../use-dialog-subject.ts";
@@ -32,7 +33,8 @@ function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
   async function saveScheduledTask(): Promise<void> {
     const fields = { ...state.fields, projectId: projectId || null };
     if (task) {
-      await ipcClient.task.updateTask({ taskId: task.id, ...fields, enabled });
+      const changes = changedFields(task, { ...fields, enabled });
+      await ipcClient.task.updateTask({ taskId: task.id, ...changes });
     } else {
       const { id: taskId } = await ipcClient.task.createTask(fields);
       if (!enabled) await ipcClient.task.updateTask({ taskId, enabled });

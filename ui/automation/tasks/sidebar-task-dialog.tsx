@@ -1,6 +1,7 @@
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
+import { changedFields } from "#ui/shared/changed-fields.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { OpenState } from "../use-dialog-subject.ts";
@@ -15,7 +16,7 @@ export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: Sche
   const save = useAction(
     (fields: typeof state.fields) =>
       task
-        ? ipcClient.task.updateTask({ taskId: task.id, ...fields })
+        ? ipcClient.task.updateTask({ taskId: task.id, ...changedFields(task, fields) })
         : ipcClient.task.createTask(fields),
     {
       success: task ? t("automation.tasks.taskUpdated") : t("automation.tasks.taskCreated"),

@@ -10,7 +10,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 interface CollectionAppsProps {
   apps: readonly AppListItem[];
   appIds: readonly number[];
-  onAppIdsChange: (appIds: readonly number[]) => void;
+  onAppIdsChange: (appIds: number[]) => void;
   /** By app: the other collection that it would leave. */
   otherCollections: ReadonlyMap<number, string>;
   disabled: boolean;

@@ -37,13 +37,14 @@ function Content({
   const { createCollection, updateCollection } = useAppCollections();
   const { isBusy, run, dialogState } = useCollectionDialog({ open, onOpenChange });
   const [name, setName] = useState(collection?.name ?? "");
-  const [appIds, setAppIds] = useState<readonly number[]>(collection?.appIds ?? []);
+  /** Absent until they are changed, so that saving a name keeps what another window has moved. */
+  const [appIds, setAppIds] = useState<number[]>();
   const trimmedName = name.trim();
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (isBusy || !trimmedName) return;
-    const fields = { name: trimmedName, appIds: [...appIds] };
+    const fields = { name: trimmedName, appIds };
     if (collection)
       void run(
         () => updateCollection({ id: collection.id, ...fields }),
@@ -100,7 +101,7 @@ function Content({
         </Field>
         <CollectionApps
           apps={allApps}
-          appIds={appIds}
+          appIds={appIds ?? collection?.appIds ?? []}
           onAppIdsChange={setAppIds}
           otherCollections={collectionNameByAppId(collections, collection?.id)}
           disabled={isBusy}
