@@ -16,6 +16,7 @@ export interface ResultStep {
   id: string;
   tool: string;
   output: string;
+  hasFailed?: true;
 }
 
 /** What an answer thought, said and did, in its order. */
@@ -39,7 +40,10 @@ export function readAnswerSteps(answer: string): AnswerStep[] {
     end = match.index + element.length;
     const call = readCall(attributes);
     if (kind === "call") steps.push({ type: "call", ...call, input: readInput(body) });
-    else steps.push({ type: "result", ...call, output: decodeXmlText(body) });
+    else {
+      const failure = attributes.includes(' is-error="true"') && ({ hasFailed: true } as const);
+      steps.push({ type: "result", ...call, output: decodeXmlText(body), ...failure });
+    }
   }
   return [...steps, ...readProse(answer.slice(end))];
 }

@@ -41,11 +41,11 @@ async function conversation(
   return messages.map(({ role, content }) => ({ role, content }) as ModelMessage);
 }
 
-function toolCall(id: string, tool: string, input: object, output?: string): string {
-  const element = (kind: string, body: string) =>
-    `<velkrin-studio-mcp-tool-${kind} server="" tool="${tool}" call-id="${id}">\n${body}\n</velkrin-studio-mcp-tool-${kind}>\n`;
+function toolCall(id: string, tool: string, input: object, output?: string, end = ""): string {
+  const element = (kind: string, body: string, more = "") =>
+    `<velkrin-studio-mcp-tool-${kind} server="" tool="${tool}" call-id="${id}"${more}>\n${body}\n</velkrin-studio-mcp-tool-${kind}>\n`;
   const call = element("call", JSON.stringify(input));
-  return output === undefined ? call : call + element("result", escapeXmlText(output));
+  return output === undefined ? call : call + element("result", escapeXmlText(output), end);
 }
 
 const reminder = (...outcomes: string[]) =>
@@ -53,10 +53,12 @@ const reminder = (...outcomes: string[]) =>
 
 test("earlier tool calls are sent as calls, and the texts of files as what became of them", async () => {
   const input = { file_path: "a.tsx" };
+  const long = { file_path: "b.ts", content: "x".repeat(2000) };
   const answer = [
     "<think>Hm</think>I look.",
     toolCall("a", "read_file", input, "<p>&lt;</p>"),
-    toolCall("b", "write_file", { content: "x".repeat(2000) }, "Wrote b.ts (2000 bytes)."),
+    toolCall("b", "write_file", long, "Nothing was done.", ' is-error="true"'),
+    toolCall("c", "write_file", long, "Wrote b.ts (2000 bytes)."),
     "Ready.",
     toolCall("cut-off", "read_file", {}),
   ].join("");
@@ -75,7 +77,9 @@ test("earlier tool calls are sent as calls, and the texts of files as what becam
       content: [{ type: "tool-result", ...call, output: { type: "text", value: "<p>&lt;</p>" } }],
     },
     assistant("Ready."),
-    user(`More${reminder("Done in your last answer: Wrote b.ts (2000 bytes).")}`),
+    user(
+      `More${reminder("Done in your last answer: write_file b.ts failed: Nothing was done. Wrote b.ts (2000 bytes).")}`,
+    ),
   ]);
 
   // Build mode has no tools, and another model may refuse these ids.

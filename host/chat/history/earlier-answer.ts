@@ -128,9 +128,12 @@ const writesLongText = ({ tool, input }: CallStep) =>
   (tool === "write_file" || tool === "search_replace") &&
   JSON.stringify(input).length > maxRepeatedText;
 
-function tell({ tool, input }: CallStep, { output }: ResultStep): string {
+function tell({ tool, input }: CallStep, { output, hasFailed }: ResultStep): string {
   const text = tool === "planning_questionnaire" ? `${JSON.stringify(input)} ${output}` : output;
-  return cutOutcome(text.trim());
+  const { file_path: path } = input;
+  // Some failures don't name what they are about.
+  const failed = hasFailed ? `${tool}${typeof path === "string" ? ` ${path}` : ""} failed: ` : "";
+  return failed + cutOutcome(text.trim());
 }
 
 function shorten(output: string): string {
