@@ -13,7 +13,7 @@ import {
 import { gitFolderOf } from "./git-folder.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
-import { couldNotSign, makeOwnCommit, unsigned } from "./own-commits.ts";
+import { couldNotSign, makeOwnCommit, unsigned, withoutHooks } from "./own-commits.ts";
 import { gitCurrentBranch } from "./refs.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
 import { leavingFilesAlone } from "./untouched-files.ts";
@@ -144,14 +144,14 @@ export async function gitRebaseContinue({ path }: Repository): Promise<void> {
 }
 
 async function rebase(path: string, step: string, message: string): Promise<void> {
+  const args = await commitAuthorArgs([...withoutHooks, "rebase"]);
   try {
-    await runGitChecked(await commitAuthorArgs(["rebase", step]), path, message);
+    await runGitChecked([...args, step], path, message);
   } catch (error) {
     if (!couldNotSign(error)) throw error;
     // There git keeps what the rebase was begun with.
     await rm(join(gitFolderOf(path), "rebase-merge", "gpg_sign_opt"), { force: true });
-    const args = await commitAuthorArgs([...unsigned, "rebase", "--continue"]);
-    await runGitChecked(args, path, message);
+    await runGitChecked([...unsigned, ...args, "--continue"], path, message);
   }
 }
 

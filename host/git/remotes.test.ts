@@ -101,7 +101,8 @@ it.each(["merge", "rebase"])("ends a %s that a hook or a lost key would refuse",
   app.git("reset", "--hard", "--quiet", "HEAD^");
   app.commit({ "ours.txt": "ours\n" }, "Ours");
   await git.gitFetchBranch({ path, branch: "main" });
-  writeFileSync(join(path, ".git/hooks/commit-msg"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  for (const hook of ["commit-msg", "prepare-commit-msg", "pre-rebase"])
+    writeFileSync(join(path, ".git/hooks", hook), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   app.git("config", "commit.gpgSign", "true");
   app.git("config", "user.signingKey", "lost");
   if (step === "merge") await git.gitMergeFetched({ path });
