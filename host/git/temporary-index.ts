@@ -36,18 +36,22 @@ export async function withTemporaryIndex<T>(
 /**
  * Git lists a repository inside of another as one entry, and refuses to stage one without a commit:
  * no version would hold its files. This puts them in place of such entries, as files like all others.
+ * One whose commits have names of another kind it cannot record at all: that is left out.
  */
 export async function openEmptyRepositories(path: string, untracked: string[]): Promise<string[]> {
   const folders = untracked.filter((entry) => entry.endsWith("/"));
-  const hasCommit = await mapConcurrently(folders, 8, async (folder) => {
+  if (folders.length === 0) return untracked;
+  const object = await anyObject(path);
+  const heads = await mapConcurrently(folders, 8, async (folder) => {
     const head = await runGit(["rev-parse", "--verify", "--quiet", "HEAD"], join(path, folder));
-    return head.exitCode === 0;
+    return head.exitCode === 0 ? head.stdout.trim() : "";
   });
-  const empty = folders.filter((_, index) => !hasCommit[index]);
-  if (empty.length === 0) return untracked;
+  const empty = folders.filter((_, index) => !heads[index]);
+  const recordable = folders.filter((_, index) => heads[index]?.length === object.length);
+  const others = untracked.filter((entry) => !entry.endsWith("/") || recordable.includes(entry));
+  if (empty.length === 0) return others;
   const files = await withTemporaryIndex(path, null, async (env) => {
     // Git looks into a folder in which the index has a file.
-    const object = await anyObject(path);
     const stdin = empty.map((folder) => `100644 ${object}\t${folder}.git-keep\0`).join("");
     const options = { env, stdin };
     const update = ["update-index", "-z", "--index-info"];
@@ -55,6 +59,5 @@ export async function openEmptyRepositories(path: string, untracked: string[]): 
     const list = ["ls-files", "-z", "--others", "--exclude-standard", "--", ...empty];
     return (await readGit(["--literal-pathspecs", ...list], path, failure, { env })).split("\0");
   });
-  const others = untracked.filter((entry) => !empty.includes(entry));
   return [...others, ...(await openEmptyRepositories(path, files.filter(Boolean)))];
 }

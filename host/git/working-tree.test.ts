@@ -137,6 +137,30 @@ test("the files of a new repository inside of the app are in its versions", asyn
   }
 });
 
+test("a repository whose commits git cannot name here stays out of the versions", async () => {
+  const { path } = app;
+  app.git("init", "--quiet", "--object-format=sha256", "inner");
+  app.write({ "a.txt": "two\n", "inner/b.txt": "b" });
+  app.git("-C", "inner", "add", "--all");
+  app.git(
+    "-C",
+    "inner",
+    "-c",
+    "user.name=A",
+    "-c",
+    "user.email=a@example.com",
+    "commit",
+    "-qm",
+    "B",
+  );
+  await gitStageAll({ path });
+  expect(staged()).toEqual(["a.txt"]);
+  await gitCommit({ path, message: "Two" });
+  expect(await gitIsClean({ path })).toBe(true);
+  await gitDiscardAll({ path });
+  expect(app.read("inner/b.txt")).toBe("b");
+});
+
 test("an earlier commit comes back as a change upon the current one", async () => {
   const { path } = app;
   const first = app.git("rev-parse", "HEAD");
