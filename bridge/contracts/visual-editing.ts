@@ -16,6 +16,16 @@ const visualEditingStylesSchema = z.object({
 });
 export type VisualEditingStyles = z.infer<typeof visualEditingStylesSchema>;
 
+/** Finds an element again after its file has changed. */
+const elementMarkSchema = z.object({
+  /** With which it begins, and all of it if an edit may replace its text. */
+  code: z.string(),
+  /** Which one it is of those that begin so, and how many they are. */
+  index: z.number(),
+  count: z.number(),
+});
+export type ElementMark = z.infer<typeof elementMarkSchema>;
+
 /** What the user changed on one component of the page. */
 const visualEditingChangeSchema = z.object({
   componentId: z.string(),
@@ -23,6 +33,8 @@ const visualEditingChangeSchema = z.object({
   /** The component's source file, relative to the app's folder. */
   relativePath: z.string(),
   lineNumber: z.number(),
+  /** Absent when the source could not be read as the component was picked. */
+  mark: elementMarkSchema.optional(),
   styles: visualEditingStylesSchema,
   textContent: z.string().optional(),
   imageSrc: z.string().optional(),
@@ -34,6 +46,7 @@ export type VisualEditingChange = z.infer<typeof visualEditingChangeSchema>;
 
 /** What of a component can be edited in place. */
 const componentAnalysisSchema = z.object({
+  mark: elementMarkSchema.optional(),
   isDynamic: z.boolean(),
   hasStaticText: z.boolean(),
   hasImage: z.boolean(),

@@ -50,6 +50,7 @@ test.each<[string, object]>([
   [`<a><Header /><img src="/a.png" /></a>`, {}],
 ])("analyzes %s", async (markup, expected) => {
   expect(await addPage(markup).analyze()).toEqual({
+    mark: expect.anything(),
     isDynamic: false,
     hasStaticText: false,
     hasImage: false,
@@ -98,6 +99,27 @@ test.each<[string, string, Partial<VisualEditingChange>, string]>([
   const page = addPage(before);
   await page.apply(page.changeAt(/\w+/.exec(before)?.[0] ?? "", fields));
   expect(page.read()).toBe(source(after));
+});
+
+test("finds a picked element again after the lines around it have changed, or says that it is gone", async () => {
+  const page = addPage(`<ul>\n<li>One</li>\n<li>Two</li>\n<li>Two</li>\n</ul>`);
+  const pick = async (lineNumber: number, fields: Partial<VisualEditingChange>) => {
+    const componentId = `src/Page.tsx:${lineNumber}:0`;
+    const { mark } = await page.analyze(componentId);
+    return page.changeAt(lineNumber === 3 ? "ul" : "li", { componentId, mark, ...fields });
+  };
+  const list = await pick(3, { styles: { backgroundColor: "red" } });
+  const [one, last] = [await pick(4, { textContent: "1" }), await pick(6, { textContent: "3" })];
+  page.write({
+    "src/Page.tsx": source(`<ul>\n<li>Zero</li>\n<li>One</li>\n<li>Two</li>\n<li>Two</li>\n</ul>`),
+  });
+  await page.apply(list, one, last);
+  const saved = source(
+    `<ul style={{ backgroundColor: "red" }}>\n<li>Zero</li>\n<li>1</li>\n<li>Two</li>\n<li>3</li>\n</ul>`,
+  );
+  expect(page.read()).toBe(saved);
+  await expect(page.apply(one)).rejects.toThrow("<li> is no longer at src/Page.tsx:4");
+  expect(page.read()).toBe(saved);
 });
 
 test("places several changes of one line by their positions before any edit, and stages them", async () => {

@@ -1,14 +1,23 @@
 import type { JSXElement, Node } from "oxc-parser";
 import type { ComponentAnalysis } from "#bridge/contracts/visual-editing.ts";
-import { findAttribute, type SourceFile, staticText, tagName, unwrap } from "./source-file.ts";
+import {
+  findAttribute,
+  markOf,
+  type SourceFile,
+  staticText,
+  tagName,
+  unwrap,
+} from "./source-file.ts";
 
 /** What of an element can be edited without losing something that the code computes. */
 export function analyzeElement(file: SourceFile, element: JSXElement): ComponentAnalysis {
   const image = findImage(file, element);
   const imageSrc = image && staticText(findAttribute(image, "src")?.value);
+  const isText = hasStaticText(file, element);
   return {
+    mark: markOf(file, element, isText ? element.end : element.openingElement.end),
     isDynamic: isStyledDynamically(element),
-    hasStaticText: hasStaticText(file, element),
+    hasStaticText: isText,
     hasImage: image !== undefined,
     ...(image && { imageSrc, isDynamicImage: imageSrc === undefined }),
   };

@@ -21,7 +21,7 @@ export async function planChanges(
     const file = await readSourceFile(folder, path);
     const edits: TextEdit[] = [];
     for (const change of changesOfFile) {
-      const element = findElement(file, locateComponent(change.componentId), change.componentName);
+      const element = findElement(file, locateComponent(change.componentId), change);
       const imageSrc = change.imageUpload ? await uploads.add(change.imageUpload) : change.imageSrc;
       edits.push(...editElement(file, element, { ...change, imageSrc }));
     }

@@ -1,4 +1,5 @@
 import type { JSXAttribute, JSXElement, Node } from "oxc-parser";
+import type { ElementMark, VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import {
   type ComponentLocation,
@@ -38,16 +39,31 @@ export async function readSourceFile(folder: string, path: string): Promise<Sour
   return { relativePath, code, elements };
 }
 
-/** Throws when no element, or one of another name, starts at that place any more. */
+const beginningWith = ({ code, elements }: SourceFile, text: string): JSXElement[] =>
+  [...elements.values()].filter(({ start }) => code.startsWith(text, start));
+
+/** Of the element's code up to `end`. */
+export function markOf(file: SourceFile, element: JSXElement, end: number): ElementMark {
+  const code = file.code.slice(element.start, end);
+  const twins = beginningWith(file, code);
+  return { code, index: twins.indexOf(element), count: twins.length };
+}
+
+/**
+ * Throws when it is gone. A picked element is found by its code: since then, the agent may have
+ * written lines above it, and another one stands in its place.
+ */
 export function findElement(
   file: SourceFile,
   { lineNumber, columnNumber }: ComponentLocation,
-  name?: string,
+  { componentName: name, mark }: Partial<VisualEditingChange> = {},
 ): JSXElement {
   // The same line ends as for the parser of the component tagger.
   const lineEnds = file.code.matchAll(/\r\n|[\n\r\u2028\u2029]/g);
   const lineStarts = [0, ...Array.from(lineEnds, (end) => end.index + end[0].length)];
-  const element = file.elements.get((lineStarts[lineNumber - 1] ?? Number.NaN) + columnNumber);
+  const inPlace = file.elements.get((lineStarts[lineNumber - 1] ?? Number.NaN) + columnNumber);
+  const twins = mark && beginningWith(file, mark.code);
+  const element = twins ? twins.length === mark.count && twins[mark.index] : inPlace;
   if (element && (!name || name === tagName(file, element))) return element;
   throw new VelkrinStudioError(
     `${name ? `<${name}>` : "The component"} is no longer at ${file.relativePath}:${lineNumber}. Refresh the preview and select it again.`,

@@ -12,6 +12,7 @@ import {
   recordVisualEditAtom,
   visualEditingComponentAtom,
   visualEditingCoordinatesAtom,
+  visualEditKey,
 } from "#ui/shared/preview/state.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
@@ -31,7 +32,7 @@ export function useComponentPicks(appId: number) {
   const frames = usePreviewIframeManager();
   const post = usePostToPreviewPage();
   const [analysis, setAnalysis] = useState<ComponentAnalysis | null>(null);
-  const [editable] = useState(() => new Map<string, SelectedComponent>());
+  const [editable] = useState(() => new Map<string, ReturnType<typeof editOf>>());
 
   async function analyzeSelectedComponent(component: SelectedComponent): Promise<void> {
     const { id: componentId, runtimeId } = component;
@@ -45,14 +46,19 @@ export function useComponentPicks(appId: number) {
     if (store.get(visualEditingComponentAtom) !== component) return;
     setAnalysis(result);
     if (!result.hasStaticText) return;
-    editable.set(componentId, component);
-    const text = store.get(pendingVisualEditsAtom).get(componentId)?.textContent;
+    editable.set(componentId, editOf(component, result));
+    const text = editedText(componentId);
     post({ type: "enable-velkrin-studio-text-editing", data: { componentId, runtimeId, text } });
   }
 
+  function editedText(componentId: string): string | undefined {
+    const edited = editable.get(componentId);
+    return edited && store.get(pendingVisualEditsAtom).get(visualEditKey(edited))?.textContent;
+  }
+
   function recordTextEdit(componentId: string, textContent: string): void {
-    const component = editable.get(componentId);
-    if (component) store.set(recordVisualEditAtom, { ...editOf(component), textContent });
+    const edited = editable.get(componentId);
+    if (edited) store.set(recordVisualEditAtom, { ...edited, textContent });
   }
 
   /** Deselects every instance of a component. */
@@ -92,20 +98,21 @@ export function useComponentPicks(appId: number) {
     },
     "velkrin-studio-text-finalized"({ componentId, text }) {
       // It also comes for a component that was only picked, which is no change.
-      const wasTyped =
-        store.get(pendingVisualEditsAtom).get(componentId)?.textContent !== undefined;
-      if (wasTyped) recordTextEdit(componentId, text);
+      if (editedText(componentId) !== undefined) recordTextEdit(componentId, text);
     },
-    "velkrin-studio-image-load-error"({ elementId = "" }) {
+    "velkrin-studio-image-load-error"({ elementId }) {
       const pending = store.get(pendingVisualEditsAtom);
-      const change = pending.get(elementId);
-      if (change?.imageSrc === undefined) return;
+      const change = [...pending.values()].findLast(
+        ({ componentId, imageSrc }) => componentId === elementId && imageSrc !== undefined,
+      );
+      if (!change) return;
+      const key = visualEditKey(change);
       const { imageSrc: _src, imageUpload: _upload, ...rest } = change;
       showError(t("preview.visualEditor.imageFailedLoadPlease"));
       const isEmpty = Object.keys(rest.styles).length === 0 && rest.textContent === undefined;
       store.set(
         pendingVisualEditsAtom,
-        isEmpty ? withoutEntry(pending, elementId) : withEntry(pending, elementId, rest),
+        isEmpty ? withoutEntry(pending, key) : withEntry(pending, key, rest),
       );
     },
   });
@@ -114,8 +121,11 @@ export function useComponentPicks(appId: number) {
 }
 
 /** The fields that name the component in each of its edits. */
-export function editOf({ id, name, relativePath, lineNumber }: SelectedComponent) {
-  return { componentId: id, componentName: name, relativePath, lineNumber };
+export function editOf(
+  { id, name, relativePath, lineNumber }: SelectedComponent,
+  { mark }: ComponentAnalysis,
+) {
+  return { componentId: id, componentName: name, relativePath, lineNumber, mark };
 }
 
 function isSameInstance(one: SelectedComponent, other: SelectedComponent): boolean {

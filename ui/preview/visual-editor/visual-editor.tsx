@@ -11,6 +11,7 @@ import {
   recordVisualEditAtom,
   visualEditingComponentAtom,
   visualEditingCoordinatesAtom,
+  visualEditKey,
 } from "#ui/shared/preview/state.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ImageSwapDialog } from "./image-swap-dialog.tsx";
@@ -58,7 +59,8 @@ function VisualEditorPanel({
   const { t } = useTranslator("home");
   const { id: elementId, runtimeId } = component;
   const post = usePostToPreviewPage();
-  const pending = useAtomValue(pendingVisualEditsAtom).get(elementId);
+  const edited = editOf(component, analysis);
+  const pending = useAtomValue(pendingVisualEditsAtom).get(visualEditKey(edited));
   const record = useSetAtom(recordVisualEditAtom);
   const [values, setValues] = useState(initialStyleValues);
 
@@ -81,7 +83,7 @@ function VisualEditorPanel({
       data: { elementId, runtimeId, styles },
     });
     post({ type: "update-velkrin-studio-overlay-positions" });
-    record({ ...editOf(component), styles: mergeStyles(pending?.styles ?? {}, styles) });
+    record({ ...edited, styles: mergeStyles(pending?.styles ?? {}, styles) });
   };
   const swapComponentImage = (
     imageSrc: string,
@@ -89,7 +91,7 @@ function VisualEditorPanel({
   ) => {
     const src = imageUpload?.base64Data ?? imageSrc;
     post({ type: "modify-velkrin-studio-image-src", data: { elementId, runtimeId, src } });
-    record({ ...editOf(component), imageSrc, imageUpload });
+    record({ ...edited, imageSrc, imageUpload });
   };
 
   const { top, left, height } = coordinates;

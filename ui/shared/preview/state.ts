@@ -14,11 +14,15 @@ export const visualEditingComponentAtom = atom<SelectedComponent | null>(null);
 export const visualEditingCoordinatesAtom = atom<ComponentBox | null>(null);
 
 type VisualEdits = ReadonlyMap<string, VisualEditingChange>;
+type EditedElement = Pick<VisualEditingChange, "componentId" | "mark">;
+/** Once the code has changed, another element may stand in the place that the component's id names. */
+export const visualEditKey = ({ componentId, mark }: EditedElement): string =>
+  `${componentId} ${mark?.code ?? ""}`;
 const noEdits: VisualEdits = new Map();
 const visualEditsByAppAtom = atom<ReadonlyMap<number | null, VisualEdits>>(new Map());
 
 /**
- * What the visual editor changed in the selected app and is not in the source yet, by component id.
+ * What the visual editor changed in the selected app and is not in the source yet, by `visualEditKey`.
  * It outlives the page, which goes with each answer and each look at the code.
  */
 export const pendingVisualEditsAtom = atom(
@@ -42,8 +46,9 @@ function mergeVisualEditingChange(
 
 export const recordVisualEditAtom = atom(null, (get, set, edit: VisualEdit) => {
   const pending = get(pendingVisualEditsAtom);
-  const change = mergeVisualEditingChange(pending.get(edit.componentId), edit);
-  set(pendingVisualEditsAtom, withEntry(pending, edit.componentId, change));
+  const key = visualEditKey(edit);
+  const change = mergeVisualEditingChange(pending.get(key), edit);
+  set(pendingVisualEditsAtom, withEntry(pending, key, change));
 });
 
 export const closeVisualEditorAtom = atom(null, (_get, set) => {
