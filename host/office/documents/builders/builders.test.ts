@@ -211,10 +211,21 @@ describe("workbooks", () => {
     const input = {
       sheets: [
         {
-          headers: ["Guest", "Year", "ZIP", "Arrival", "Paid", "Order ID", "Rate", "Tip", "Hours"],
+          headers: [
+            "Guest",
+            "Year",
+            "ZIP",
+            "Arrival",
+            "Paid",
+            "Order #",
+            "Rate",
+            "Start",
+            "Tip",
+            "Hours",
+          ],
           rows: [
-            ["Ann", 2026, "01234", "2026-03-01", "1.234,56", 1001, 5, 5, "09:45"],
-            ["Bob", 2026, "80331", "2026-12-27", "1,234", 1002, "=A2/0", "none", "20:15"],
+            ["Ann", 2026, "01234", "2026-03-01", "1.234,56", 1001, 5, "08:00", 5, "09:45"],
+            ["Bob", 2026, "80331", "2026-12-27", "1,234", 1002, "=A2/0", "09:00", "none", "20:15"],
           ],
           totals: true,
         },
@@ -226,11 +237,21 @@ describe("workbooks", () => {
     expect(second?.cells[5]).toMatchObject({ value: 1002, style: { numFmt: "0" } });
     expect(totals?.cells.map(({ value }) => value)).toEqual([
       "Total",
-      ...Array<string>(6).fill(""),
+      ...Array<string>(7).fill(""),
       5,
       1.25,
     ]);
     expect(totals?.cells.at(-1)?.style).toMatchObject({ numFmt: "[h]:mm" });
+
+    const rows = [
+      ["A", 10],
+      ["B", 20],
+      ["Total costs", "=SUM(B2:B3)"],
+    ];
+    const withTotal = buildXlsxFromToolInput({
+      sheets: [{ headers: ["Item", "Cost"], rows, totals: true }],
+    });
+    expect(withTotal.worksheets[0]!.rows).toHaveLength(4);
   });
 
   test("a share of the total is calculated with the row of totals", () => {

@@ -1,4 +1,5 @@
 // From the several ways to give a table to its header and its typed values.
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { isDateFormat } from "../codec/xlsx/dates.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
@@ -59,8 +60,14 @@ export const typedNumber = (value: number): TypedValue =>
   Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
 
 const yearHeader = /\byear\b|\bjahr\b|\baño\b|\bano\b|\bannée\b|年|연도/iu;
-/** Such as "Order ID", "Invoice no." and "Kundennummer". */
-const codeHeader = /\b(?:id|code|sku|zip|plz|phone)$|(?:^no|\S\s(?:no|nr|number)|nummer)\.?$/iu;
+/** Such as "Order ID", "Invoice no.", "Order #" and "Kundennummer". */
+const codeHeader =
+  /\b(?:id|code|sku|zip|plz|phone|telefon)$|(?:^no|\S[\s-](?:no|nr|number)|nummer)\.?$|#$/iu;
+/** Such as "Start", "End time", "From" and "Clock in". */
+const clockHeader =
+  /\b(?:start|begin|end|finish|arrival|departure|beginn|ende|uhrzeit|inicio|fin)\b|^(?:from|to|von|bis)$|(?:^|\b(?:time|clock|check)[\s-])(?:in|out)$/iu;
+const totalLabel =
+  /^\s*(?:grand |sub-?)?(?:(?:totals?|sum|summe|suma)\b|gesamt)|^(?:合计|总计|합계|총계)/iu;
 /** Of figures that are read, not counted: without a thousands separator. */
 const plainFormat = "0";
 
@@ -79,12 +86,21 @@ export function typedColumn(header = "", cells: unknown[]): TypedValue[] {
     .map((typed) => (isRead && typed.numFmt ? { ...typed, numFmt: plainFormat } : typed));
 }
 
-/** Dates, years and codes have no total. Nor is one true that leaves out a value which has no figure. */
-export const hasTotal = (column: TypedValue[]): boolean =>
+/** A further total would count the values once more. */
+export const isTotalRow = ([first]: TypedValue[]): boolean =>
+  totalLabel.test(String(first?.value ?? ""));
+
+/**
+ * Dates, times of day, years and codes have no total. Nor is one true that leaves out a value which
+ * has no figure.
+ */
+export const hasTotal = (header = "", column: TypedValue[]): boolean =>
   column.some(({ value }) => typeof value === "number") &&
-  column.every(({ value, numFmt, formula }) =>
+  column.every(({ value, numFmt = "", formula }) =>
     typeof value === "number"
-      ? numFmt !== plainFormat && !isDateFormat(0, numFmt ?? "")
+      ? numFmt !== plainFormat &&
+        !isDateFormat(0, numFmt) &&
+        !(formatKind(numFmt) === "time" && (/AM/i.test(numFmt) || clockHeader.test(header)))
       : !(formula && value === null) && !/\p{Nd}|^=/u.test(String(value ?? "")),
   );
 

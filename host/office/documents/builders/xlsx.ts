@@ -24,7 +24,14 @@ import {
 } from "../model/xlsx-elements.ts";
 import { listOf, longestRow, type LooseRecord, recordOf, textOf, widthsOf } from "./loose-input.ts";
 import { sheetSpecs, type WorkbookInput } from "./xlsx-input.ts";
-import { hasTotal, readTable, typedColumn, typedNumber, type TypedValue } from "./xlsx-table.ts";
+import {
+  hasTotal,
+  isTotalRow,
+  readTable,
+  typedColumn,
+  typedNumber,
+  type TypedValue,
+} from "./xlsx-table.ts";
 
 const decimalFormat = "#,##0.00";
 const middle = { vertical: "center" };
@@ -77,7 +84,8 @@ function readSheet(spec: LooseRecord, position: number, scheme: OfficeColorSchem
 }
 
 const firstRowOf = ({ top }: ReadSheet) => top.length + 2;
-const hasTotals = ({ spec, values }: ReadSheet) => Boolean(spec.totals) && values.length > 0;
+const hasTotals = ({ spec, values }: ReadSheet) =>
+  Boolean(spec.totals) && values.length > 0 && !values.some(isTotalRow);
 
 /** With the addresses that the formulas expect. A share of the total reads the row of totals. */
 function plainSheet(sheet: ReadSheet): Worksheet {
@@ -196,7 +204,7 @@ function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorSc
   const cells = (rows[0] ?? []).map((_, column): SheetCell => {
     const values = rows.flatMap((row) => row[column] ?? []);
     const numbers = values.filter(({ value }) => typeof value === "number");
-    if (column === 0 || !hasTotal(values))
+    if (column === 0 || !hasTotal(sheet.headers[column], values))
       return spreadsheetCell(column === 0 ? "Total" : "", style);
     // Stored for previews, which do not calculate. Rounding removes the noise of binary fractions.
     const sum = Number(
