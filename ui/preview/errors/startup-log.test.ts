@@ -6,8 +6,8 @@ const lines: [ConsoleEntry["level"], string][] = [
   ["error", "Of the attempt before"],
   ["info", "Restarting app..."],
   ["error", "(node:1) DeprecationWarning: punycode"],
-  ["info", "ERR_PNPM_FETCH_404 left-pad\nNot found"],
   ["error", "Broken"],
+  ["info", "ERR_PNPM_FETCH_404 left-pad\nNot found"],
   ["error", "Broken"],
   ["info", "\n"],
 ];
@@ -20,7 +20,7 @@ const log = lines.map(([level, message], timestamp): ConsoleEntry => ({
 }));
 
 test("counts each error of the newest attempt once, whichever stream it came on, and none of the page", () => {
-  const ofPage = { ...log[4]!, type: "client" as const, message: "Clicked" };
+  const ofPage = { ...log[3]!, type: "client" as const, message: "Clicked" };
   const exit = { exitCode: 1, timestamp: 9 };
   const { entries, errors, latestLine } = readStartupLog([...log, ofPage], 0, exit);
   expect(entries.map(startupLogDisplayLevel)).toEqual([

@@ -22,7 +22,9 @@ export function readStartupLog(
     ({ timestamp, type, level, message }) =>
       timestamp >= attemptStart && (type === "server" || level !== "info") && message.trim() !== "",
   );
-  const errors = [...new Set(entries.filter(isStartupErrorEntry).map(({ message }) => message))];
+  // Of repeated ones the last counts: it may be the reason of the exit.
+  const messages = entries.filter(isStartupErrorEntry).map(({ message }) => message);
+  const errors = [...new Set(messages.toReversed())].toReversed();
   const hasFailed = Boolean(exit?.exitCode) && (exit?.timestamp ?? -1) >= attemptStart;
   const latestLine = entries.findLast(isServerInfo)?.message;
   return {
