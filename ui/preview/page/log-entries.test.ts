@@ -12,7 +12,7 @@ test.each([
     consoleLine({
       type: "console-log",
       level: "warn",
-      args: ["%c%s is 100% %s", "color: red", "A", "B", "C"],
+      args: ["%c%s is 100%% %s", "color: red", "A", "B", "C"],
     }),
     "warn [WARN] A is 100% B C",
   ],

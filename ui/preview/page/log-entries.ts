@@ -20,8 +20,9 @@ export function consoleLine({ level = "log", args }: Report<"console-log">): Log
 
 /** As the browser's own console does. React writes its warnings in this way. */
 function fillPlaceholders([first, ...values]: readonly unknown[]): unknown[] {
-  if (typeof first !== "string") return [first, ...values];
-  const text = first.replaceAll(/%[sdifoOc]/g, (placeholder) => {
+  if (typeof first !== "string" || values.length === 0) return [first, ...values];
+  const text = first.replaceAll(/%[sdifoOc%]/g, (placeholder) => {
+    if (placeholder === "%%") return "%";
     if (typeof values[0] !== "string") return placeholder;
     const value = values.shift() as string;
     return placeholder === "%c" ? "" : value;
