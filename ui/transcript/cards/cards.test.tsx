@@ -97,7 +97,7 @@ test.each<[keyof typeof samples, string]>([
 test("a card shows the cells of a sheet in their columns, and what has no result", async () => {
   const chat = new TestChat();
   const cells = [
-    { reference: "B2", value: 5 },
+    { reference: "B2", value: 0.1 + 0.2 },
     { reference: "D2", formula: "B2/0", value: null, error: "#DIV/0!" },
     { reference: "E2", formula: "FOO(B2)", value: null },
     { reference: "F2", value: 0.5625, style: 1 },
@@ -112,7 +112,7 @@ test("a card shows the cells of a sheet in their columns, and what has no result
   await show(samples.officeFile, { chat });
   await expect
     .poll(() => [...document.querySelectorAll("td")].map(({ innerText }) => innerText))
-    .toEqual(["", "5", "", "#DIV/0!", "Not calculated", "13:30", "01.03.2026"]);
+    .toEqual(["", "0.3", "", "#DIV/0!", "Not calculated", "13:30", "01.03.2026"]);
 });
 
 test("every card renders finished, streaming and cut off, and shows nothing of its tag", async () => {

@@ -1,7 +1,7 @@
 import { columnFromOne } from "#bridge/shared/office/cell-references.ts";
 import { shownText, storedValue } from "#bridge/shared/office/formula/cell-values.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
-import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { valueToText } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
@@ -26,13 +26,11 @@ function cellsInPlace(cells: unknown): unknown[] {
 
 /** As the sheet shows it: half past nine is no 0.3958. */
 function cellText(cell: unknown, workbook: unknown): string {
-  const { value, error, formula } = asRecord(cell);
-  if (formula && (value ?? error ?? null) === null)
+  const value = storedValue(asRecord(cell));
+  if (asRecord(cell).formula && value === null)
     return String(phrase("chat:transcript.cards.notCalculated"));
   const numberFormat = cellFormat(workbook as WorkbookTree, asRecord(cell));
-  if (numberFormat && !error)
-    return shownText({ text: "", style: { numberFormat } }, storedValue(asRecord(cell)));
-  return asText(error) || collectOfficeText(cell).join(" ");
+  return shownText({ text: valueToText(value), style: { numberFormat } }, value);
 }
 
 interface SheetTableProps {
