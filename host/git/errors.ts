@@ -8,6 +8,7 @@ export const GitErrorCode = {
   NonFastForward: "NON_FAST_FORWARD",
   DivergentBranches: "DIVERGENT_BRANCHES",
   UncommittedChanges: "UNCOMMITTED_CHANGES",
+  NewSecrets: "NEW_SECRETS",
 } as const;
 export type GitErrorCode = (typeof GitErrorCode)[keyof typeof GitErrorCode];
 

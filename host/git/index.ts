@@ -16,6 +16,7 @@ export {
   gitErrorCodeOf,
   isMissingRemoteRefError,
   noBranchError,
+  preconditionGitError,
 } from "./errors.ts";
 export { gitService } from "./git-service.ts";
 export {
@@ -29,7 +30,7 @@ export { readGitLog, showGitCommit } from "./inspection/commits.ts";
 export { type ChangedFile, readGitDiff } from "./inspection/diff.ts";
 export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";
 export { readGitStatus } from "./inspection/status.ts";
-export { gitKeepPrivate } from "./local-excludes.ts";
+export { gitFindNewSecrets, gitKeepPrivate } from "./local-excludes.ts";
 export {
   assertNoMergeOrRebase,
   gitConcludeMerge,

@@ -31,7 +31,12 @@ const plainOpTypes = [
 const branchOpTypes = ["merge", "switch", "delete-branch"] as const;
 
 export const gitHubOpSchema = z.discriminatedUnion("type", [
-  z.strictObject({ type: z.literal("push"), mode: z.enum(["normal", "force", "lease"]) }),
+  z.strictObject({
+    type: z.literal("push"),
+    mode: z.enum(["normal", "force", "lease"]),
+    /** The user knows that it publishes files such as .env. */
+    withSecrets: z.boolean().optional(),
+  }),
   z.strictObject({ type: z.enum(plainOpTypes) }),
   z.strictObject({ type: z.enum(branchOpTypes), branch: name }),
   z.strictObject({

@@ -139,6 +139,21 @@ describe("linking", () => {
   });
 });
 
+test("a file for secrets is published only by a user who knows of it", async () => {
+  const { app, remote, ops } = await linkedApp();
+  commit(app, { "web/.env": "KEY=1" });
+  rmSync(join(app.folder, "web/.env"));
+  commit(app, { "a.txt": "ours" });
+  expect(await ops.run(sync)).toMatchObject({
+    ...failed("versions of this app contain web/.env."),
+    banner: { code: "NEW_SECRETS" },
+  });
+  expect(remote.git("log", "--format=%s", "main")).not.toContain("\n");
+  expect(await ops.run({ ...sync, withSecrets: true })).toMatchObject(pushed);
+  commit(app, { "web/.env": "KEY=2" });
+  expect(await ops.run(sync)).toMatchObject(pushed);
+});
+
 describe("a conflict", () => {
   test("is resolved in a chat once no marker is left, and the sync goes on", async () => {
     const heading = "License\n=======\n";

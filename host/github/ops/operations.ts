@@ -73,7 +73,7 @@ export async function performGitHubOp(appId: number, op: GitHubOp): Promise<void
 async function runOp(appId: number, op: GitHubOp): Promise<void> {
   switch (op.type) {
     case "push":
-      return pushToGitHub(appId, op.mode);
+      return pushToGitHub(appId, op);
     case "pull":
       return pullFromGitHub(appId);
     case "fetch":

@@ -2,13 +2,16 @@
 import { writeBesideTurns } from "#host/apps/turn-files.ts";
 import {
   gitConcludeMerge,
+  GitErrorCode,
   gitFetch,
   gitFetchBranch,
+  gitFindNewSecrets,
   gitMergeFetched,
   gitPush,
   gitRebaseOntoRemote,
   gitSetOriginRemote,
   isMissingRemoteRefError,
+  preconditionGitError,
   requireCleanWorktree,
   requireCurrentBranch,
 } from "#host/git/index.ts";
@@ -18,14 +21,29 @@ import { recordSyncBranch, remoteUrlOf, requireLink } from "./link.ts";
 /** A normal push first merges what the remote has; the other modes replace the remote's branch. */
 export async function pushToGitHub(
   appId: number,
-  mode: "normal" | "force" | "lease",
+  { mode, withSecrets = false }: { mode: "normal" | "force" | "lease"; withSecrets?: boolean },
 ): Promise<void> {
   // The way out of a paused rebase, during which no branch is checked out.
   const link = await (mode === "lease"
     ? pointOriginAtLink(appId)
     : followCurrentBranch(appId, "sync"));
-  if (mode === "normal") await pullIfOnRemote(appId, link);
+  if (mode === "normal") {
+    await pullIfOnRemote(appId, link);
+    // The other modes are offered after this one.
+    if (!withSecrets) await assertNoNewSecrets(link);
+  }
   await gitPush({ ...link, force: mode === "force", forceWithLease: mode === "lease" });
+}
+
+/** Versions may hold a file from before the application kept such files out of them. */
+async function assertNoNewSecrets(link: { path: string; branch: string }): Promise<void> {
+  const files = await gitFindNewSecrets(link.path, link.branch);
+  if (files.length === 0) return;
+  const names = new Intl.ListFormat("en").format(files.slice(0, 5));
+  throw preconditionGitError(
+    `Nothing was pushed: versions of this app contain ${names}. Such files mostly hold passwords or keys, and everyone who may see the repository on GitHub could read them.`,
+    GitErrorCode.NewSecrets,
+  );
 }
 
 export async function pullFromGitHub(appId: number): Promise<void> {

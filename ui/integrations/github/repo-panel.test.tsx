@@ -81,6 +81,13 @@ test("a rejected push is forced only after a confirmation, and not without the h
   await expect.element(button("Sync to GitHub")).toBeDisabled();
 });
 
+test("files for secrets are pushed only by a button of their own", async () => {
+  const { button, show, requestedOps } = await openPanel();
+  show({ type: "idle", banner: failure("Versions contain .env", "NEW_SECRETS") });
+  await button("Push these files, too").click();
+  expect(requestedOps()).toEqual([{ type: "push", mode: "normal", withSecrets: true }]);
+});
+
 test("a successful push says that uncommitted changes were left out", async () => {
   host.answer(gitContracts.getUncommittedFiles, () => [
     { path: "a.ts", status: "added" as const, additions: 1, deletions: 0 },

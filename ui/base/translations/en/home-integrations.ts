@@ -90,6 +90,7 @@ export const integrations = {
     cancelSync: "Cancel sync",
     cancelMerge: "Cancel merge",
     syncAgainMergeWhat: "Sync again to merge what others have pushed meanwhile.",
+    pushWithSecrets: "Push these files, too",
     forcePushDangerous: "Force Push (Dangerous)",
     uncommittedChangesNotOn:
       'Uncommitted changes are not on GitHub. Use "Review & commit" in the chat, then sync again.',

@@ -90,6 +90,7 @@ export const integrations: Translation<typeof english> = {
     cancelSync: "Cancelar la sincronización",
     cancelMerge: "Cancelar la fusión",
     syncAgainMergeWhat: "Sincroniza de nuevo para fusionar lo que otros han subido mientras tanto.",
+    pushWithSecrets: "Subir también estos archivos",
     forcePushDangerous: "Forzar push (peligroso)",
     uncommittedChangesNotOn:
       'Los cambios sin confirmar no están en GitHub. Usa "Revisar y confirmar" en el chat y sincroniza de nuevo.',

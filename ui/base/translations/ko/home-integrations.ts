@@ -89,6 +89,7 @@ export const integrations: Translation<typeof english> = {
     cancelSync: "동기화 취소",
     cancelMerge: "병합 취소",
     syncAgainMergeWhat: "그동안 다른 사람이 푸시한 내용을 병합하려면 다시 동기화하세요.",
+    pushWithSecrets: "이 파일도 함께 푸시",
     forcePushDangerous: "강제 푸시(위험)",
     uncommittedChangesNotOn:
       '커밋하지 않은 변경 사항은 GitHub에 없습니다. 채팅에서 "검토 및 커밋"을 사용한 다음 다시 동기화하세요.',

@@ -91,6 +91,7 @@ export const integrations: Translation<typeof english> = {
     cancelSync: "Cancelar sincronização",
     cancelMerge: "Cancelar merge",
     syncAgainMergeWhat: "Sincronize novamente para mesclar o que outros enviaram nesse meio-tempo.",
+    pushWithSecrets: "Enviar também esses arquivos",
     forcePushDangerous: "Forçar push (perigoso)",
     uncommittedChangesNotOn:
       'Alterações sem commit não estão no GitHub. Use "Revisar e fazer commit" no chat e sincronize novamente.',

@@ -88,6 +88,7 @@ export const integrations: Translation<typeof english> = {
     cancelSync: "取消同步",
     cancelMerge: "取消合并",
     syncAgainMergeWhat: "再次同步即可合并其他人在此期间推送的内容。",
+    pushWithSecrets: "连同这些文件一起推送",
     forcePushDangerous: "强制推送（危险）",
     uncommittedChangesNotOn:
       "未提交的更改不在 GitHub 上。请在聊天中使用“审查并提交”，然后再次同步。",

@@ -25,6 +25,15 @@ export function SyncFailure({ ops }: { ops: GitHubOps }) {
       </Banner>
       {ops.state.type === "rebase-paused" && <RebaseRecovery ops={ops} />}
       {errorCode === "NON_FAST_FORWARD" && <ForcePush ops={ops} />}
+      {errorCode === "NEW_SECRETS" && (
+        <Button
+          variant="danger-line"
+          disabled={!capabilities.canSync}
+          onClick={() => ops.request({ type: "push", mode: "normal", withSecrets: true })}
+        >
+          {t("integrations.github.pushWithSecrets")}
+        </Button>
+      )}
       {errorCode === "DIVERGENT_BRANCHES" && (
         <Button
           disabled={!capabilities.canRebaseAndSync}
