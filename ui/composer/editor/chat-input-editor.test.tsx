@@ -98,10 +98,15 @@ test("the up arrow in an empty editor recalls the ten latest prompts", async () 
 
   await type("{ArrowUp}");
   await expectOptions(host.messages.slice(2).map(({ content }) => content));
+  const highlighted = page.getByRole("option", { selected: true });
+  await userEvent.keyboard("{ArrowUp}");
+  await expect.element(highlighted).toHaveTextContent("Step 10");
   await userEvent.keyboard("{Escape}");
   await expectOptions([]);
 
-  await userEvent.keyboard("{ArrowUp}p 1");
+  await userEvent.keyboard("{ArrowUp}");
+  await expect.element(highlighted).toHaveTextContent("Step 11");
+  await userEvent.keyboard("p 1");
   await expectOptions(["Step 1", "Step 10", "Step 11"]);
   await userEvent.keyboard("{ArrowUp}{Enter}");
   await expectText("Step 10");

@@ -71,7 +71,10 @@ export function useSuggestions(
     const item = items[highlighted];
     if (!item) {
       const recalls = key === "ArrowUp" && value.trim() === "" && messageHistory.length > 0;
-      if (recalls) setRecalling(true);
+      if (recalls) {
+        setRecalling(true);
+        setSteered(undefined);
+      }
       return recalls;
     }
     if (key === "ArrowUp") highlight((highlighted || items.length) - 1);
