@@ -5,6 +5,7 @@ import { defaultUserSettings, type UserSettings } from "#bridge/shared/settings-
 import { TestHost } from "../test-support/test-host.ts";
 import { renderInWindow } from "../test-support/test-window.tsx";
 import { renderHookInWindow } from "../test-support/with-toasts.tsx";
+import { queryClient } from "../query-client.ts";
 import { useSettings } from "./use-settings.ts";
 
 let settings: UserSettings;
@@ -55,4 +56,30 @@ test("a switch shows at once what was chosen, so that a second press switches it
   answer();
   await Promise.all(presses);
   expect([isOn(), settings.enableAutoUpdate]).toEqual([false, false]);
+});
+
+test("what could not be read is read again for the next view, and all of them show it", async () => {
+  const host = new TestHost();
+  let failure: Error | undefined = new Error("The file is locked");
+  host.answer(miscContracts.getEnvVars, () => ({ OPENAI_API_KEY: "set" }));
+  host.answer(settingsContracts.getUserSettings, () => {
+    if (failure) throw failure;
+    return settings;
+  });
+  const { last } = await renderHookInWindow(useSettings);
+  await expect.poll(() => last.current.error?.message).toContain("locked");
+  expect(last.current).toMatchObject({ settings: null, loading: false });
+
+  failure = undefined;
+  const later = {} as typeof last;
+  await renderInWindow(
+    () => {
+      later.current = useSettings();
+      return null;
+    },
+    { queryClient },
+  );
+  await expect.poll(() => later.current.settings).toEqual(settings);
+  expect(last.current).toBe(later.current);
+  expect(last.current).toMatchObject({ error: null, envVars: { OPENAI_API_KEY: "set" } });
 });

@@ -11,6 +11,7 @@ test("what was fetched again keeps its identity where it is equal, dates include
   const shared = shareUnchanged(before, after);
   expect(shared).toEqual(after);
   expect(shared.messages[0]).toBe(before.messages[0]);
+  expect(shareUnchanged(before, shared)).toBe(shared);
 });
 
 test.each([
