@@ -45,10 +45,18 @@ export function officeTextLines(tree: unknown): string[] {
   ];
 }
 
+/** At midnight only the day, as for a date that has no time. */
+function dateText(date: Date): string {
+  // A time is stored as a fraction of the day, which may end a moment before its second.
+  const text = new Date(Math.round(date.getTime() / 1000) * 1000).toISOString();
+  const time = text.slice(11, 19).replace(/:00$/, "");
+  return text.slice(0, 10) + (time === "00:00" ? "" : ` ${time}`);
+}
+
 function cellValueTexts(value: unknown): string[] {
   // A file also stores the noise of binary fractions, beyond the 15 digits that spreadsheets show.
   if (typeof value === "number") return [String(Number(value.toPrecision(15)))];
   if (typeof value === "boolean") return [String(value)];
-  if (value instanceof Date) return [value.toISOString().slice(0, 10)];
+  if (value instanceof Date) return [dateText(value)];
   return collectOfficeText(value);
 }

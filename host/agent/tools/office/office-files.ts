@@ -6,11 +6,6 @@ import { findEntry } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
-import {
-  documentToMarkdown,
-  presentationToMarkdown,
-  workbookToText,
-} from "#host/office/documents/model/to-markdown.ts";
 import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
 import type { ToolCall } from "../../tool-set/tool.ts";
 
@@ -53,6 +48,8 @@ export async function readOfficeText(appPath: string, name: string): Promise<str
   if (!bytes) return `File not found: ${name}`;
   const kind = officeKindOf(name);
   if (!kind) return `Unsupported file type: ${name}`;
+  const { documentToMarkdown, presentationToMarkdown, workbookToText } =
+    await import("#host/office/documents/model/to-markdown.ts");
   if (kind === "xlsx") return workbookToText(await parseOfficeFile(kind, bytes));
   if (kind === "pptx") return presentationToMarkdown(await parseOfficeFile(kind, bytes));
   return documentToMarkdown(await parseOfficeFile(kind, bytes));

@@ -50,6 +50,19 @@ test.each([
     "a.xlsx",
     "A1: x\nA2: 5",
   ],
+  [
+    "spreadsheet",
+    {
+      filename: "a",
+      data: [
+        ["In", "Out"],
+        ["09:30", "=DATE(2026,3,1)+A2"],
+        ["0:15", "2026-03-02"],
+      ],
+    },
+    "a.xlsx",
+    "A2: 09:30 | B2: =DATE(2026,3,1)+A2 -> 2026-03-01 09:30\nA3: 00:15 | B3: 2026-03-02",
+  ],
   ["presentation", { filename: "a", template: "unknown" }, "a.pptx", "[Idea Title]"],
   ["presentation", { filename: "a", title: "Plans" }, "a.pptx", "## Slide 1\nPlans"],
 ])("create_%s with %j writes %s", async (noun, input, path, text) => {

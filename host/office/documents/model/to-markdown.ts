@@ -9,6 +9,9 @@ import type {
 import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
 import type { SheetCell, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 
 export function documentToMarkdown({ sections }: DocumentTree): string {
@@ -120,30 +123,40 @@ function rowsToMarkdown(
 }
 
 /** One line for each row. Every cell has its address, so that empty ones can be left out. */
-export function workbookToText({ worksheets }: WorkbookTree): string {
-  return worksheets
+export function workbookToText(tree: WorkbookTree): string {
+  return tree.worksheets
     .map(({ name, rows }) => {
       let number = 0;
       const lines = rows.flatMap(({ rowNumber, cells }) => {
         number = rowNumber ?? number + 1;
-        return cellsToText(cells, number).join(" | ") || [];
+        return cellsToText(cells, number, tree).join(" | ") || [];
       });
       return [`## Sheet "${name}"`, ...(lines.length > 0 ? lines : ["(empty)"])].join("\n");
     })
     .join("\n\n");
 }
 
-function cellsToText(cells: SheetCell[], row: number): string[] {
+function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): string[] {
   let column = 0;
   return cells.flatMap((cell) => {
     column = columnFromOne(cell.reference ?? "") || column + 1;
     const formula = typeof cell.formula === "object" ? cell.formula.formula : cell.formula;
     const empty = formula && (cell.value ?? null) === null ? "(not calculated)" : "";
-    const value = cell.error ?? (collectOfficeText({ value: cell.value }).join("") || empty);
+    const value =
+      timeOf(cell, tree) ??
+      cell.error ??
+      (collectOfficeText({ value: cell.value }).join("") || empty);
     if (value.trim() === "" && !formula) return [];
     const address = `${columnLettersFromOne(column)}${row}`;
     return `${address}: ${formula ? `=${formula} -> ` : ""}${onOneLine(value)}`;
   });
+}
+
+/** Half past nine, which is stored as 0.3958. */
+function timeOf(cell: SheetCell, tree: WorkbookTree): string | undefined {
+  const numberFormat = cellFormat(tree, cell);
+  if (typeof cell.value !== "number" || formatKind(numberFormat) !== "time") return undefined;
+  return shownText({ text: "", style: { numberFormat } }, cell.value);
 }
 
 export function presentationToMarkdown({ slides }: PresentationTree): string {
