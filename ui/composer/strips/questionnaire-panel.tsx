@@ -1,4 +1,5 @@
-import { atom, useAtom } from "jotai";
+import { useAtom } from "jotai";
+import { atomWithStorage, createJSONStorage } from "jotai/utils";
 import { ArrowLeft, ArrowRight, MessageCircleQuestion, Send, X } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -23,7 +24,6 @@ import {
 } from "./questionnaire-answers.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
 import { isUserBusy } from "#ui/base/main-content.ts";
-import { withEntry } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
@@ -40,11 +40,16 @@ interface Entries {
   requestId: string;
   /** The question that is shown. */
   index: number;
-  drafts: ReadonlyMap<string, DraftAnswer>;
+  drafts: Readonly<Record<string, DraftAnswer>>;
 }
 
-/** By chat: the user may look something up in another one before he answers. */
-const entriesAtom = atom<ReadonlyMap<number, Entries>>(new Map());
+/** By chat: the user may look something up in another one, or reload the window, before he answers. */
+const entriesAtom = atomWithStorage<Readonly<Record<number, Entries>>>(
+  "questionnaire-entries",
+  {},
+  createJSONStorage(() => sessionStorage),
+  { getOnInit: true },
+);
 
 function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQuestionnaire) {
   const { t } = useTranslator("chat");
@@ -52,20 +57,20 @@ function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQu
   const [allEntries, setAllEntries] = useAtom(entriesAtom);
   const [isExpanded, setExpanded] = useState(true);
   const fields = useRef<HTMLFieldSetElement>(null);
-  const last = allEntries.get(chatId);
-  const entries = last?.requestId === requestId ? last : { requestId, index: 0, drafts: new Map() };
+  const last = allEntries[chatId];
+  const entries = last?.requestId === requestId ? last : { requestId, index: 0, drafts: {} };
   const { index, drafts } = entries;
   const question = questions[index];
   if (!question) return null;
 
   const enter = (changes: Partial<Entries>) =>
-    setAllEntries((all) => withEntry(all, chatId, { ...entries, ...changes }));
+    setAllEntries((all) => ({ ...all, [chatId]: { ...entries, ...changes } }));
   const showQuestion = (next: number) => {
     flushSync(() => enter({ index: next }));
     fields.current?.querySelector<HTMLElement>(answerControls)?.focus();
   };
 
-  const draftOf = (one: UserInputQuestion) => drafts.get(one.id) ?? initialAnswer(one);
+  const draftOf = (one: UserInputQuestion) => drafts[one.id] ?? initialAnswer(one);
   const isRequired = question.required !== false;
   const isLast = index === questions.length - 1;
   const canAdvance = !isRequired || answerText(draftOf(question)) !== "";
@@ -144,7 +149,7 @@ function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQu
             key={question.id}
             question={question}
             draft={draftOf(question)}
-            onChange={(draft) => enter({ drafts: withEntry(drafts, question.id, draft) })}
+            onChange={(draft) => enter({ drafts: { ...drafts, [question.id]: draft } })}
             onEnter={advance}
           />
           <footer className="mt-1 flex justify-between">
