@@ -1,12 +1,15 @@
 import { type RegisteredRouter, useRouter } from "@tanstack/react-router";
 import { useStore } from "jotai";
 import { useCallback } from "react";
+import { flushSync } from "react-dom";
 import { isUserBusy } from "../main-content.ts";
 import { focusChatTabAtom, markChatTabOpenAtom, openChatTabAtom } from "../state/chat-tabs.ts";
-import { pendingScrollToBottomAtom } from "../state/chats.ts";
-import { withMember } from "../state/collections.ts";
+import { chatDraftInputsAtom, pendingScrollToBottomAtom } from "../state/chats.ts";
+import { withEntry, withMember } from "../state/collections.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "../state/selection.ts";
 import type { WindowStateStore } from "../state/store.ts";
+import { useTranslator } from "../translations/translator.ts";
+import { catchTyping } from "./catch-typing.ts";
 
 export interface ChatToSelect {
   chatId: number;
@@ -39,7 +42,17 @@ export function isWritingElsewhere(router: RegisteredRouter, chatId: number | nu
   return !isThere && isUserBusy();
 }
 
+/** At once: the next key may come before React would render by itself. */
+function addToDraft(store: WindowStateStore, chatId: number, text: string): void {
+  flushSync(() =>
+    store.set(chatDraftInputsAtom, (drafts) =>
+      withEntry(drafts, chatId, (drafts.get(chatId) ?? "") + text),
+    ),
+  );
+}
+
 export function useSelectChat() {
+  const { t } = useTranslator("chat");
   const store = useStore();
   const router = useRouter();
   const select = useCallback(
@@ -57,5 +70,19 @@ export function useSelectChat() {
     },
     [store, router, select],
   );
-  return { selectChat: select, selectChatFrom: selectFrom };
+  /** Makes a chat and selects it like that. What the user types meanwhile begins its draft. */
+  const selectNew = async (make: () => Promise<ChatToSelect>): Promise<number> => {
+    const { href } = router.state.location;
+    const typing = catchTyping(t("newChat"));
+    try {
+      const chat = await make();
+      selectFrom(href, chat);
+      void typing.text.then((text) => text && addToDraft(store, chat.chatId, text));
+      return chat.chatId;
+    } catch (error) {
+      typing.stop();
+      throw error;
+    }
+  };
+  return { selectChat: select, selectChatFrom: selectFrom, selectNewChat: selectNew };
 }

@@ -1,4 +1,3 @@
-import { useRouter } from "@tanstack/react-router";
 import type { chatContracts } from "#bridge/contracts/chat.ts";
 import type { ContractInput } from "#bridge/shared/contract.ts";
 import { useCreateChat } from "../data/use-create-chat.ts";
@@ -11,13 +10,8 @@ type NewChat = Exclude<ContractInput<typeof chatContracts.createChat>, number>;
  * opens it where the user still waits for it. Resolves to its id.
  */
 export function useOpenNewChat() {
-  const router = useRouter();
   const createChat = useCreateChat();
-  const { selectChatFrom } = useSelectChat();
-  return async (chat: NewChat): Promise<number> => {
-    const { href } = router.state.location;
-    const chatId = await createChat(chat);
-    selectChatFrom(href, { chatId, appId: chat.appId });
-    return chatId;
-  };
+  const { selectNewChat } = useSelectChat();
+  return (chat: NewChat): Promise<number> =>
+    selectNewChat(async () => ({ chatId: await createChat(chat), appId: chat.appId }));
 }

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
 import { openChatTabAtom, openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
+import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import "#ui/styles/base.css";
 import { TestLibrary } from "../test-support/test-library.ts";
@@ -81,6 +82,23 @@ test("a new chat that is long in coming takes nobody from the chat to which he h
   created.resolve();
   await expect.poll(() => store.get(openChatTabsAtom)).toContain(31);
   expect(address()).toBe("/chat?id=12&appId=1");
+});
+
+test("what is typed before a new chat appears begins its draft", async () => {
+  const { screen, store } = await openPanel();
+  const created = Promise.withResolvers<void>();
+  host.answer(chatContracts.createChat, async () => {
+    await created.promise;
+    return host.addChat({ id: 31, title: "" }).id;
+  });
+  await screen.getByRole("button", { name: "New chat", exact: true }).dblClick();
+  await userEvent.keyboard("A tide ");
+  created.resolve();
+  await expect.poll(() => store.get(selectedChatIdAtom)).toBe(31);
+  await userEvent.keyboard("table");
+  // The composer takes the focus when it appears.
+  (document.activeElement as HTMLElement).blur();
+  await expect.poll(() => store.get(chatDraftInputsAtom).get(31)).toBe("A tide table");
 });
 
 test("the star of a chat keeps the focus when the chat moves to the favourites", async () => {

@@ -1,4 +1,3 @@
-import { useRouter } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
 import { Ellipsis, Plus, Trash2 } from "lucide-react";
 import type { AppListItem as App } from "#bridge/contracts/app.ts";
@@ -31,8 +30,7 @@ interface LooseChatsProps {
 /** The chats that belong to no project of the user. */
 export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
   const { t } = useTranslator("home");
-  const router = useRouter();
-  const { selectChatFrom } = useSelectChat();
+  const { selectNewChat } = useSelectChat();
   const { invalidateChats } = useChats(project?.id);
   const { refreshApps } = useApps();
   const clearing = useClearChats(project?.id ?? null, {
@@ -42,13 +40,14 @@ export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
   });
 
   const startChat = async () => {
-    const { href } = router.state.location;
     try {
-      const chat = await ipcClient.chat.createChatInDefaultProject();
-      invalidateChats();
-      // The host creates a project that is missing.
-      if (chat.appId !== project?.id) void refreshApps();
-      selectChatFrom(href, chat);
+      await selectNewChat(async () => {
+        const chat = await ipcClient.chat.createChatInDefaultProject();
+        invalidateChats();
+        // The host creates a project that is missing.
+        if (chat.appId !== project?.id) void refreshApps();
+        return chat;
+      });
     } catch (error) {
       const reason = errorMessage(error);
       showError(
