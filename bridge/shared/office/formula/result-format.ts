@@ -50,6 +50,11 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
       if (dateFunctions.has(node.name)) return localDateFormat;
       if (node.name === "NOW") return `${localDateFormat} h:mm`;
       if (node.name === "PMT") return currencyCode("$");
+      if (node.name === "MOD") {
+        // The hours of a shift beyond midnight. What is left of a date or an amount is a plain number.
+        const divided = formatOf(node.args[0], formatAt);
+        return formatKind(divided) === "time" ? divided : undefined;
+      }
       const format = formatOf(node.args[likeArgument[node.name] ?? -1], formatAt);
       return node.name.startsWith("SUM") ? formatOfSum(format) : format;
     }

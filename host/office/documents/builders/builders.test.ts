@@ -224,8 +224,19 @@ describe("workbooks", () => {
             "Hours",
           ],
           rows: [
-            ["Ann", 2026, "01234", "2026-03-01", "1.234,56", 1001, 5, "08:00", 5, "09:45"],
-            ["Bob", 2026, "80331", "2026-12-27", "1,234", 1002, "=A2/0", "09:00", "none", "20:15"],
+            ["Ann", 2026, "01234", "2026-03-01", "1.234,56", 1001, 5, "06:00", 5, "09:45"],
+            [
+              "Bob",
+              2026,
+              "80331",
+              "2026-12-27",
+              "1,234",
+              1002,
+              "=A2/0",
+              "09:00",
+              "none",
+              "=MOD(H2-J2,1)",
+            ],
           ],
           totals: true,
         },
@@ -256,15 +267,19 @@ describe("workbooks", () => {
 
   test("a share of the total is calculated with the row of totals", () => {
     const rows = [
-      ["Rent", "$30", "=B2*2", "=C2/C$4"],
-      ["Food", "$10", "=B3*2", "=C3/C$4"],
+      ["Rent", "$30", "=B2*2", "=C2/C$4", "=C2/C$4"],
+      ["Food", "$10", "=B3*2", "=C3/C$4", "=C3/C$4"],
     ];
-    const sheets = [{ headers: ["Item", "Price", "Cost", "Share"], rows, totals: true }];
+    const sheets = [
+      { headers: ["Item", "Price", "Cost", "Share", "% of cost"], rows, totals: true },
+    ];
     const [sheet] = buildXlsxFromToolInput({ sheets }).worksheets;
     const shares = sheet?.rows.slice(1).map(({ cells }) => cells[3]);
     expect(shares?.map((cell) => cell?.value)).toEqual([0.75, 0.25, 1]);
     for (const share of shares!.slice(0, 2))
       expect(share?.style).toMatchObject({ numFmt: "#,##0.00" });
+    const percentages = sheet?.rows.slice(1).map(({ cells }) => cells[4]?.style);
+    for (const style of percentages!) expect(style).toMatchObject({ numFmt: "0.0%" });
   });
 
   test.each([

@@ -17,6 +17,7 @@ import {
 import {
   alignWithNumbers,
   emptyRow,
+  percentFormat,
   spreadsheetCell,
   spreadsheetColumnWidths,
   spreadsheetRow,
@@ -117,6 +118,7 @@ function buildStyledSheet(
       ),
     ) as TypedValue[][],
     firstRow,
+    headers,
   );
   const fittedWidth = (column: number) => {
     const longest = [headers, ...rows].reduce(
@@ -148,7 +150,7 @@ function buildStyledSheet(
 }
 
 /** A formula gets the format of what it reads. A total is like the values above it. */
-function withFormats(values: TypedValue[][], firstRow: number): TypedValue[][] {
+function withFormats(values: TypedValue[][], firstRow: number, headers: string[]): TypedValue[][] {
   const result = values.map((cells) => [...cells]);
   const rowLike = (index: number) => result[index < result.length ? index : 0];
   for (const cells of result)
@@ -157,9 +159,12 @@ function withFormats(values: TypedValue[][], firstRow: number): TypedValue[][] {
       const format = resultFormat(`=${cell.formula}`, (sheet, { row, col }) =>
         sheet ? undefined : rowLike(row + 1 - firstRow)?.[col]?.numFmt,
       );
+      // Under "% of sales", 0.27 would be read as less than one percent.
+      const isShare = headers[column]?.includes("%") && !cell.formula.includes("100");
+      const plainFormat = typedNumber(cell.value).numFmt ?? decimalFormat;
       cells[column] = {
         ...cell,
-        numFmt: format ?? typedNumber(cell.value).numFmt ?? decimalFormat,
+        numFmt: format ?? (isShare ? percentFormat : plainFormat),
       };
     }
   return result;
