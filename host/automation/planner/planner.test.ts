@@ -8,7 +8,7 @@ import {
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
 import { startTestHost } from "#testing/host.ts";
 import { plannerTools } from "../tools/planner.ts";
-import { createCard } from "./cards.ts";
+import { createCard, findCard } from "./cards.ts";
 
 const host = startTestHost();
 
@@ -56,13 +56,12 @@ test("the agent works on its own app's board, and its changes reach the mission"
     missionMilestoneId: "milestone-1",
   });
 
-  expect(
-    await call("create_planner_task", {
-      title: " Ship ",
-      status: "done",
-      dueAt: "2030-01-02T09:00:00Z",
-    }),
-  ).toMatch(/"Ship" \[done\] due 2030-01-02T09:00:00.000Z\.$/);
+  const ship = { title: " Ship ", status: "done", dueAt: "2030-01-02T09:00" };
+  expect(await call("create_planner_task", ship)).toMatch(
+    /"Ship" \[done\] due 2030-01-02T09:00:00\S+\.$/,
+  );
+  await call("update_planner_task", { taskId: id, dueAt: "2030-01-02" });
+  expect(findCard(id)?.dueAt).toEqual(new Date(2030, 0, 2, 23, 59));
   expect(await call("update_planner_task", { taskId: id, status: "done", dueAt: "tomorrow" })).toBe(
     "Invalid dueAt date: tomorrow",
   );

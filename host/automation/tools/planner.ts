@@ -1,3 +1,4 @@
+import { formatISO } from "date-fns/formatISO";
 import { z } from "zod";
 import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/contracts/planner.ts";
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
@@ -13,7 +14,12 @@ const optionalText = (description: string) => z.string().describe(description).o
 const statusOf = (text?: string) => plannerTaskStatusSchema.safeParse(text).data;
 const priorityOf = (text?: string) => plannerTaskPrioritySchema.safeParse(text).data;
 const isInvalidDate = (text?: string) => !!text && Number.isNaN(Date.parse(text));
-const dateOf = (text: string) => (text ? new Date(text) : null);
+
+/** In the user's time zone, unless the text names another. What is due on a day has all of it. */
+function dateOf(text: string): Date | null {
+  if (!text) return null;
+  return new Date(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T23:59` : text);
+}
 
 const listPlannerTasksTool = defineTool({
   name: "list_planner_tasks",
@@ -48,7 +54,9 @@ const createPlannerTaskTool = defineTool({
     description: optionalText("Optional longer details for the card."),
     status: optionalText("backlog | todo | in_progress | done (default: todo)."),
     priority: optionalText("low | medium | high (default: medium)."),
-    dueAt: optionalText("Optional due date as an ISO 8601 string, e.g. 2026-10-28T09:00:00Z."),
+    dueAt: optionalText(
+      "Optional due date as an ISO 8601 string in the user's local time, e.g. 2026-10-28T09:00.",
+    ),
   }),
   failure: () => "Error creating planner task",
   run({ title, description, status, priority, dueAt = "" }, { appId }) {
@@ -80,7 +88,7 @@ const updatePlannerTaskTool = defineTool({
     priority: optionalText("low | medium | high."),
     title: optionalText("New title (1–180 characters)."),
     description: optionalText("New description."),
-    dueAt: optionalText("New due date as ISO 8601, or an empty string to clear it."),
+    dueAt: optionalText("New due date as ISO 8601 in local time, or an empty string to clear it."),
   }),
   failure: () => "Error updating planner task",
   run({ taskId, title, description, priority, dueAt, ...input }, { appId }) {
@@ -100,12 +108,12 @@ const updatePlannerTaskTool = defineTool({
 });
 
 function describeCard({ id, status, title, priority, dueAt, description }: PlannerTaskRow): string {
-  const due = dueAt?.toISOString() ?? "none";
+  const due = dueAt ? formatISO(dueAt) : "none";
   return `#${id} [${status}] ${title} | priority=${priority} | due=${due}${description && ` | ${description}`}`;
 }
 
 function confirm(verb: string, { id, title, status, dueAt }: PlannerTaskRow): string {
-  const due = dueAt ? ` due ${dueAt.toISOString()}` : "";
+  const due = dueAt ? ` due ${formatISO(dueAt)}` : "";
   return `${verb} planner card #${id} "${title}" [${status}]${due}.`;
 }
 

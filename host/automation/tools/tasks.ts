@@ -1,3 +1,4 @@
+import { formatISO } from "date-fns/formatISO";
 import { z } from "zod";
 import { botRoleSchema, botTypeSchema } from "#bridge/contracts/task.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
@@ -139,7 +140,7 @@ const getCoworkerReportTool = defineTool({
     return [
       `=== Report for Coworker Bot #${bot.id}: ${bot.title} ===`,
       `Status: ${bot.lastStatus}`,
-      `Last Run: ${bot.lastRunAt?.toISOString() ?? "Never"}`,
+      `Last Run: ${bot.lastRunAt ? formatISO(bot.lastRunAt) : "Never"}`,
       `Summary: ${bot.lastResultSummary || "None"}`,
       "Latest Output Snippet:",
       answer?.content.slice(0, maxSnippetLength) ?? "No output available yet.",
@@ -168,7 +169,7 @@ function describeBot(bot: TaskRow): string {
     `Bot #${bot.id} "${bot.title}" [type=${bot.botType}, role=${bot.role}, status=${bot.lastStatus}]`,
     `scope=${bot.projectId === null ? "Default Workspace" : `Project #${bot.projectId}`}`,
     `sched=${bot.scheduleMinutes ? describeInterval(bot.scheduleMinutes) : "manual"}`,
-    `lastRun=${bot.lastRunAt?.toISOString() ?? "never"}`,
+    `lastRun=${bot.lastRunAt ? formatISO(bot.lastRunAt) : "never"}`,
   ].join(" | ");
 }
 
