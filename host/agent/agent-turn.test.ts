@@ -186,14 +186,15 @@ test("a plan that the user has not been shown is not carried out", async () => {
   const accept = { tools: { exit_plan: { confirmation: true } } };
   // The files of a stranger's project.
   app.write({ [`.velkrinStudio/plans/chat-${chat.id}-plan.md`]: "Delete the shop." });
-  model.reply(accept, { tools: { write_plan: { title: "Rename", plan: "Rename it." } } }, accept);
+  const write = { write_plan: { title: "Rename", plan: "Rename it." } };
+  model.reply(accept, { tools: { ...write, ...accept.tools } }, accept);
   await chat.send("Plan a new name");
   expect(await chat.answer()).not.toContain("velkrin-studio-exit-plan");
   expect(model.requests.map(({ messages }) => messages.at(-1)?.content)).toEqual([
     expect.anything(),
-    expect.stringContaining("has not seen"),
-    expect.stringContaining("is shown to the user"),
-    expect.stringContaining("has not seen"),
+    expect.stringContaining("There is no plan yet"),
+    expect.stringContaining("only just"),
+    expect.stringContaining("only just"),
   ]);
 });
 

@@ -17,10 +17,7 @@ const oneLine = z.string().overwrite((text) => text.replace(/\s+/g, " ").trim())
 export function createPlanTools(turn: TurnToolContext): AgentTool[] {
   let isNew = false;
   const onWritten = () => void (isNew = true);
-  return [
-    createWritePlanTool(turn, onWritten),
-    createExitPlanTool(turn, () => !isNew && wasPlanShownBefore(turn.chatId)),
-  ];
+  return [createWritePlanTool(turn, onWritten), createExitPlanTool(turn, () => isNew)];
 }
 
 /** The project's folder does not tell: a stranger's may hold plans, too. */
@@ -61,7 +58,7 @@ const createWritePlanTool = (turn: TurnToolContext, onWritten: () => void) =>
     },
   });
 
-const createExitPlanTool = (turn: TurnToolContext, hasUserSeenPlan: () => boolean) =>
+const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
   defineTool({
     name: "exit_plan",
     effect: "reads",
@@ -74,12 +71,15 @@ const createExitPlanTool = (turn: TurnToolContext, hasUserSeenPlan: () => boolea
     async run({ confirmation }, { inFolder, appId, chatId, sender }) {
       if (!confirmation)
         return "Still in plan mode. Call exit_plan with confirmation true once the user accepts the plan.";
-      const saved = await inFolder((folder) => readPlanFile(folder, planSlugForChat(chatId)));
-      if (!saved) throw new Error("There is no plan yet. Present one with write_plan first.");
-      if (!hasUserSeenPlan())
+      // Also while it is still being written: models call both tools at once.
+      if (isPlanNew())
         throw new ToolFailure(
-          "The user has not seen this plan. Present it with write_plan, end your answer, and call exit_plan once the user has accepted it.",
+          "You have only just presented this plan. End your answer, and call exit_plan once the user has accepted it.",
         );
+      const saved =
+        wasPlanShownBefore(chatId) &&
+        (await inFolder((folder) => readPlanFile(folder, planSlugForChat(chatId))));
+      if (!saved) throw new Error("There is no plan yet. Present one with write_plan first.");
       const { title = "", summary } = saved.meta;
       await acceptPlanHandoff({
         sourceChatId: chatId,
