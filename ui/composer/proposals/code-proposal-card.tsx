@@ -89,12 +89,18 @@ function summarizeChanges(
   t: Translate<"chat">,
   { sqlQueries, filesChanged, packagesAdded }: CodeProposal,
 ): string {
-  const serverFunctions = filesChanged.filter((file) => file.isServerFunction).length;
+  // An answer may change a file in several places.
+  const countFiles = (isServerFunction: boolean) =>
+    new Set(
+      filesChanged
+        .filter((file) => file.isServerFunction === isServerFunction)
+        .map(({ path }) => path),
+    ).size;
   const counts = {
     sqlQueries: sqlQueries.length,
-    serverFunctions,
+    serverFunctions: countFiles(true),
     packages: packagesAdded.length,
-    files: filesChanged.length - serverFunctions,
+    files: countFiles(false),
   };
   return (["sqlQueries", "serverFunctions", "packages", "files"] as const)
     .filter((what) => counts[what] > 0)

@@ -215,14 +215,19 @@ test("to-dos show, and so do sub-agents that start after the chat was opened", a
   await shows("1200+0tok");
 });
 
-const file = { name: "a.ts", path: "a.ts", summary: "", type: "write" } as const;
+const change = { summary: "", type: "write" } as const;
 const proposal: CodeProposal = {
   type: "code-proposal",
   title: "Add a table",
   securityRisks: [],
   packagesAdded: [],
   sqlQueries: [{ content: "DROP TABLE a;" }],
-  filesChanged: [true, true, false].map((isServerFunction) => ({ ...file, isServerFunction })),
+  filesChanged: ["one.ts", "two.ts", "page.tsx", "page.tsx"].map((name) => ({
+    ...change,
+    name,
+    path: name,
+    isServerFunction: name !== "page.tsx",
+  })),
 };
 
 function hostWithProposal(): ComposerHost {
