@@ -149,8 +149,9 @@ async function checkConsent(
   );
   const answer = await userInputService.park(requestId, signal);
   settled.abort();
+  if (!answer) return `The user has not answered whether ${name} may run, so it was not run.`;
   const isAccepted =
-    answer?.kind === "classifier-approved" ||
-    (answer?.kind === "mcp-consent" && answer.decision !== "decline");
+    answer.kind === "classifier-approved" ||
+    (answer.kind === "mcp-consent" && answer.decision !== "decline");
   return isAccepted ? null : `The user declined the call of ${name}; it was not run.`;
 }

@@ -206,11 +206,11 @@ async function tryOpenCode(
         },
         requestConsent: async ({ action, resources, message }) =>
           readSettings().agentToolConsents?.[`opencode:${action}`] === "always" ||
-          turn.requestToolConsent({
+          (await turn.requestToolConsent({
             toolName: `opencode:${action}`,
             toolDescription: message ?? `Allow OpenCode to perform ${action}`,
             inputPreview: resources.join("\n"),
-          }),
+          })) === true,
       }),
     );
   } catch (error) {

@@ -82,5 +82,7 @@ async function askUser(
     inputPreview: JSON.stringify(shown, null, 2),
     abortSignal,
   });
+  if (isApproved === null)
+    throw new ToolFailure("The user has not answered whether this may run, so it was not run.");
   if (!isApproved) throw new ToolFailure("The call was declined and was not run.");
 }

@@ -59,7 +59,7 @@ export interface TurnToolContext {
   /** A tool has called a model of its own; the tokens are added to those of the turn. */
   onTokensUsed(tokens: TokenCounts): void;
   /** Both wait for the user, and end with the turn's abort signal when they are given none. */
-  requestToolConsent(request: ToolConsentRequest): Promise<boolean>;
+  requestToolConsent(request: ToolConsentRequest): Promise<boolean | null>;
   requestQuestionnaire(
     questions: UserInputQuestion[],
     abortSignal?: AbortSignal,

@@ -43,11 +43,11 @@ export interface ToolConsentRequest {
   abortSignal?: AbortSignal;
 }
 
-/** Asks whether a tool may run. No answer in time, and an abort, mean no. */
+/** Asks whether a tool may run. Null when the user has not answered in time, and after an abort. */
 export async function requestAgentToolConsent(
   chatId: number,
   { abortSignal, ...tool }: ToolConsentRequest,
-): Promise<boolean> {
+): Promise<boolean | null> {
   const requestId = userInputService.request({
     kind: "agent-consent",
     chatId,
@@ -55,7 +55,7 @@ export async function requestAgentToolConsent(
     ...tool,
   });
   const answer = await userInputService.park(requestId, abortSignal);
-  return answer?.kind === "agent-consent" && answer.decision !== "decline";
+  return answer?.kind === "agent-consent" ? answer.decision !== "decline" : null;
 }
 
 /** Returns the answers by question id; null when the user gave none. */

@@ -41,13 +41,16 @@ test("a command runs after the user's yes, and holds nothing while it waits for 
   expect(await result).toBe(`Command exited with code 3.\n${app.folder}\noops`);
 });
 
-test.each(["declined", "cancelled"])("a %s consent runs nothing", async (how) => {
+test.each([
+  ["declined", "The call was declined and was not run."],
+  ["cancelled", "The user has not answered whether this may run, so it was not run."],
+])("a %s consent runs nothing", async (how, message) => {
   const app = host.addApp();
   const turn = startTestTurn(host, app);
   const result = turn.call("execute_command", shell("touch ran"));
   await turn.nextRequest(how === "declined" ? answer("decline") : undefined);
   if (how === "cancelled") turn.cancel();
-  expect(await result).toBe("The call was declined and was not run.");
+  expect(await result).toBe(message);
   expect(existsSync(join(app.folder, "ran"))).toBe(false);
 });
 
