@@ -107,7 +107,8 @@ export async function gitMergeAbort({ path }: Repository): Promise<void> {
   );
 }
 
-async function listMergedFiles(path: string): Promise<string[]> {
+/** What the others have changed, and the merge in progress takes over. */
+export async function listMergedFiles(path: string): Promise<string[]> {
   const theirs = await listChanges(path, ["--name-only", "--no-renames", "HEAD...MERGE_HEAD"]);
   // Their change of a file that we have renamed is in the file of the new name.
   const args = ["--name-status", "--find-renames", "--diff-filter=R", "MERGE_HEAD...HEAD"];

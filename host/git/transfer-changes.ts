@@ -6,6 +6,7 @@ import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { gitFindUncovered } from "./ignored-files.ts";
+import { isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { withoutHooks } from "./own-commits.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
@@ -189,14 +190,16 @@ async function commitUpon(
   return (await readGit(await commitAuthorArgs(args), path, failure)).trim();
 }
 
-/** Forgets what is staged of the files. */
+/** Forgets what is staged of the files, but for what a merge in progress is going to commit. */
 export async function gitUnstagePaths({
   path,
   files,
 }: Repository & { files: string[] }): Promise<void> {
-  if (files.length === 0) return;
+  const merged = isMergeInProgress({ path }) ? await listMergedFiles(path) : [];
+  const others = files.filter((file) => !merged.includes(file));
+  if (others.length === 0) return;
   const args = literally(["reset", "--quiet", ...fromStdin]);
-  const options = { stdin: files.join("\0") };
+  const options = { stdin: others.join("\0") };
   await runGitChecked(args, path, "Failed to unstage files", ErrorKind.External, options);
 }
 

@@ -83,6 +83,23 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   expect((await redo()).message).toContain("no answer to bring back");
 });
 
+test("an undo during a merge leaves alone what the merge has staged", async () => {
+  const { app, read, status, undo, agentWrites } = await setUp();
+  app.git("checkout", "--quiet", "-b", "theirs");
+  commit(app, { "page.txt": "theirs\n", "new.txt": "new\n" });
+  app.git("checkout", "--quiet", "main");
+  commit(app, { "page.txt": "ours\n" });
+  expect(() => app.git("merge", "theirs")).toThrow();
+  const merged = status();
+
+  await agentWrites("page.txt", "both\n");
+  await agentWrites("new.txt", "newer\n");
+  await undo();
+  await undo();
+  expect(status()).toBe(merged);
+  expect(read("page.txt")).toContain("<<<<<<<");
+});
+
 test("what the user changes during a turn stays, and ignored files come back", async () => {
   const { app, chat, read, undo, redo } = await setUp({
     "page.txt": "one\n",
