@@ -34,7 +34,9 @@ function setUp(change: (machine: MachineDefinition<CounterTypes>) => object = ()
     running.get(operationId)?.();
     await vi.advanceTimersByTimeAsync(0);
   };
-  return { host, machine, finish, reports };
+  const watch = (watched: typeof key) =>
+    host.localRef(machine, watched, host.captureAdmissionGeneration("counter", watched));
+  return { host, machine, watch, finish, reports };
 }
 
 async function refusalOf(ticket: ActorTicket): Promise<unknown> {
@@ -53,12 +55,12 @@ const codeOf = (attempt: () => unknown): unknown => {
 
 describe("an actor", () => {
   test("belongs to its key, however the key was made, and only watchers create it", async () => {
-    const { host, machine } = setUp();
+    const { host, machine, watch } = setUp();
     expect(await refusalOf(host.dispatch(machine, key, add))).toBe("dispatch-does-not-create");
     expect(await refusalOf(host.dispatch(machine, key, add, "counter-actor:gone"))).toBe(
       "stale-actor-instance",
     );
-    const actor = host.localRef(machine, key);
+    const actor = watch(key);
     expect(host.ensure(machine, { id: 1 })).toBe(actor);
     expect(host.ensure(machine, { id: 2 })).not.toBe(actor);
     host.dispatch(machine, { id: 1 }, add);
@@ -239,7 +241,7 @@ describe("a fence", () => {
   const onlyResults = ({ type }: CounterTypes["event"]) => type === "WORK_DONE";
 
   test("lets admitted work end, and nothing else in", async () => {
-    const { host, machine, finish } = setUp();
+    const { host, machine, watch, finish } = setUp();
     const actor = host.ensure(machine, key);
     actor.send(work("a"));
     const before = host.captureAdmissionGeneration("counter", key);
@@ -248,7 +250,7 @@ describe("a fence", () => {
       "fence-active",
     );
     expect(await refusalOf(host.dispatch(machine, key, add))).toBe("key-fenced");
-    expect(codeOf(() => host.localRef(machine, key))).toBe("key-fenced");
+    expect(codeOf(() => watch(key))).toBe("key-fenced");
     expect(() => fence.commit()).toThrow("A fence must finish sealing before it can commit");
 
     let sealed = false;
@@ -296,13 +298,13 @@ describe("a fence", () => {
   });
 
   test("of a machine closes all keys, also those without an actor", async () => {
-    const { host, machine } = setUp();
+    const { host, machine, watch } = setUp();
     host.ensure(machine, key).send(add);
     const fence = host.beginMachineFence(machine, { allowDuringDrain: () => false });
     expect(codeOf(() => host.beginMachineFence(machine, { allowDuringDrain: () => true }))).toBe(
       "machine-disposing",
     );
-    expect(codeOf(() => host.localRef(machine, { id: 2 }))).toBe("key-fenced");
+    expect(codeOf(() => watch({ id: 2 }))).toBe("key-fenced");
     expect(await refusalOf(host.dispatch(machine, key, add))).toBe("key-fenced");
     expect(() => fence.commit()).toThrow("A machine fence must be sealed before commit");
     await fence.seal();

@@ -147,12 +147,7 @@ export class ActorHost {
   }
 
   /** The actor for somebody who wants to watch it; the machine decides whether that makes one. */
-  localRef<T extends MachineTypes>(definition: MachineDefinition<T>, key: T["key"]): LocalActor<T> {
-    const { id } = this.#registered(definition).definition;
-    return this.localRefCaptured(definition, key, this.captureAdmissionGeneration(id, key));
-  }
-
-  localRefCaptured<T extends MachineTypes>(
+  localRef<T extends MachineTypes>(
     definition: MachineDefinition<T>,
     key: T["key"],
     generation: AdmissionGeneration,

@@ -39,7 +39,7 @@ test("a request is done once, for as long as its receipt is kept", async () => {
 });
 
 test("a failure is kept like any receipt, unless the claim says otherwise", async () => {
-  const { ledger, claim } = setUp();
+  const { claim } = setUp();
   const start = () => {
     throw new Error("broken");
   };
@@ -48,15 +48,18 @@ test("a failure is kept like any receipt, unless the claim says otherwise", asyn
   const retention = ({ status }: { status: string }) =>
     status === "rejected" ? "remove" : "retain";
   await expect(receiptOf(claim("b", { start, retention }))).rejects.toThrow("broken");
-  expect(ledger.hasReceipt("window", "b")).toBe(false);
+  expect(claim("b").kind).toBe("fresh");
 });
 
 test("the oldest receipt goes first, and running work has a limit of its own", async () => {
-  const { ledger, claim } = setUp({ maxPendingEntries: 1 });
+  const { claim } = setUp({ maxPendingEntries: 1 });
   for (const messageId of ["a", "b", "c"]) {
     await receiptOf(claim(messageId));
   }
-  expect(["a", "b", "c"].map((id) => ledger.hasReceipt("window", id))).toEqual([false, true, true]);
+  expect(["b", "c"].map((id) => claim(id).kind)).toEqual(["duplicate", "duplicate"]);
+  const again = claim("a");
+  expect(again.kind).toBe("fresh");
+  await receiptOf(again);
   claim("d", { start: () => new Promise(() => {}) });
   expect(claim("e").kind).toBe("capacity-rejected");
   expect(claim("d").kind).toBe("duplicate");
@@ -69,5 +72,5 @@ test("a disposal ends what still runs, whatever comes of it later", async () => 
   ledger.dispose();
   work.resolve("late");
   expect(await running).toBe("a disposed");
-  expect([claim("a").kind, ledger.hasReceipt("window", "a")]).toEqual(["disposed", false]);
+  expect(claim("a").kind).toBe("disposed");
 });

@@ -75,12 +75,6 @@ export class PendingReceiptLedger<Result> {
     return { kind: "fresh", receipt: entry.end.promise };
   }
 
-  /** Whether the request is known, be it running or ended. */
-  hasReceipt(scope: string, messageId: string): boolean {
-    const address = addressOf({ scope, messageId });
-    return this.#pending.has(address) || this.#settled.has(address);
-  }
-
   dispose(): void {
     if (this.#disposed) return;
     this.#disposed = true;

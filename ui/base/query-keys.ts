@@ -72,9 +72,6 @@ export const queryKeys = {
     ofBranch: ({ appId, ref }: App & { ref: string }) => ["versions", appId, "of", ref] as const,
     changes: ({ appId, versionId }: App & { versionId: string }) =>
       ["versions", appId, "changes", versionId] as const,
-    // The keys of mutations are outside the family: nothing is cached under them.
-    restoreToMessageMutation: ({ appId }: App) => ["restoreToMessageVersion", appId] as const,
-    revertMutation: ({ appId }: App) => ["revertVersion", appId] as const,
   },
   branches: {
     all: ["branches"],

@@ -204,7 +204,7 @@ export class Subscriptions {
 
   #admit({ definition, key, generation }: PendingSubscription): LocalActor {
     try {
-      return this.#context.host.localRefCaptured(definition, key, generation);
+      return this.#context.host.localRef(definition, key, generation);
     } catch (error) {
       if (!(error instanceof ActorAdmissionError)) throw error;
       throw preconditionError(`Remote machine subscription was refused: ${error.message}`, error);

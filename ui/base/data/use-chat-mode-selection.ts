@@ -42,12 +42,8 @@ export function useChatModeSelection(chatId: number | null = null) {
     effectiveMode: selectedMode,
     /** Of the settings, while the chat has none: then it lacks an effort level. */
     selectedModel: chat?.modelSelection ?? settings?.selectedModel,
-    effectiveDefaultMode,
-    isUpdating: update.isPending,
-    /** These three show a failure, and reject. */
+    /** These two show a failure, and reject. */
     setChatSelection,
-    setChatModelSelection: (modelSelection: ResolvedModelSelection) =>
-      setChatSelection({ modelSelection }),
     setChatMode: async (chatMode: ChatMode | null) => {
       if (chatId !== null) await setChatSelection({ chatMode });
       else if (chatMode) await updateSettings({ selectedChatMode: chatMode });

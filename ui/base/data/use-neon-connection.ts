@@ -37,6 +37,5 @@ export function useNeonConnection(appId: number | null) {
     isLoadingBranches: project.isLoading,
     branchesError: project.error,
     emailPasswordConfig: emailConfig.data,
-    isLoadingEmailConfig: emailConfig.isLoading,
   };
 }

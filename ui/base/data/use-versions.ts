@@ -39,9 +39,7 @@ export function useVersions(appId: number | null, ref?: string | null) {
     error,
     refreshVersions: refetch,
     setVersionFavorite: favorite.mutateAsync,
-    isSettingVersionFavorite: favorite.isPending,
     setVersionNote: note.mutateAsync,
-    isSettingVersionNote: note.isPending,
   };
 }
 

@@ -1,11 +1,11 @@
 import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useLayoutEffect } from "react";
-import { lastAssistantMessage } from "#ui/shared/messages/speech.ts";
 import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { useStoreSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { lastAssistantMessage } from "./spoken-message.ts";
 import { VoiceCall } from "./voice-call.ts";
 
 interface VoiceCallOptions {

@@ -2,9 +2,9 @@ import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { spokenTextOfMessage } from "#ui/shared/messages/speech.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { speechRuntime } from "./speech-runtime.ts";
+import { spokenTextOfMessage } from "./spoken-message.ts";
 import { VoiceRecorder } from "./voice-recorder.ts";
 
 export type VoiceCallStatus = "idle" | "listening" | "transcribing" | "thinking" | "speaking";

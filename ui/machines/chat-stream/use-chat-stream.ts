@@ -107,7 +107,6 @@ export function useChatStream({ hasChatId = true } = {}) {
       const item = queuedMessages[fromIndex];
       if (item) await changeQueue({ type: "REORDER_QUEUE_ENTRY", itemId: item.id, toIndex });
     },
-    clearAllQueuedMessages: () => changeQueue({ type: "CLEAR_QUEUE" }),
     pauseQueue: () => changeQueue({ type: "PAUSE_QUEUE" }),
     resumeQueue,
     clearPauseOnly: resumeQueue,

@@ -25,7 +25,6 @@ export function useAppCollections() {
     updateCollection: update.mutateAsync,
     deleteCollection: remove.mutateAsync,
     assignApps: assign.mutateAsync,
-    isMutating: [create, update, remove, assign].some(({ isPending }) => isPending),
   };
 }
 

@@ -21,13 +21,13 @@ test("a favourite shows in the list as the host answers it", async () => {
   }));
   await vi.waitFor(() => expect(last.current.apps).toHaveLength(2));
   host.answer(appContracts.addToFavorite, () => ({ isFavorite: true }));
-  await last.current.toggleFavoriteAsync(2);
+  last.current.toggleFavorite(2);
   await expect.element(screen.getByText("App favorite status updated")).toBeVisible();
   const stars = () => last.current.apps.map(({ isFavorite }) => isFavorite);
   expect(stars()).toEqual([false, true]);
 
   host.answer(appContracts.addToFavorite, () => Promise.reject(new Error("")));
-  await expect(last.current.toggleFavoriteAsync(2)).rejects.toThrow();
+  last.current.toggleFavorite(2);
   await expect.element(screen.getByText("Failed to update favorite status")).toBeVisible();
   expect(stars()).toEqual([false, true]);
 });

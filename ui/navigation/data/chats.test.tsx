@@ -71,10 +71,12 @@ test("the mode of a chat is its own, else the default", async () => {
   await vi.waitFor(() => expect(last.current.chat.selectedMode).toBe("ask"));
 
   const model = { name: "large", provider: "openai", effortLevel: "high" } as const;
-  await last.current.home.setChatModelSelection(model);
+  await last.current.home.setChatSelection({ modelSelection: model });
   expect(host.take(chatContracts.updateChat)).toHaveLength(2);
   host.answer(chatContracts.updateChat, refuse);
-  await expect(last.current.chat.setChatModelSelection(model)).rejects.toThrow("full");
+  await expect(last.current.chat.setChatSelection({ modelSelection: model })).rejects.toThrow(
+    "full",
+  );
   await expect.element(screen.getByText("Error: The disk is full")).toBeVisible();
   expect(last.current.chat.selectedModel).toEqual(host.settings.selectedModel);
 });

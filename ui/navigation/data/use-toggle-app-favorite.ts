@@ -10,7 +10,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 export function useToggleAppFavorite() {
   const { t } = useTranslator("home");
   const queryClient = useQueryClient();
-  const { mutate, mutateAsync, isPending, error, isError, isSuccess } = useMutation({
+  const { mutate, isPending } = useMutation({
     mutationFn: async (appId: number) => (await ipcClient.app.addToFavorite({ appId })).isFavorite,
     onSuccess: (isFavorite, appId) => {
       queryClient.setQueryData<readonly AppListItem[]>(queryKeys.apps.all, (apps) =>
@@ -23,10 +23,6 @@ export function useToggleAppFavorite() {
   });
   return {
     toggleFavorite: mutate as (appId: number) => void,
-    toggleFavoriteAsync: mutateAsync as (appId: number) => Promise<boolean>,
     isLoading: isPending,
-    error,
-    isError,
-    isSuccess,
   };
 }

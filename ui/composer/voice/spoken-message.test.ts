@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { spokenTextOfMessage } from "./speech.ts";
+import { spokenTextOfMessage } from "./spoken-message.ts";
 
 test("the last words of an answer are spoken, without marks and code, and up to a whole sentence", () => {
   const answer =
