@@ -1,4 +1,3 @@
-import { jsonSchema } from "ai";
 import { and, eq } from "drizzle-orm";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -7,6 +6,7 @@ import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/inde
 import { listEnabledMcpServers, mcpToolName } from "../mcp-servers.ts";
 import { passMissionGate } from "../missions/gate.ts";
 import type { McpClients, McpTool } from "../services.ts";
+import { mcpToolSchema } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { markMcpResult, markOutsideText } from "../tool-set/outside-text.ts";
 import { RepeatedCalls } from "../tool-set/repeated-calls.ts";
@@ -38,7 +38,7 @@ export async function loadSubAgentMcpTools(
         mcpToolName(server.name, name),
         {
           description: tool.description ?? "",
-          inputSchema: jsonSchema(tool.inputSchema),
+          inputSchema: mcpToolSchema(tool.inputSchema),
           execute: guardSubAgentMcpToolCall({ server, name, tool }, run, calls),
         },
       ]),

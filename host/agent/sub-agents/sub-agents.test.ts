@@ -241,7 +241,8 @@ describe("the tools of MCP servers", () => {
       .returning()
       .get();
     const execute = vi.fn(async () => "r".repeat(20_000));
-    const tool = { inputSchema: { type: "object" as const }, execute };
+    const properties = { copies: { type: "integer" as const } };
+    const tool = { inputSchema: { type: "object" as const, properties }, execute };
     const names = ["send", ...Array.from({ length: others }, (_, n) => `other${n}`)];
     const listTools = async () => Object.fromEntries(names.map((own) => [own, tool]));
     return { server, execute, ...open({ services: { mcp: { listTools } }, settings }) };
@@ -278,7 +279,7 @@ describe("the tools of MCP servers", () => {
 
   test("are asked for until the user says always, capped, and stopped when they repeat", async () => {
     const turn = openWithServer("My Docs");
-    const send = { tools: { "My-Docs__send": { to: "a" } } };
+    const send = { tools: { "My-Docs__send": { to: "a", copies: "2" } } };
     model.reply(send, send, send, send, send, "Done");
     const result = turn.spawn({
       description: "Send",
@@ -303,6 +304,7 @@ describe("the tools of MCP servers", () => {
       expect.stringMatching(/^WARNING: you have already called send with these exact arguments/),
     ]);
     expect(turn.execute).toHaveBeenCalledTimes(3);
+    expect(turn.execute).toHaveBeenCalledWith({ to: "a", copies: 2 }, expect.anything());
     expect(turn.tools).not.toHaveProperty("My-Docs__send");
   });
 

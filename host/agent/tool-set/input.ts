@@ -22,6 +22,21 @@ export function objectToolSchema(input: z.ZodType): Schema {
   });
 }
 
+/** The same for the tool of a server, which refuses a call by its own schema. */
+export function mcpToolSchema(schema: JSONSchema7): Schema {
+  return jsonSchema(schema, {
+    validate(value) {
+      try {
+        const input = z.fromJSONSchema(schema as z.core.JSONSchema.JSONSchema);
+        return { success: true, value: unquoteValues(input, value) };
+      } catch {
+        // Not every schema can be read.
+        return { success: true, value };
+      }
+    },
+  });
+}
+
 /**
  * Some models send lists, objects, numbers and flags as texts, however often they are told, and many
  * a single value without its list.
