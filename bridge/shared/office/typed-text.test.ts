@@ -15,6 +15,7 @@ test.each([
   ["2026-03-15 18:00", 46_096.75, "yyyy-mm-dd h:mm"],
   ["Mar 15, 2026", 46_096, "mmm d, yyyy"],
   ["9:30 pm", 0.895_833_333_333_333_4, "h:mm AM/PM"],
+  ["38:30", 38.5 / 24, "[h]:mm"],
   ["TRUE", true, undefined],
   ["", null, undefined],
 ])("%j is the value %j in the format %j", (text, value, format) => {
@@ -31,6 +32,7 @@ test.each([
   "--5",
   "$5%",
   "2026-02-30",
+  "2026-03-15 25:00",
   "5 apples",
   " ",
 ])("%j stays a text", (text) => expect(readTypedText(text)).toEqual({ value: text }));

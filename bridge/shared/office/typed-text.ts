@@ -12,7 +12,7 @@ export const localDateFormat = "m/d/yyyy";
 const figure =
   /^(\()?([-+]?)([$€£¥]?)([-+]?)(\d{1,3}(?:,\d{3})+|\d+(?=[.)]| ?%|$)|(?=\.\d))(\.\d*)?(?: ?(%))?(\))?$/;
 const exponent = /^-?\d(?:\.\d+)?e[+-]\d+$/i;
-const time = /^(\d{1,2}):([0-5]\d)(?::([0-5]\d))?(?: ?([ap])m)?$/i;
+const time = /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?([ap])m)?$/i;
 const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ");
 const monthName =
   "(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)";
@@ -81,13 +81,12 @@ function readFigure(text: string): TypedText | undefined {
 function readTime(text: string): TypedText | undefined {
   const [whole, hourText, minutes, seconds, half] = time.exec(text) ?? [];
   const hour = Number(hourText);
-  if (!whole || hour > (half ? 12 : 23) || (half && hour === 0)) return undefined;
+  if (!whole || (half && (hour > 12 || hour === 0))) return undefined;
   const hours = half ? (hour % 12) + (half.toLowerCase() === "p" ? 12 : 0) : hour;
   const value = (hours * 3600 + Number(minutes) * 60 + Number(seconds ?? 0)) / 86_400;
-  return {
-    value,
-    format: `${hourText?.startsWith("0") ? "hh" : "h"}:mm${seconds ? ":ss" : ""}${half ? " AM/PM" : ""}`,
-  };
+  // More than a day is a duration, such as the hours of a week.
+  const hourCode = hour > 23 ? "[h]" : hourText?.startsWith("0") ? "hh" : "h";
+  return { value, format: `${hourCode}:mm${seconds ? ":ss" : ""}${half ? " AM/PM" : ""}` };
 }
 
 function readDate(text: string, isDayFirst: boolean): TypedText | undefined {
@@ -107,7 +106,8 @@ function readDate(text: string, isDayFirst: boolean): TypedText | undefined {
       Number(dayOfMonth),
     );
     const offset = timeOfDay === undefined ? { value: 0 } : readTime(timeOfDay);
-    if (date === undefined || typeof offset?.value !== "number") return undefined;
+    if (date === undefined || typeof offset?.value !== "number" || offset.value >= 1)
+      return undefined;
     return { value: date + offset.value, format: timeOfDay ? `${format} h:mm` : format };
   }
   return undefined;

@@ -58,7 +58,8 @@ export function editTextOf(value: FormulaValue, code: string | undefined): strin
   if (typeof value !== "number") return valueToText(value);
   const kind = formatKind(code);
   if (kind === "percent") return `${valueToText(value * 100)}%`;
-  if (kind === "time" && value >= 0 && value < 1) return formatWithCode("h:mm:ss", value);
+  // Hours of five digits are not read as a time.
+  if (kind === "time" && value >= 0 && value < 416) return formatWithCode("[h]:mm:ss", value);
   if ((kind !== "date" && kind !== "datetime") || value < 61) return valueToText(value);
   return formatWithCode(value % 1 ? `${shownDateFormat} hh:mm` : shownDateFormat, value);
 }
