@@ -1,5 +1,6 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import { type Grid, type SheetCell, sliceRange } from "#bridge/shared/office/formula/sheet.ts";
 
@@ -46,4 +47,18 @@ export function aggregate(values: ValueGrid, range: CellRange): Record<string, n
     MAX: numbers.reduce((a, b) => Math.max(a, b)),
     COUNT: filled.length,
   };
+}
+
+/** The number format of a range that holds only times, or only percentages. */
+export function commonFormat(grid: Grid, values: ValueGrid, range: CellRange): string | undefined {
+  const formats = sliceRange(grid, range).flatMap((cells, row) =>
+    cells.flatMap(({ style }, col) =>
+      typeof values[range.minRow + row]?.[range.minCol + col] === "number"
+        ? [style?.numberFormat]
+        : [],
+    ),
+  );
+  const kind = formatKind(formats[0]);
+  const isCommon = kind === "time" || kind === "percent";
+  return isCommon && formats.every((one) => formatKind(one) === kind) ? formats[0] : undefined;
 }

@@ -62,6 +62,16 @@ test("typing, picking a range, cancelling and the formula bar edit cells; the ha
   ]);
 });
 
+test("the figures of selected hours are hours", async () => {
+  await open([]);
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("9:30{Enter}20:50{Enter}");
+  await userEvent.dragAndDrop(cell("A1"), cell("A2"));
+  await expect.element(page.getByText("SUM: 30:20")).toBeVisible();
+  await expect.element(page.getByText("AVG: 15:10")).toBeVisible();
+  await expect.element(page.getByText("COUNT: 2")).toBeVisible();
+});
+
 test("an input method types into the selected cell, and into a sheet's name", async () => {
   const { disk, saved } = await open([["", "old"]]);
   await userEvent.click(cell("A1"));

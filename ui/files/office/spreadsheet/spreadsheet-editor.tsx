@@ -5,6 +5,8 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { formatWithCode } from "#bridge/shared/office/formula/number-formats.ts";
+import { formatOfSum } from "#bridge/shared/office/formula/result-format.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { HistoryControls, SaveControls, type SavedFileProps, Toolbar } from "../toolbar.tsx";
@@ -12,7 +14,7 @@ import { appendColumn, appendRows } from "./commands.ts";
 import { EditField } from "./edit-field.tsx";
 import { FindBar } from "./find-bar.tsx";
 import { FormatControls } from "./format-controls.tsx";
-import { aggregate } from "./grid-operations.ts";
+import { aggregate, commonFormat } from "./grid-operations.ts";
 import { formatUpToTwoDecimals } from "./number-formats.ts";
 import type { SessionProps } from "./session.ts";
 import { SheetGrid } from "./sheet-grid.tsx";
@@ -65,14 +67,25 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
       <AddRows session={session} />
       <div className="flex min-h-form shrink-0 items-center gap-3 border-t px-2">
         {options.allowMultipleSheets && <SheetTabs session={session} />}
-        <div className="ml-auto flex flex-wrap justify-end gap-x-3 text-micro whitespace-nowrap text-2">
-          {Object.entries(aggregate(session.values, session.range)).map(([label, figure]) => (
-            <span key={label}>
-              {label}: {formatUpToTwoDecimals(figure)}
-            </span>
-          ))}
-        </div>
+        <SelectionFigures session={session} />
       </div>
+    </div>
+  );
+}
+
+function SelectionFigures({ session: { grid, values, range } }: SessionProps) {
+  const format = commonFormat(grid, values, range);
+  const textOf = (label: string, figure: number) =>
+    format && label !== "COUNT"
+      ? formatWithCode((label === "SUM" && formatOfSum(format)) || format, figure)
+      : formatUpToTwoDecimals(figure);
+  return (
+    <div className="ml-auto flex flex-wrap justify-end gap-x-3 text-micro whitespace-nowrap text-2">
+      {Object.entries(aggregate(values, range)).map(([label, figure]) => (
+        <span key={label}>
+          {label}: {textOf(label, figure)}
+        </span>
+      ))}
     </div>
   );
 }
