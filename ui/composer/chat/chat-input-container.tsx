@@ -69,7 +69,7 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
     void submitChatMessage();
   };
   const cancel = async () => {
-    editing.interrupt();
+    editing.stop();
     // The pause comes first, or the end of the cancelled turn would start the next prompt.
     if (stream.queuedMessages.length > 0 && !stream.isPaused) await stream.pauseQueue();
     stream.cancelStream();

@@ -205,6 +205,11 @@ test("editing a queued prompt sets the draft aside, and ends only when the host 
     { itemId: "B", prompt: "B2" },
     { itemId: "B", prompt: "B2" },
   ]);
+  // Or the host could send a prompt that is still edited.
+  await machines.intents("PAUSE_QUEUE", 2);
+  await machines.intents("RESUME_QUEUE", 2);
+  expect(machines.dispatched.at(0)).toMatchObject({ encodedEvent: { type: "PAUSE_QUEUE" } });
+  expect(machines.dispatched.at(-1)).toMatchObject({ encodedEvent: { type: "RESUME_QUEUE" } });
 });
 
 test("while the host takes an edit, the user types on, stops the turn, edits another one, or leaves the chat", async () => {
@@ -212,6 +217,8 @@ test("while the host takes an edit, the user types on, stops the turn, edits ano
   const { answer } = machines;
   let taken = Promise.withResolvers<void>();
   machines.answer = (intent) => {
+    const { type: kind } = intent.encodedEvent as { type: string };
+    if (kind !== "EDIT_QUEUE_ENTRY") return answer(intent);
     void taken.promise.then(() => answer(intent));
     return { kind: "applied" };
   };

@@ -1,5 +1,7 @@
 import { useStore } from "jotai";
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useRef } from "react";
+import type { ChatStreamManager } from "#ui/machines/chat-stream/manager.ts";
+import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import type {
   ChatStreamControls,
   QueuedMessage,
@@ -29,11 +31,26 @@ export type QueueEditing = ReturnType<typeof useQueueEditing>;
 /** Takes a queued prompt into the composer and writes it back. Leaving the chat ends the edit. */
 export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
   const store = useStore();
+  const manager = useChatStreamManager();
   const selection = usePreviewSelection();
   const editRef = useChatRef<QueueEdit | null>(chatId, null);
   const savingRef = useChatRef<Promise<boolean> | null>(chatId, null);
   const isLeftRef = useChatRef(chatId, false);
   const [editedId, setEditedId] = useChatState<string | undefined>(chatId, () => undefined);
+  const isEditing = editedId !== undefined;
+
+  const isStoppedRef = useRef(false);
+  const lastPauseRef = useRef(Promise.resolve());
+  useEffect(() => {
+    if (!isEditing) return undefined;
+    const paused = lastPauseRef.current.then(() => pauseQueue(manager, chatId));
+    lastPauseRef.current = paused.then(() => {}, console.error);
+    return () => {
+      if (!isStoppedRef.current)
+        lastPauseRef.current = paused.then((resume) => resume()).catch(console.error);
+      isStoppedRef.current = false;
+    };
+  }, [isEditing, manager, chatId]);
 
   /**
    * Unless the user chose to discard them, changes that were not saved stay in the composer. So does
@@ -94,7 +111,7 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     else keep();
   };
   const interruptLatest = useEffectEvent(interrupt);
-  const isGone = editedId !== undefined && !stream.queuedMessages.some(({ id }) => id === editedId);
+  const isGone = isEditing && !stream.queuedMessages.some(({ id }) => id === editedId);
   useEffect(() => {
     if (isGone) interruptLatest();
   }, [isGone]);
@@ -103,7 +120,36 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     interrupt();
   });
 
-  return { editedId, start, save, interrupt, discard: () => end({ keepChanges: false }) };
+  return {
+    editedId,
+    start,
+    save,
+    /** The user stops the turn. The queue stays paused. */
+    stop() {
+      isStoppedRef.current = isEditing;
+      interrupt();
+    },
+    discard: () => end({ keepChanges: false }),
+  };
+}
+
+/**
+ * Or the host would send a prompt as it was, while the user still changes it. Returns what lets the
+ * queue go on.
+ */
+async function pauseQueue(
+  manager: ChatStreamManager,
+  chatId: number,
+): Promise<() => Promise<void>> {
+  const { queuePaused, lastCompletion: before } = manager.getSnapshot(chatId);
+  if (queuePaused) return async () => {};
+  await manager.dispatchQueueEvent(chatId, { type: "PAUSE_QUEUE" });
+  return async () => {
+    const { lastCompletion: last } = manager.getSnapshot(chatId);
+    // The queue also waits for the decision about an answer that has ended meanwhile.
+    if (last?.pausePromptQueue && last.intentId !== before?.intentId) return;
+    await manager.dispatchQueueEvent(chatId, { type: "RESUME_QUEUE" });
+  };
 }
 
 /** The user types on while the host takes a draft. */
