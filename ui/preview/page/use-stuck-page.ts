@@ -1,10 +1,11 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 
-const checkEveryMs = 4_000;
+/** Often, since a refresh has to know whether the page still responds. */
+const checkEveryMs = 1_000;
 
-/** A single one may have been missed because the computer slept. */
-const missesUntilStuck = 2;
+/** Some may have been missed because the computer slept. */
+const missesUntilStuck = 8;
 
 /** Apps whose page has not answered yet, or not the last question. */
 const silentApps = new Set<number>();
