@@ -13,6 +13,10 @@ const sensitiveParts = [
 /** Git names the remote or the folder in nearly every failure, so the usual ones get our words. */
 const knownFailures: [pattern: RegExp, text: string][] = [
   [
+    /unexpected capabilities\^\{\}|repository's hash algorithm|mismatched algorithms/,
+    "The versions of this app have SHA-256 names, which GitHub does not support.",
+  ],
+  [
     /Authentication failed|could not read Username|returned error: 401/,
     "GitHub no longer accepts your sign-in. Disconnect GitHub in the settings and connect it again.",
   ],
