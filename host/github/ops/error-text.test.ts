@@ -17,6 +17,33 @@ test.each([
   expect(sanitize(text)).toBe("fallback");
 });
 
+test.each([
+  [
+    `remote: error: GH013: Repository rule violations found for refs/heads/main.
+remote: - GITHUB PUSH PROTECTION
+remote:     - Push cannot contain secrets
+remote:       —— OpenAI API Key ————
+remote:        locations:
+remote:          - commit: 8728dbe67
+remote:            path: src/my keys.ts:4
+remote:        (?) To push, remove secret from commit(s) or follow this URL to allow the secret.
+ ! [remote rejected] main -> main (push declined due to repository rule violations)
+error: failed to push some refs to 'https://github.com/ann/shop.git'`,
+    "a version contains a password or a key in src/my keys.ts.",
+  ],
+  [
+    `remote: error: File public/intro.mp4 is 101.30 MB; this exceeds GitHub's file size limit of 100.00 MB
+remote: error: GH001: Large files detected.
+ ! [remote rejected] main -> main (pre-receive hook declined)
+error: failed to push some refs to 'https://github.com/ann/shop.git'`,
+    "a version contains public/intro.mp4, which is larger than 100 MB.",
+  ],
+])("names the file for which GitHub rejects a push %#", (output, reason) => {
+  expect(sanitize(`Git push failed: ${output}`)).toBe(
+    `GitHub rejected the push, because ${reason}`,
+  );
+});
+
 test("keeps other texts, on one line", () => {
   expect(sanitize("Cannot merge origin/feature/login:\nno such branch\n")).toBe(
     "Cannot merge origin/feature/login: no such branch",

@@ -10,7 +10,10 @@ const sensitiveParts = [
   /(?:authorization|private-token|access-token)\s*[:=]/i,
 ];
 
-/** Git names the remote or the folder in nearly every failure, so the usual ones get our words. */
+/**
+ * Git names the remote or the folder in nearly every failure, so the usual ones get our words. "$1" is
+ * what the first group of the pattern found.
+ */
 const knownFailures: [pattern: RegExp, text: string][] = [
   [
     /unexpected capabilities\^\{\}|repository's hash algorithm|mismatched algorithms/,
@@ -34,6 +37,14 @@ const knownFailures: [pattern: RegExp, text: string][] = [
     /non-fast-forward|fetch first|stale info/,
     "GitHub rejected the push, because the branch there has commits that this app does not have.",
   ],
+  [
+    /Push cannot contain secrets.*? path: (.+?):\d+ /,
+    "GitHub rejected the push, because a version contains a password or a key in $1.",
+  ],
+  [
+    /File (.+?) is \S+ MB; this exceeds GitHub's file size limit/,
+    "GitHub rejected the push, because a version contains $1, which is larger than 100 MB.",
+  ],
   [/remote rejected/, "GitHub rejected the push. The branch may be protected."],
   [/src refspec .* does not match/, "There is nothing to push yet: the branch has no commits."],
   [
@@ -54,7 +65,8 @@ const knownFailures: [pattern: RegExp, text: string][] = [
 /** The text that a window may show for a failure. */
 export function sanitizeGitHubOpError(error: unknown, fallback: string): string {
   const text = error instanceof Error ? error.message.replace(/\p{Cc}/gu, " ").trim() : "";
-  const known = knownFailures.find(([pattern]) => pattern.test(text))?.[1];
+  const [pattern, words] = knownFailures.find(([one]) => one.test(text)) ?? [];
+  const known = pattern && words && pattern.exec(text)?.[0].replace(pattern, words);
   const isSafe = text.length <= maxLength && !sensitiveParts.some((part) => part.test(text));
   // Git's own words are for those who know git.
   if (known && (!isSafe || /\b(?:fatal|error): /.test(text))) return known;
