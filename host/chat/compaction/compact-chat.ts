@@ -37,6 +37,8 @@ const summaryHeading =
 
 /** A history that takes less of the threshold is not what fills the requests. */
 const minHistoryShare = 0.1;
+/** The same after a request that was too long: the model's window may be smaller than we know. */
+const minFullHistory = 2000;
 const maxFailures = 2;
 
 const chatsBeingCompacted = new Set<number>();
@@ -91,7 +93,8 @@ async function compactChat(turn: Turn): Promise<void> {
   );
   // The transcript lacks the files that an agent has read, which may be most of it.
   const sentTokens = await estimateHistoryTokens(chatId, turn.mode, turn);
-  if (sentTokens < minHistoryShare * (await compactionThresholdOf(model))) return;
+  const share = minHistoryShare * (await compactionThresholdOf(model));
+  if (sentTokens < (overfullChats.has(chatId) ? Math.min(share, minFullHistory) : share)) return;
 
   logger.info(`Starting compaction for chat ${chatId}`);
   const summary = await summarize(turn, transcript);

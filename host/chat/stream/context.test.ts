@@ -168,9 +168,9 @@ test("a chat that reached the threshold is compacted before its next new task", 
 });
 
 test("a chat whose request the model cannot hold is compacted before it goes on", async () => {
-  useSettings({ compactionConfig: { tokenThreshold: 5000 } });
   const { chat } = await openChat();
-  model.reply({ text: "x".repeat(4000), usage: { input: 400, output: 1000 } });
+  // Nobody knows how small the model's window is.
+  model.reply({ text: "x".repeat(9000), usage: { input: 400, output: 2250 } });
   await chat.send("First");
   model.fail(400, "prompt is too long: 9001 tokens > 9000 maximum");
   expect((await chat.send("Second")).error).toContain("too long");
