@@ -38,7 +38,22 @@ test.each([
 ])("%j stays a text", (text) => expect(readTypedText(text)).toEqual({ value: text }));
 
 test("the system's order of dates decides what 3/4/2026 means", () => {
-  expect([readTypedText("3/4/2026").value, readTypedText("3/4/2026", true).value]).toEqual([
-    46_085, 46_115,
-  ]);
+  const [english, spanish] = [{}, { isDayFirst: true }].map((local) =>
+    readTypedText("3/4/2026", local),
+  );
+  expect([english?.value, spanish?.value]).toEqual([46_085, 46_115]);
+});
+
+test.each([
+  ["12,50", 12.5],
+  ["-1.234,5", -1234.5],
+  ["1.234.567,89 €", 1_234_567.89],
+  ["-3 €", -3],
+  ["7,5 %", 0.075],
+  ["12.5", 12.5],
+  ["1,234", 1234],
+  ["1,2,3", "1,2,3"],
+  ["00,5", "00,5"],
+])("where decimals stand behind a comma, %j is %j", (text, value) => {
+  expect(readTypedText(text, { hasDecimalComma: true }).value).toBe(value);
 });

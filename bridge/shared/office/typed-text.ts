@@ -27,6 +27,15 @@ const dateForms: [RegExp, DatePart[], format: string][] = [
   [new RegExp(`^${monthName} (\\d\\d?), (\\d{4})$`, "i"), ["month", "day", "year"], "mmm d, yyyy"],
 ];
 
+/** How a country writes dates and numbers. */
+interface LocalForms {
+  isDayFirst?: boolean;
+  hasDecimalComma?: boolean;
+}
+
+/** Such as "12,5" and "1.234,56". "1,234" is left out: in a file, it is mostly a thousand. */
+const commaFigure = /^(\D*)(\d{1,3}(?:\.\d{3})+(?=,)|\d+(?=,(?:\d\d?|\d{4,})(?!\d))),(\d+)(\D*)$/;
+
 export const msPerDay = 86_400_000;
 export const serialEpoch = Date.UTC(1899, 11, 30);
 
@@ -41,16 +50,28 @@ export function dateSerial(year: number, month: number, day: number): number | u
  * Reads what was typed, pasted or written by a model. Amounts, percentages, dates with their year and
  * times become numbers; postcodes, long ids, and what only might be a date, such as "3-4", stay texts.
  */
-export function readTypedText(text: string, isDayFirst = false): TypedText {
+export function readTypedText(text: string, local: LocalForms = {}): TypedText {
   const trimmed = text.trim();
   if (text === "") return { value: null };
   if (trimmed === "TRUE" || trimmed === "FALSE") return { value: trimmed === "TRUE" };
   if (!/^[-+($€£¥.\d]|^(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)/i.test(trimmed))
     return { value: text };
   return (
-    readFigure(trimmed) ?? readTime(trimmed) ?? readDate(trimmed, isDayFirst) ?? { value: text }
+    readFigure(local.hasDecimalComma ? withDecimalPoint(trimmed) : trimmed) ??
+    readTime(trimmed) ??
+    readDate(trimmed, local.isDayFirst) ?? { value: text }
   );
 }
+
+/** "1.234,56 €" as "€1,234.56". */
+const withDecimalPoint = (text: string): string =>
+  text
+    .replace(
+      commaFigure,
+      (_, before: string, whole: string, decimals: string, after: string) =>
+        `${before}${whole.replaceAll(".", ",")}.${decimals}${after}`,
+    )
+    .replace(/^([^$€£¥]*\d)\s?([$€£¥])$/, "$2$1");
 
 function readFigure(text: string): TypedText | undefined {
   if (exponent.test(text)) return { value: Number(text) };
@@ -89,7 +110,7 @@ function readTime(text: string): TypedText | undefined {
   return { value, format: `${hourCode}:mm${seconds ? ":ss" : ""}${half ? " AM/PM" : ""}` };
 }
 
-function readDate(text: string, isDayFirst: boolean): TypedText | undefined {
+function readDate(text: string, isDayFirst = false): TypedText | undefined {
   const [, day = text, timeOfDay] = /^(.+?)[ T](\d\d?:\d\d(?::\d\d)?)$/.exec(text) ?? [];
   for (const [pattern, order, format] of dateForms) {
     const match = pattern.exec(day);
