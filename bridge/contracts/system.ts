@@ -85,6 +85,8 @@ export const systemContracts = {
   maximizeWindow: order("window:maximize"),
   closeWindow: order("window:close"),
   focusWindow: order("window:focus"),
+  /** To be sent as the preview of an app goes: its next page would wait in the same process. */
+  interruptStuckFrames: order("window:interrupt-stuck-frames"),
   getSystemPlatform: defineContract({
     channel: "get-system-platform",
     input: z.void(),

@@ -138,6 +138,8 @@ export interface PageEndpoint extends Omit<WindowEndpoint, "on">, EventSource<Pa
   popupMenu(items: MenuItem[]): void;
   /** Puts a picture of the page on the clipboard; false when the browser renders none. */
   copyPicture(): Promise<boolean>;
+  /** Ends the endless loops of previewed apps, also in a frame that was removed a moment ago. */
+  interruptStuckFrames(): Promise<void>;
 }
 
 export interface ViewOptions {

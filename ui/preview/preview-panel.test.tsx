@@ -54,7 +54,11 @@ beforeEach(() => {
     settings = { ...settings, ...changes };
     return settings as UserSettings;
   });
-  host.accept(appContracts.selectAppForPreview, systemContracts.reloadEnvPath);
+  host.accept(
+    appContracts.selectAppForPreview,
+    systemContracts.reloadEnvPath,
+    systemContracts.interruptStuckFrames,
+  );
 });
 
 const modes = { code: () => "Files", publish: () => "Deploys", tests: () => "Test runs" };

@@ -12,15 +12,18 @@ const commands = {
   maximizeWindow: (window) => (window.isMaximized() ? window.restore() : window.maximize()),
   closeWindow: (window) => window.close(),
   focusWindow: revealWindow,
-} satisfies Partial<Record<keyof typeof systemContracts, (window: ShellWindow) => void>>;
+  interruptStuckFrames: ({ page }) => page.interruptStuckFrames(),
+} satisfies Partial<
+  Record<keyof typeof systemContracts, (window: ShellWindow) => void | Promise<void>>
+>;
 
 /** What a page does with its own window, and what it asks about its surroundings. */
 export function registerWindowControlHandlers(openWindows: () => ShellWindow[]): void {
   log.debug("Registering window control handlers");
   for (const name of Object.keys(commands) as (keyof typeof commands)[])
-    registerContractHandler(systemContracts[name], ({ sender }) => {
+    registerContractHandler(systemContracts[name], async ({ sender }) => {
       const window = openWindows().find(({ page }) => page.id === sender.id);
-      if (window) commands[name](window);
+      if (window) await commands[name](window);
       else log.error(`${systemContracts[name].channel}: the calling page has no window`);
     });
   registerContractHandler(systemContracts.getSystemPlatform, () => process.platform);

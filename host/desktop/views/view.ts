@@ -10,10 +10,10 @@ import { Emitter } from "../emitter.ts";
 import type { Dialogs, EmbeddedView, PageDialog, ShellWindow, ViewEvents } from "../types.ts";
 import { runInOwnWorld } from "../windows/bridge-world.ts";
 import { followFrames } from "../windows/frames.ts";
+import { endIfStuck } from "../windows/stuck-page.ts";
 import { showFileChoosers, showPageDialogs } from "./page-dialogs.ts";
 import { parseViewNotice } from "./page-notices.ts";
 import type { ViewTarget } from "./partition.ts";
-import { interruptIfStuck } from "./stuck-page.ts";
 import { SurfaceLink } from "./surface-link.ts";
 import { createViewSession } from "./view-session.ts";
 
@@ -235,7 +235,7 @@ export class View implements EmbeddedView {
   async #prepareToLeave(): Promise<void> {
     // While the browser waits for a server it holds back commands, and the page would seem stuck.
     if (this.isLoading()) await this.stopLoading();
-    await interruptIfStuck(this.#session);
+    await endIfStuck(this.#session);
   }
 }
 

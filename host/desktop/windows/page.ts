@@ -16,10 +16,14 @@ import { followFrames } from "./frames.ts";
 import type { EditingRole } from "./menu-roles.ts";
 import { guardNavigation } from "./navigation.ts";
 import { copyPicture } from "./page-picture.ts";
+import { interruptIfStuck } from "./stuck-page.ts";
 import { PageMenus, type PageMenusOptions } from "./page-menus.ts";
 import type { Target } from "./target.ts";
 
 const logger = createLogger("desktop");
+
+/** The browser soon gives up a removed frame that does not answer, and no command reaches it then. */
+const framePatienceMs = 200;
 
 const productUrl = `${pageOrigin}/`;
 
@@ -53,6 +57,8 @@ export class Page implements PageEndpoint {
   #document = new PageDocument("", () => {});
   readonly #menus: PageMenus;
   readonly #children = new ChildWindows();
+  /** Of previewed apps: frames, and the windows that these have opened. */
+  readonly #appPages = new Map<string, ProtocolSession>();
   #isDestroyed = false;
   #isCrashed = false;
   #mayOpenWindow: (request: WindowOpenRequest) => boolean = () => false;
@@ -115,6 +121,11 @@ export class Page implements PageEndpoint {
     return this.#target !== null && copyPicture(this.#target.session);
   }
 
+  async interruptStuckFrames(): Promise<void> {
+    const pages = [...this.#appPages.values()];
+    await Promise.all(pages.map((page) => interruptIfStuck(page, framePatienceMs)));
+  }
+
   /** Carries out an editing command on what has the focus. */
   edit(command: EditingRole): void {
     this.#command(({ session }) =>
@@ -168,10 +179,18 @@ export class Page implements PageEndpoint {
     this.#events.emit("destroyed");
   }
 
-  #follow({ id, session, events }: Target): void {
+  #follow({ id, browser, session, events }: Target): void {
+    const add = ({ sessionId }: { sessionId: string }) =>
+      this.#appPages.set(sessionId, browser.session(sessionId));
+    const remove = ({ sessionId }: { sessionId: string }) => this.#appPages.delete(sessionId);
+    this.#appPages.clear();
+    session.on("Target.attachedToTarget", add);
+    session.on("Target.detachedFromTarget", remove);
+    events.on("closed", browser.on("Target.detachedFromTarget", remove));
     events.on("crashed", (details) => this.#crash(details));
-    events.on("child-opened", ({ openerFrameId, answer }) =>
+    events.on("child-opened", ({ sessionId, openerFrameId, answer }) =>
       this.#command(async () => {
+        add({ sessionId });
         const request = await this.#children.takeRequest(openerFrameId).catch(() => null);
         answer(request !== null && this.#mayOpenWindow(request));
       }),

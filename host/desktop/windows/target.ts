@@ -8,7 +8,9 @@ import type { BrowserCommands } from "../types.ts";
 
 type TargetEvents = {
   /** The page opened a window, which waits until `answer` is called. */
-  "child-opened": [child: { openerFrameId?: string; answer(isAllowed: boolean): void }];
+  "child-opened": [
+    child: { sessionId: string; openerFrameId?: string; answer(isAllowed: boolean): void },
+  ];
   /** Not when the browser itself dies. */
   closed: [];
   crashed: [details: { reason: string; exitCode: number }];
@@ -78,6 +80,7 @@ export class Targets {
         // A window that a page opened may open no further ones.
         if (!this.#open.has(opener)) answer(false);
         this.#open.get(opener)?.events.emit("child-opened", {
+          sessionId,
           ...(openerFrameId && { openerFrameId }),
           answer,
         });

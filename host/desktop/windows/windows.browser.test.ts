@@ -197,6 +197,25 @@ test("previewed apps open the windows that the host allows, without tabs", async
   });
 });
 
+test("an app loads again after an endless loop, also while it has another window open", async () => {
+  window.page.windowOpenPolicy(() => true);
+  await studio.withPage(async (page) => {
+    const opened = page.context().waitForEvent("page");
+    await page.frameLocator("iframe").getByText("Popup").click();
+    const popup = await opened;
+    await page.frames()[1]?.evaluate("void setTimeout(() => { for (;;); })");
+    await page.evaluate(`{
+      const former = document.querySelector("iframe");
+      globalThis.next = former.cloneNode();
+      former.remove();
+    }`);
+    await window.page.interruptStuckFrames();
+    await page.evaluate("document.body.append(next)");
+    await page.frameLocator("iframe").getByText("Popup").waitFor();
+    await popup.close();
+  });
+});
+
 test.each([{ modifiers: ["Control" as const] }, { button: "middle" as const }])(
   "a click with %j on a previewed app's link opens a window without tabs",
   async (click) => {

@@ -1,5 +1,6 @@
 import { useSetAtom, useStore } from "jotai";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { usePreviewIframe, usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
@@ -9,7 +10,6 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
 import { usePageReports } from "./use-page-reports.ts";
 import { useSteadyTyping } from "./use-steady-typing.ts";
-import { isPageSilent } from "./use-stuck-page.ts";
 
 interface AppPageProps {
   appId: number;
@@ -57,16 +57,27 @@ interface FrameProps extends AppPageProps {
   initialSrc: string;
 }
 
-/** How long the process of a page outlives its frame. */
-const processEndMs = 1_000;
+/** By app, until its last page has ended. */
+const endings = new Map<number, Promise<void>>();
 
-/** In place of a page in an endless loop, a frame that came at once would wait in the same process. */
+/** The pages of an app share a process, so one in an endless loop would keep the next one waiting. */
+function endPage(appId: number): void {
+  const ending = ipcClient.system
+    .interruptStuckFrames()
+    .catch(console.error)
+    .then(() => {
+      if (endings.get(appId) === ending) endings.delete(appId);
+    });
+  endings.set(appId, ending);
+}
+
 function NextFrame(props: FrameProps) {
-  const [mustWait, setMustWait] = useState(() => isPageSilent(props.appId));
-  useEffect(() => {
-    const timer = setTimeout(() => setMustWait(false), processEndMs);
-    return () => clearTimeout(timer);
-  }, []);
+  const { appId } = props;
+  const store = useStore();
+  // The page that this one replaces ends only after this.
+  const isReplacing = () => store.get(previewIframeElementAtom) !== null;
+  const [mustWait, setMustWait] = useState(() => isReplacing() || endings.has(appId));
+  useEffect(() => void Promise.resolve(endings.get(appId)).then(() => setMustWait(false)), [appId]);
   return !mustWait && <Frame {...props} />;
 }
 
@@ -84,6 +95,7 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
   useLayoutEffect(() => {
     setFrameElement(frame.current);
     return () => {
+      endPage(appId);
       setFrameElement(null);
       closeVisualEditor();
       screenshots.send(appId, { type: "APP_HIDDEN" });

@@ -33,7 +33,6 @@ export function usePageReports(appId: number, appUrl: string) {
     log({ type: "client", level: "error", message: logged });
   };
   const stuckPage = useStuckPage({
-    appId,
     onStuck() {
       const message = t("preview.page.pageStoppedResponding");
       send({ type: "IFRAME_ERROR", source: "stuck-page", message });
