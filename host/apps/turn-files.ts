@@ -8,7 +8,7 @@ import {
   gitAddToSnapshot,
   gitChangedPaths,
   gitFindMissing,
-  gitFindSnapshot,
+  gitFindSnapshots,
   gitForgetIgnoredFiles,
   gitNameSnapshot,
   gitPlanTransfer,
@@ -135,7 +135,7 @@ export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
   await attempt(turn, async (path) => {
     await keepLongChanges(path, turn.appId);
     const name = nameOf(turn, "before");
-    const before = await gitFindSnapshot({ path, name });
+    const [before] = await gitFindSnapshots({ path, names: [name] });
     const files = await listFiles(path, [...made]);
     const like = before ? [before] : [];
     const after = await gitSaveSnapshot({ path, name: nameOf(turn, "after"), files, like });
@@ -172,9 +172,10 @@ async function keepEditsBetween(path: string, turn: RunningTurn, file: string): 
   const left = turn.left.get(file) ?? null;
   if (left === null) return;
   const text = await readText(join(path, file));
+  if (text === null || text === left) return;
   const name = nameOf(turn, "before");
-  const before = await gitFindSnapshot({ path, name });
-  if (before === null || text === null || text === left) return;
+  const [before] = await gitFindSnapshots({ path, names: [name] });
+  if (!before) return;
   const withText = (one: string) =>
     gitReplaceTexts({ path, commit: before, texts: new Map([[file, one]]) });
   const change = { from: await withText(left), to: await withText(text) };
@@ -251,8 +252,8 @@ async function keepLongChanges(path: string, appId: number): Promise<void> {
   const turns = [...running.values()].filter((turn) => turn.appId === appId);
   for (const change of longChanges) {
     if (change.appId !== appId || turns.length === 0) continue;
-    const from = await gitFindSnapshot({ path, name: change.name });
-    if (from === null) continue;
+    const [from] = await gitFindSnapshots({ path, names: [change.name] });
+    if (!from) continue;
     const to = await gitSaveSnapshot({ path, name: "now" });
     const files = await gitChangedPaths({ path, from, to });
     for (const turn of turns) await gitAddToSnapshot({ path, name: nameOf(turn, "before"), files });
@@ -409,10 +410,9 @@ export async function findFilesOfTurn(
   requestId: string | null,
 ): Promise<FilesOfTurn> {
   if (requestId === null) return noFiles;
-  const find = (moment: keyof FilesOfTurn) =>
-    gitFindSnapshot({ path, name: nameOf({ requestId }, moment) });
-  const moments = [find("before"), find("after"), find("unchanged")] as const;
-  const [before, after, unchanged] = await Promise.all(moments);
+  const moments = ["before", "after", "unchanged"] as const;
+  const names = moments.map((moment) => nameOf({ requestId }, moment));
+  const [before = null, after = null, unchanged = null] = await gitFindSnapshots({ path, names });
   return { before, after, unchanged };
 }
 

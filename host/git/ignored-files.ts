@@ -194,7 +194,8 @@ async function checkIgnored(path: string, files: readonly string[], ...options: 
   return new Set((await runGit(args, path, { stdin })).stdout.split("\0"));
 }
 
-const hasRules = ({ file }: IndexEntry) => /(^|\/)\.gitignore$/.test(file);
+export const isIgnoreFile = (file: string) => /(^|\/)\.gitignore$/.test(file);
+const hasRules = ({ file }: IndexEntry) => isIgnoreFile(file);
 
 /** Whether git ignores the same files before and after a step. */
 function hasSameRules(before: readonly IndexEntry[], after: readonly IndexEntry[]): boolean {

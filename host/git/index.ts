@@ -68,7 +68,7 @@ export { runGit, runGitChecked } from "./run.ts";
 export {
   gitAddToSnapshot,
   gitFindMissing,
-  gitFindSnapshot,
+  gitFindSnapshots,
   gitForgetIgnoredFiles,
   gitListIgnoredFiles,
   gitNameSnapshot,

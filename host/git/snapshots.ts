@@ -1,13 +1,22 @@
 // Commits of the working tree as it is, which belong to no branch: what a turn finds and what it
 // leaves, so that it can be taken back.
-import { access, constants, copyFile, lstat, rm, utimes } from "node:fs/promises";
+import {
+  access,
+  constants,
+  copyFile,
+  lstat,
+  readdir,
+  readFile,
+  rm,
+  utimes,
+} from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
-import { gitFolderOf } from "./git-folder.ts";
+import { gitFolderOf, sharedGitFolderOf } from "./git-folder.ts";
 import { gitFailure, readGit, runGit, runGitChecked } from "./run.ts";
 import { openEmptyRepositories, withTemporaryIndex } from "./temporary-index.ts";
 
@@ -91,22 +100,35 @@ export async function gitNameSnapshot({
 
 /** Gives those of an earlier version of the application their new names. */
 async function moveFormerSnapshots(path: string): Promise<void> {
-  const list = async (pattern: string) => {
-    const args = ["for-each-ref", "--format=%(refname) %(objectname)", pattern];
-    const { stdout } = await runGit(args, path);
-    return Array.from(stdout.matchAll(/(\S+) (\w+)/g), ([, ref = "", commit = ""]) => ({
-      ref,
-      commit,
-    }));
-  };
-  const former = await list(formerRefs);
-  if (former.length === 0) return;
-  const known = new Set((await list(gitSnapshotRef("*"))).map(({ ref }) => ref));
-  const stdin = former.map(({ ref, commit }) => {
+  if (!(await mayHaveFormerSnapshots(path))) return;
+  const former = await listRefs(path, formerRefs);
+  if (former.size === 0) return;
+  const known = await listRefs(path, gitSnapshotRef("*"));
+  const stdin = Array.from(former, ([ref, commit]) => {
     const name = gitSnapshotRef(ref.slice(formerRefs.length));
     return `${known.has(name) ? "" : `create ${name} ${commit}\n`}delete ${ref}\n`;
   });
   await runGit(["update-ref", "--stdin"], path, { stdin: stdin.join("") });
+}
+
+/** Looks where git keeps its refs: starting it before each snapshot would cost far more. */
+async function mayHaveFormerSnapshots(path: string): Promise<boolean> {
+  const folder = sharedGitFolderOf(path);
+  const [single, packed, tables] = await Promise.all([
+    readdir(join(folder, formerRefs)).catch(() => []),
+    readFile(join(folder, "packed-refs"), "latin1").catch(() => ""),
+    lstat(join(folder, "reftable")).catch(() => null),
+  ]);
+  return single.length > 0 || packed.includes(` ${formerRefs}`) || tables !== null;
+}
+
+/** The commits of the refs that have one of these names, or match one of these patterns. */
+async function listRefs(path: string, ...patterns: string[]): Promise<Map<string, string>> {
+  const args = ["for-each-ref", "--format=%(refname) %(objectname)", ...patterns];
+  const { stdout } = await runGit(args, path);
+  return new Map(
+    Array.from(stdout.matchAll(/(\S+) (\w+)/g), ([, ref = "", commit = ""]) => [ref, commit]),
+  );
 }
 
 /** Puts these files and folders into a snapshot as they are now, ignored files too. */
@@ -115,9 +137,10 @@ export async function gitAddToSnapshot({
   name,
   files,
 }: Repository & { name: string; files: string[] }): Promise<void> {
+  if (files.length === 0) return;
   await withKeyedLock(`git-snapshot:${resolve(path)}`, async () => {
-    const old = await gitFindSnapshot({ path, name });
-    if (old === null || files.length === 0) return;
+    const [old] = await gitFindSnapshots({ path, names: [name] });
+    if (!old) return;
     await store({ path, name }, await replaceFiles(path, old, files), `${old}^`);
   });
 }
@@ -203,14 +226,17 @@ export async function gitListIgnoredFiles({
   return files.filter((file) => !/^$|\/$|(^|\/)node_modules\//.test(file));
 }
 
-/** The commit that was saved under the name, if it is still kept. */
-export async function gitFindSnapshot({
+/** The commits that were saved under the names; null for each that is kept no more. */
+export async function gitFindSnapshots({
   path,
-  name,
-}: Repository & { name: string }): Promise<string | null> {
-  const find = async (ref: string) =>
-    (await runGit(["rev-parse", "--verify", "--quiet", `${ref}^{commit}`], path)).stdout.trim();
-  return (await find(gitSnapshotRef(name))) || (await find(formerRefs + name)) || null;
+  names,
+}: Repository & { names: string[] }): Promise<(string | null)[]> {
+  const refsOf = (name: string) => [gitSnapshotRef(name), formerRefs + name];
+  const found = await listRefs(path, ...names.flatMap(refsOf));
+  return names.map((name) => {
+    const ref = refsOf(name).find((one) => found.has(one));
+    return (ref && found.get(ref)) || null;
+  });
 }
 
 export const snapshotIndex = (path: string) => ({

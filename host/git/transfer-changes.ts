@@ -5,13 +5,13 @@ import { ErrorKind } from "#bridge/shared/errors.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
-import { gitFindUncovered } from "./ignored-files.ts";
+import { gitFindUncovered, isIgnoreFile } from "./ignored-files.ts";
 import { isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { withoutHooks } from "./own-commits.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 import { gitListIgnoredFiles, snapshotIndex } from "./snapshots.ts";
-import { anyObject, withTemporaryIndex } from "./temporary-index.ts";
+import { withTemporaryIndex } from "./temporary-index.ts";
 import { listFilesOf } from "./untouched-files.ts";
 
 interface Repository {
@@ -51,10 +51,13 @@ export async function gitPlanTransfer({
   current,
 }: Transfer): Promise<TransferPlan> {
   const plan: TransferPlan = { deleted: [], restored: [], merged: new Map(), overlapping: [] };
+  const differences = await compare(path, from, to);
+  if (differences.size === 0) return plan;
   const later = await compare(path, from, current);
-  const uncovered = await gitFindUncovered({ path, from, to });
-  for (const [file, { before, after: target }] of await compare(path, from, to)) {
-    if (uncovered.has(file)) continue;
+  const hasOtherRules = [...differences.keys()].some(isIgnoreFile);
+  const uncovered = hasOtherRules && (await gitFindUncovered({ path, from, to }));
+  for (const [file, { before, after: target }] of differences) {
+    if (uncovered && uncovered.has(file)) continue;
     const since = later.get(file);
     if (since && isSame(since.after, target)) continue;
     const text = since && (await merge(path, { mine: since.after, base: before, other: target }));
@@ -172,12 +175,11 @@ async function commitUpon(
   files: [string, { after: Entry }][],
   describe: (tree: string) => string | Promise<string>,
 ): Promise<string> {
-  const object = await anyObject(path);
   // A folder can only take the place of a file that is gone.
   const lines = files
     .toSorted(([, a], [, b]) => Number(a.after !== undefined) - Number(b.after !== undefined))
     .map(([file, { after }]) =>
-      after ? `${after.mode} ${after.blob}\t${file}\0` : `0 ${object}\t${file}\0`,
+      after ? `${after.mode} ${after.blob}\t${file}\0` : `0 ${"0".repeat(head.length)}\t${file}\0`,
     );
   const tree = await withTemporaryIndex(path, head, async (env) => {
     const options = { env, stdin: lines.join("") };
@@ -207,6 +209,7 @@ const fromStdin = ["--pathspec-from-file=-", "--pathspec-file-nul"];
 const literally = (args: string[]) => ["--literal-pathspecs", ...args];
 
 async function compare(path: string, from: string, to: string): Promise<Differences> {
+  if (from === to) return new Map();
   const args = ["diff-tree", "-r", "-z", "--raw", "--no-renames", "--full-index", from, to];
   const fields = (await readGit(args, path, failure)).split("\0");
   const differences: Differences = new Map();

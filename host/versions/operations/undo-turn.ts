@@ -100,14 +100,15 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         `${action}-turn`,
         async (path) => {
           await requireCurrentBranch({ path }, action);
-          return { head: await gitResolveRef({ path }), ...(await changeFiles(path, request)) };
+          const version = databaseTime && (await gitResolveRef({ path }));
+          return { head: version, ...(await changeFiles(path, request)) };
         },
       );
 
       const warnings = [keptNote];
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
-      if (databaseTime && database) {
+      if (databaseTime && database && head) {
         const data = await database.restore(databaseTime, head);
         if (data.isRestored) forgetSqlOfUndoneTurn(chatId);
         warnings.push(...data.warnings);
