@@ -62,6 +62,10 @@ test("the dialog says what is missing, stores the typed model, and stays open wh
   expect((await machines.intents("SUBMIT", 2))[1]).toMatchObject({
     job: { ...job, source: "chat" },
   });
+
+  await button("More actions").click();
+  await page.getByText("Generate Image").click();
+  await expect.element(prompt).toHaveValue("");
 });
 
 test("only this app's finished chat images go with a message, and each goes once, also after a reload", async () => {

@@ -27,10 +27,21 @@ test("a window comes back with its tabs and its chat, and stores what changes", 
   await router.navigate({ to: "/settings" });
   await expect.element(tab("Night bus")).toHaveAttribute("aria-current", "false");
   expect(store.get(chatTabSessionAtom)).toMatchObject({ openChatIds: [3, 1], selectedChatId: 3 });
+});
+
+test("the host hears of the tabs whenever they change, and again after a failure", async () => {
   const { setChatTabOwnership } = windowInfrastructureContracts;
-  await vi.waitFor(() =>
-    expect(host.take(setChatTabOwnership).at(-1)).toMatchObject([{ chatId: 3 }, { chatId: 1 }]),
-  );
+  const heard = () => host.take(setChatTabOwnership).at(-1);
+  host.answer(setChatTabOwnership, () => Promise.reject(new Error("busy")));
+  const { tab } = await openWindow({ openChatIds: [3, 1] });
+  await expect.poll(heard).toMatchObject([{ chatId: 3 }, { chatId: 1 }]);
+  host.answer(setChatTabOwnership, () => undefined);
+  await tab("Night bus").click();
+  await expect.poll(heard).toMatchObject([{ chatId: 3 }, { chatId: 1 }]);
+
+  await tab("Tides").click();
+  await userEvent.keyboard("{Control>}w{/Control}");
+  await expect.poll(heard).toMatchObject([{ chatId: 3 }]);
 });
 
 test("the keyboard reaches every tab and its close button", async () => {
