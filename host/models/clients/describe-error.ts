@@ -41,10 +41,10 @@ export function isAboutRefusedKey(error: unknown): boolean {
 const fullContext =
   /(context|prompt) (length|window|size)|(input|prompt|request) (is )?too (long|large)|exceeds the maximum number of tokens|reduce the length of the messages/i;
 
-/** The request is longer than the model can read. */
+/** The request is longer than the model can read. Some servers say so in a stream that has begun. */
 export function isAboutFullContext(error: unknown): boolean {
-  const status = httpStatusOf(error);
-  return (status === 400 || status === 413) && fullContext.test(describeModelError(error));
+  const status = httpStatusOf(error) ?? 200;
+  return [200, 400, 413].includes(status) && fullContext.test(describeModelError(error));
 }
 
 /** From the inside out: a router's own message only says that another provider has failed. */

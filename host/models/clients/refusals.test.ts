@@ -150,4 +150,6 @@ test.each([
 ])("%j is about a full context: %j", (message, isFull) => {
   const error = { url: "", requestBodyValues: {}, statusCode: 400, message };
   expect(isAboutFullContext(new APICallError(error))).toBe(isFull);
+  // In the middle of a stream.
+  expect(isAboutFullContext({ message })).toBe(isFull);
 });
