@@ -92,7 +92,7 @@ export const revisionBeforeTurn = (requestId: string) =>
  */
 export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {}): Promise<void> {
   const { made = new Set<string>() } = running.get(turn.requestId) ?? {};
-  // One that was killed has ended at last.
+  // A chat has one turn at a time.
   for (const { chatId, requestId } of running.values())
     if (chatId === turn.chatId) running.delete(requestId);
   const started = { ...beginTurn(turn), made, ...(isNew && { named: new Set<string>() }) };
@@ -117,15 +117,7 @@ export async function saveFilesBeforeTurn(turn: TurnOfApp, { isNew = false } = {
 const isFullDisk = (failure: string) =>
   /no space left on device|out of diskspace|disk quota exceeded/i.test(failure);
 
-/**
- * For a turn that was killed with the application. What it has left is not saved, so an undo takes
- * back all changes since its start but those that the user saves from now on.
- */
-export function followKilledTurn(turn: TurnOfApp): void {
-  running.set(turn.requestId, beginTurn(turn));
-}
-
-/** The last call counts. */
+/** The last call counts. For a turn that was killed with the application, the next start makes it. */
 export async function saveFilesAfterTurn(turn: TurnOfApp): Promise<void> {
   const {
     made = [],

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
-import { followKilledTurn } from "#host/apps/turn-files.ts";
+import { saveFilesAfterTurn } from "#host/apps/turn-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
@@ -39,7 +39,7 @@ export function markInterruptedAnswers(): void {
       .all();
     for (const { id, content, ...place } of answers) {
       updateMessage(id, { content: appendInterruptionMarker(content) });
-      followKilledTurn({ ...place, requestId });
+      void saveFilesAfterTurn({ ...place, requestId });
     }
     forgetUnfinishedAnswer(requestId);
   }

@@ -8,7 +8,12 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { changeBesideTurns } from "#host/apps/turn-files.ts";
+import {
+  markInterruptedAnswers,
+  recordUnfinishedAnswer,
+} from "#host/chat/stream/unfinished-answers.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { gitSnapshotRef } from "#host/git/index.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -81,6 +86,21 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
+});
+
+test("after a kill in mid-turn, an undo leaves what was changed since the restart", async () => {
+  const { app, chat, read, undo, agentWrites } = await setUp();
+  await agentWrites("page.txt", "two\n");
+  const requestId = (await chat.load()).messages.at(-1)!.requestId!;
+  const after = gitSnapshotRef(`turns/${requestId}/after`);
+  app.git("update-ref", "-d", after);
+  recordUnfinishedAnswer(requestId);
+  markInterruptedAnswers();
+  await expect.poll(() => app.git("for-each-ref", after)).not.toBe("");
+
+  app.write({ "mine.txt": "by hand\n" });
+  await undo();
+  expect([read("page.txt"), read("mine.txt")]).toEqual(["one\n", "by hand\n"]);
 });
 
 test("an undo during a merge leaves alone what the merge has staged", async () => {
