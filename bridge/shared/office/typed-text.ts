@@ -11,6 +11,8 @@ export const localDateFormat = "m/d/yyyy";
 
 const figure =
   /^(\()?([-+]?)([$€£¥]?)([-+]?)(\d{1,3}(?:,\d{3})+|\d+(?=[.)]| ?%|$)|(?=\.\d))(\.\d*)?(?: ?(%))?(\))?$/;
+/** Amounts have two decimals or none, so that 1.200 € are more than a thousand. */
+const amount = /^([-+]?(?:\d{1,3}(?:[.,]\d{3})+|\d+))(?:[.,](\d\d))?\s?([$€£¥])$/;
 const exponent = /^-?\d(?:\.\d+)?e[+-]\d+$/i;
 const time = /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?([ap])m)?$/i;
 const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ");
@@ -57,21 +59,26 @@ export function readTypedText(text: string, local: LocalForms = {}): TypedText {
   if (!/^[-+($€£¥.\d]|^(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)/i.test(trimmed))
     return { value: text };
   return (
+    readAmount(trimmed) ??
     readFigure(local.hasDecimalComma ? withDecimalPoint(trimmed) : trimmed) ??
     readTime(trimmed) ??
     readDate(trimmed, local.isDayFirst) ?? { value: text }
   );
 }
 
-/** "1.234,56 €" as "€1,234.56". */
 const withDecimalPoint = (text: string): string =>
-  text
-    .replace(
-      commaFigure,
-      (_, before: string, whole: string, decimals: string, after: string) =>
-        `${before}${whole.replaceAll(".", ",")}.${decimals}${after}`,
-    )
-    .replace(/^([^$€£¥]*\d)\s?([$€£¥])$/, "$2$1");
+  text.replace(
+    commaFigure,
+    (_, before: string, whole: string, decimals: string, after: string) =>
+      `${before}${whole.replaceAll(".", ",")}.${decimals}${after}`,
+  );
+
+function readAmount(text: string): TypedText | undefined {
+  const [, whole, decimals = "00", symbol = ""] = amount.exec(text) ?? [];
+  if (!whole) return undefined;
+  const value = Number(`${whole.replaceAll(/[.,]/g, "")}.${decimals}`);
+  return { value, format: `#,##0.00 ${symbol}` };
+}
 
 function readFigure(text: string): TypedText | undefined {
   if (exponent.test(text)) return { value: Number(text) };
