@@ -63,6 +63,20 @@ test("an edit of a file that does not exist is replaced by that of the right one
   expect(await chat.answer()).not.toContain("Skipped");
 });
 
+test("of two edits of a file, the one that is not written again is reported", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\ntwo\nthree\n" });
+  const dropped = searchReplaceTag("a.ts", "no\nthree", "no\n3");
+  model.reply(
+    searchReplaceTag("a.ts", "no\none", "no\n1") + dropped,
+    searchReplaceTag("a.ts", "one\ntwo", "1\ntwo"),
+  );
+  await chat.send("Edit");
+  expect(app.git("show", "HEAD:a.ts")).toBe("1\ntwo\nthree");
+  const answer = await chat.answer();
+  expect(answer).toContain(dropped);
+  expect(answer.match(/Skipped the edit of a.ts/g)).toHaveLength(1);
+});
+
 test("an edit that is not written again is reported, also beside another of its file", async () => {
   const { app, chat } = await openChat({ "a.ts": "one\n" });
   model.reply(mismatch + searchReplaceTag("a.ts", "one", "1"), "Sorry.");

@@ -1,6 +1,10 @@
 import type { ModelMessage } from "ai";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import {
+  parseSearchReplaceBlocks,
+  type SearchReplaceBlock,
+} from "#bridge/shared/response-tags/search-replace.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { DryRun, type SearchReplaceIssue } from "../applier/dry-run.ts";
@@ -147,7 +151,7 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
 
   const conversation = [assistant(answer.text)];
   let issues = await dryRun(answer.text, 0);
-  const asked: SearchReplaceIssue[] = [];
+  let asked: SearchReplaceIssue[] = [];
   for (const [index, instruction] of searchReplaceInstructions.entries()) {
     if (issues.length === 0) break;
     const errors = issues.map(({ error }) => error).join(", ");
@@ -172,30 +176,52 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
     const repaired = answer.text.slice(start);
     conversation.push(assistant(stripThinkingAndProblemReports(repaired)));
     asked.push(...issues);
-    issues = await dryRun(repaired, index + 1);
-    const mended = findMended(asked, repaired, issues);
+    const repeated = findRepeated(asked, repaired);
     // What was not written again stays, and is reported when the answer is applied. What was may be the
     // same tag, which fits after the other changes.
-    if (mended.length > 0)
-      answer.edit((text) => removeEdits(text.slice(0, start), mended) + text.slice(start));
+    if (repeated.length > 0)
+      answer.edit((text) => removeEdits(text.slice(0, start), repeated) + text.slice(start));
+    asked = asked.filter(({ tag }) => !repeated.includes(tag));
+    issues = await dryRun(repaired, index + 1);
   }
   return end;
 };
 
-/** An edit of a file that does not exist comes again for another one. */
-function findMended(
-  asked: readonly SearchReplaceIssue[],
-  repaired: string,
-  issues: readonly SearchReplaceIssue[],
-): FileTag[] {
+/** Those of the edits that the model has written again, whether they fit now or not. */
+function findRepeated(asked: readonly SearchReplaceIssue[], repaired: string): FileTag[] {
   const { writes, edits } = parseFileChanges(repaired);
-  const changed = new Set([...writes, ...edits].map(({ path }) => path));
-  for (const { tag } of issues) changed.delete(tag.path);
   const tags = asked.map(({ tag }) => tag);
-  const hasOtherFile = [...changed].some((path) => !tags.some((tag) => tag.path === path));
-  return asked
-    .filter(({ tag, fileText }) => changed.has(tag.path) || (!fileText && hasOtherFile))
-    .map(({ tag }) => tag);
+  // An edit of a file that does not exist comes again for another one.
+  const hasOtherFile = [...writes, ...edits].some(
+    ({ path }) => !tags.some((tag) => tag.path === path),
+  );
+  const isRepeated = ({ tag, fileText }: SearchReplaceIssue) => {
+    const ofFile = ({ path }: FileTag) => path === tag.path;
+    if (writes.some(ofFile) || (!fileText && hasOtherFile)) return true;
+    const blocks = edits.filter(ofFile).flatMap(blocksOf);
+    if (blocks.length >= tags.filter(ofFile).flatMap(blocksOf).length) return true;
+    // Of fewer than it was asked for, the lines tell which they are.
+    const repeated = new Set(blocks.flatMap(changedLines));
+    return blocksOf(tag).every((block) => {
+      const lines = changedLines(block);
+      return lines.filter((line) => repeated.has(line)).length >= lines.length / 2;
+    });
+  };
+  return asked.filter(isRepeated).map(({ tag }) => tag);
+}
+
+function blocksOf({ content }: FileTag): SearchReplaceBlock[] {
+  const blocks = parseSearchReplaceBlocks(content);
+  return blocks.length > 0 ? blocks : [{ search: "", replace: content }];
+}
+
+/** The lines that a block brings in, or else those that it takes away. */
+function changedLines({ search, replace }: SearchReplaceBlock): string[] {
+  const [before = [], after = []] = [search, replace].map((text) =>
+    text.split("\n").flatMap((line) => line.trim() || []),
+  );
+  const added = after.filter((line) => !before.includes(line));
+  return added.length > 0 ? added : before.filter((line) => !after.includes(line));
 }
 
 /** Their results give a model nothing to go on with. */
