@@ -70,6 +70,9 @@ test("the figures of selected hours are hours", async () => {
   await expect.element(page.getByText("SUM: 30:20")).toBeVisible();
   await expect.element(page.getByText("AVG: 15:10")).toBeVisible();
   await expect.element(page.getByText("COUNT: 2")).toBeVisible();
+  await userEvent.click(cell("A1"));
+  await userEvent.keyboard("40:00{Enter}");
+  expect(cell("A1").textContent).toBe("40:00");
 });
 
 test("an input method types into the selected cell, and into a sheet's name", async () => {

@@ -11,13 +11,20 @@ import {
 /** The cell after a text was typed into it. Without a number format it gets the one of the text. */
 export function withTypedText(cell: SheetCell, typed: string, grid: Grid): SheetCell {
   const code = cell.style?.numberFormat;
-  if (code && !isFormulaText(typed)) return { ...cell, text: inPercent(typed, code) };
+  if (code && !isFormulaText(typed) && !isClockTooShort(code, typed))
+    return { ...cell, text: inPercent(typed, code) };
   const format = isFormulaText(typed)
     ? resultFormat(typed, (sheet, at) => (sheet ? undefined : cellAt(grid, at).style?.numberFormat))
     : readTypedCell(typed).format;
-  if (code || !format) return { ...cell, text: typed };
+  if (!format || (code && isFormulaText(typed))) return { ...cell, text: typed };
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
 }
+
+/** A clock would show 40:00 as 16:00. */
+const isClockTooShort = (code: string, typed: string): boolean =>
+  formatKind(code) === "time" &&
+  !code.includes("[") &&
+  readTypedCell(typed).format?.startsWith("[h]") === true;
 
 /** Where percentages are shown, 4 means 4%; only a fraction such as 0.5 means itself. */
 function inPercent(typed: string, code: string): string {
