@@ -7,6 +7,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { safeRef } from "./arguments.ts";
 import { gitFolderOf, sharedGitFolderOf } from "./git-folder.ts";
+import { readHead } from "./head.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { describeLock, isLocked } from "./locks.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
@@ -100,6 +101,8 @@ export async function gitForgetForeignRules({ path }: { path: string }): Promise
 
 /** Null while no branch is checked out. */
 async function readHeadOfBranch(path: string): Promise<string | null> {
+  const head = await readHead(path);
+  if (head) return head.branch === null ? null : head.commit;
   const branch = await runGit(["symbolic-ref", "--quiet", "HEAD"], path);
   if (branch.exitCode !== 0) return null;
   return (await readGit(["rev-parse", "HEAD"], path, "Failed to get current commit")).trim();

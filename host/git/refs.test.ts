@@ -33,6 +33,27 @@ test("branches, commits and their parents are found by name", async () => {
   expect(await gitCurrentBranch({ path })).toBeNull();
 });
 
+test("what is checked out is found wherever git keeps it", async () => {
+  const { path } = app;
+  const head = async (folder = path) => [
+    await gitCurrentBranch({ path: folder }),
+    await gitResolveRef({ path: folder }),
+  ];
+  const first = app.git("rev-parse", "HEAD");
+  app.git("pack-refs", "--all");
+  expect(await head()).toEqual(["main", first]);
+  const second = app.commit();
+  const linked = `${path}-linked`;
+  app.git("worktree", "add", "--quiet", "-b", "in/folder", linked, first);
+  expect([await head(), await head(linked)]).toEqual([
+    ["main", second],
+    ["in/folder", first],
+  ]);
+  app.git("symbolic-ref", "HEAD", "refs/heads/new");
+  expect(await gitCurrentBranch({ path })).toBe("new");
+  await expect(gitResolveRef({ path })).rejects.toThrow("Failed to resolve ref 'HEAD'");
+});
+
 test("a hook that fails after the checkout does not make it fail", async () => {
   const { path } = app;
   const first = app.git("rev-parse", "HEAD");

@@ -1,6 +1,7 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { safeRef } from "./arguments.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
+import { readHead } from "./head.ts";
 import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { gitForgetForeignRules, noteSparedFiles, sparingIgnoredFiles } from "./ignored-files.ts";
 import { detailOf, readGit, runGit } from "./run.ts";
@@ -13,12 +14,16 @@ export async function gitResolveRef({
   path: string;
   ref?: string;
 }): Promise<string> {
+  const head = ref === "HEAD" ? await readHead(path) : null;
+  if (head) return head.commit;
   const args = ["rev-parse", "--verify", "--end-of-options", safeRef(ref)];
   return (await readGit(args, path, `Failed to resolve ref '${ref}'`)).trim();
 }
 
 /** Null while no branch is checked out. */
 export async function gitCurrentBranch({ path }: { path: string }): Promise<string | null> {
+  const head = await readHead(path);
+  if (head) return head.branch;
   const args = ["branch", "--show-current"];
   return (await readGit(args, path, "Failed to get current branch")).trim() || null;
 }

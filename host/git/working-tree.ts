@@ -166,7 +166,7 @@ export async function gitCommit({
   const failure = "Failed to create commit";
   if (byUser) await runGitChecked(await commitAuthorArgs(args), path, failure);
   else await makeOwnCommit(path, args, failure);
-  return (await readGit(["rev-parse", "HEAD"], path, "Failed to get commit hash")).trim();
+  return gitResolveRef({ path });
 }
 
 export async function gitHasStagedChanges({ path }: Repository): Promise<boolean> {
@@ -302,8 +302,7 @@ export async function gitRevertToCommit({
   onProgress?: (progress: RevertProgress) => void | Promise<void>;
 }): Promise<boolean> {
   const target = safeRef(targetHash);
-  const head = await readGit(["rev-parse", "HEAD"], path, "Failed to get current commit");
-  const preRestoreHead = head.trim();
+  const preRestoreHead = await gitResolveRef({ path });
   await assertRevertible({ path });
   if (preRestoreHead === target) return false;
 
