@@ -47,7 +47,8 @@ export function PromptEditorDialog({
     async mutationFn() {
       const fields = {
         title: draft.title.trim(),
-        description: draft.description.trim() || undefined,
+        // An empty text removes the stored one.
+        description: draft.description.trim(),
         content: draft.content,
       };
       if (prompt) await updatePrompt({ ...fields, id: prompt.id, slug: draft.slug || null });

@@ -29,7 +29,8 @@ export function ThemeEditorDialog({ open, onOpenChange, theme }: ThemeEditorDial
 
   const save = async () => {
     try {
-      const description = draft.description.trim() || undefined;
+      // An empty text removes the stored one.
+      const description = draft.description.trim();
       await updateTheme({ id: theme.id, name, description, prompt });
       showSuccess(t("library.themes.themeUpdatedSuccessfully"));
       onOpenChange(false);
