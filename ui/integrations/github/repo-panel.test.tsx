@@ -81,6 +81,13 @@ test("a rejected push is forced only after a confirmation, and not without the h
   await expect.element(button("Sync to GitHub")).toBeDisabled();
 });
 
+test("the branches are refreshed from GitHub", async () => {
+  const { screen, button, requestedOps } = await openPanel();
+  await button("Branch actions").click();
+  await screen.getByRole("menuitem", { name: "Refresh branches" }).click();
+  expect(requestedOps()).toEqual([{ type: "fetch" }]);
+});
+
 test("files for secrets are pushed only by a button of their own", async () => {
   const { button, show, requestedOps } = await openPanel();
   show({ type: "idle", banner: failure("Versions contain .env", "NEW_SECRETS") });

@@ -14,7 +14,7 @@ import { useBranchInventory } from "./use-branch-inventory.ts";
 /** Switches, creates, merges, renames and deletes the branches of an app. */
 export function BranchControls({ ops }: { ops: GitHubOps }) {
   const { t } = useTranslator("home");
-  const { inventory, isFetching, refetch } = useBranchInventory(ops.appId);
+  const { inventory, isFetching } = useBranchInventory(ops.appId);
   const { branches, currentBranch } = inventory;
   const { canMutateBranches, canSwitchBranches } = ops.capabilities;
   const running = ops.runningOperation?.type;
@@ -58,7 +58,11 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
               label={t("integrations.github.branchActions")}
               disabled={!canMutateBranches}
             >
-              {running === "pull" || running === "switch" ? <Spinner /> : <Ellipsis />}
+              {running && ["fetch", "pull", "switch"].includes(running) ? (
+                <Spinner />
+              ) : (
+                <Ellipsis />
+              )}
             </IconButton>
           }
         >
@@ -70,9 +74,9 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
             {t("integrations.githubBranch.createNewBranch")}
           </MenuItem>
           <MenuItem
-            icon={isFetching ? <Spinner /> : <RefreshCw />}
-            disabled={!canMutateBranches || isFetching}
-            onClick={() => void refetch()}
+            icon={<RefreshCw />}
+            disabled={!canMutateBranches}
+            onClick={() => ops.request({ type: "fetch" })}
           >
             {t("integrations.githubBranch.refreshBranches")}
           </MenuItem>

@@ -11,11 +11,7 @@ export interface BranchInventory {
 const noBranches: BranchInventory = { branches: [], currentBranch: null };
 
 export function useBranchInventory(appId: number) {
-  const {
-    data = noBranches,
-    isFetching,
-    refetch,
-  } = useQuery({
+  const { data = noBranches, isFetching } = useQuery({
     queryKey: queryKeys.branches.inventory({ appId }),
     async queryFn(): Promise<BranchInventory> {
       const [local, remote] = await Promise.all([
@@ -27,5 +23,5 @@ export function useBranchInventory(appId: number) {
     },
     meta: { showErrorToast: true },
   });
-  return { inventory: data, isFetching, refetch };
+  return { inventory: data, isFetching };
 }
