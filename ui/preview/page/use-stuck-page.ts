@@ -1,11 +1,10 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { usePostToPreviewPage, usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 
-/** Often, since a refresh has to know whether the page still responds. */
-const checkEveryMs = 1_000;
+const checkEveryMs = 4_000;
 
-/** Some may have been missed because the computer slept. */
-const missesUntilStuck = 8;
+/** A single one may have been missed because the computer slept. */
+const missesUntilStuck = 2;
 
 /** Notices when the page no longer responds, and when it does again. */
 export function useStuckPage({ onStuck, onRecovered }: { onStuck(): void; onRecovered(): void }) {
