@@ -22,8 +22,15 @@ export interface TestApp {
   write(files: Record<string, string>): void;
 }
 
-/** Starting processes is what takes a test its time; maintenance would add one to every commit. */
-const gitConfig = "[user]\nname = Ada\nemail = ada@example.com\n[maintenance]\nauto = false\n";
+/**
+ * Starting processes is what takes a test its time. Maintenance would add one to every commit, and
+ * the host six to its first one for these line endings.
+ */
+const gitConfig = [
+  "[user]\nname = Ada\nemail = ada@example.com",
+  "[maintenance]\nauto = false",
+  "[core]\nautocrlf = false\neol = lf\nsafecrlf = warn\n",
+].join("\n");
 
 /** In one shell, which starts a process faster than a test's large worker does. */
 const firstCommit = [

@@ -61,8 +61,13 @@ async function createGitattributes(path: string): Promise<void> {
 }
 
 async function configureLineEndings(path: string): Promise<void> {
-  if (await hasDroppedLineEndings(path)) return;
+  const names = lineEndings.map(([name]) => name.replace(".", String.raw`\.`)).join("|");
+  const args = ["config", "--local", "--null", "--get-regexp", `^(${names})$`];
+  const entries = (await runGit(args, path)).stdout.split("\0").map((entry) => entry.split("\n"));
+  const known = new Map(entries.map(([name, value]) => [name, value]));
+  if (known.get("core.autocrlf") === "input" && (await hasDroppedLineEndings(path))) return;
   for (const [name, value] of lineEndings) {
+    if (known.get(name) === value) continue;
     const message = `Failed to configure git line ending ${name}`;
     await runGitChecked(["config", "--local", name, value], path, message, ErrorKind.External);
   }
@@ -74,8 +79,6 @@ async function configureLineEndings(path: string): Promise<void> {
  */
 async function hasDroppedLineEndings(path: string): Promise<boolean> {
   if (process.platform === "win32") return false;
-  const { stdout } = await runGit(["config", "--local", "core.autocrlf"], path);
-  if (stdout.trim() !== "input") return false;
   const files = (await runGit(["ls-files", "--eol"], path)).stdout;
   return /^i\/lf +w\/(crlf|mixed) +attr\/ *\t/m.test(files);
 }
