@@ -14,6 +14,8 @@ import {
   describeEarlyEnd,
   lengthOnlyTextOutput,
 } from "#host/models/text-stream.ts";
+import { readAnswerSteps } from "../history/answer-steps.ts";
+import { mayHaveChanged } from "../history/earlier-answer.ts";
 import { formatTranscript } from "../history/transcript.ts";
 import { compactionSummaryPrompt } from "../prompts/index.ts";
 import { loadChat, updateChatRow } from "../records/load-chat.ts";
@@ -105,11 +107,23 @@ async function compactChat(turn: Turn): Promise<void> {
   const title = "Conversation compacted";
   const content = formatResponseTag("compaction", { title, state: "finished" }, `\n${summary}\n`);
   // The summary sorts right before the prompt of this turn.
-  const promptTime = history.findLast(({ role }) => role === "user")?.createdAt;
+  const promptAt = history.findLastIndex(({ role }) => role === "user");
+  const promptTime = history[promptAt]?.createdAt;
   const createdAt = promptTime ? new Date(promptTime.getTime() - 1000) : new Date();
+  // By this the next prompts name the files as they were before the last answer.
+  const last = history[promptAt - 1];
+  const isChange = last?.role === "assistant" && mayHaveChanged(readAnswerSteps(last.content));
+  const requestId = isChange ? last.requestId : null;
   db.transaction(() => {
     db.insert(messages)
-      .values({ chatId, role: "assistant", content, isCompactionSummary: true, createdAt })
+      .values({
+        chatId,
+        role: "assistant",
+        content,
+        isCompactionSummary: true,
+        createdAt,
+        requestId,
+      })
       .run();
     updateChatRow(chatId, {
       compactedAt: new Date(),

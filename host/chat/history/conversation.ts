@@ -2,7 +2,7 @@ import type { ModelMessage, UserModelMessage } from "ai";
 import { nameAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
-import { type HistoryReader, viewEarlierAnswer } from "./earlier-answer.ts";
+import { type HistoryReader, nameRevisionBefore, viewEarlierAnswer } from "./earlier-answer.ts";
 import { waitsForDecision } from "../proposals/waiting-sql.ts";
 import { readCompactionSummary } from "../compaction/messages.ts";
 import { todayIs } from "./text.ts";
@@ -96,7 +96,8 @@ export async function buildConversation(
   if (firstLeftOut || saved > lengthOf(shortened)) read.splice(0, shortened.length, ...shortened);
 
   let before = describeBeginning(summary, firstLeftOut, reader);
-  let outcomes: string[] = [];
+  // The answer before the first prompt is in the summary.
+  let outcomes = summary && !firstLeftOut ? nameRevisionBefore(summary, reader) : [];
   const messages = turns.flatMap(({ prompt, answers }, index): ModelMessage[] => {
     // Each message keeps its own date, so that the newest one is the only new text of a request.
     const reminder = [todayIs(prompt.createdAt), ...outcomes].join("\n");

@@ -102,14 +102,21 @@ export function viewEarlierAnswer(
   });
   if (toldCalls.length > 0) outcomes.unshift(`Done in your last answer: ${toldCalls.join(" ")}`);
   if (kept.length === 0 && outcomes.length > 0) kept.push({ type: "text", text: "Done." });
-  // Its changes are no commit, so a model that is to take them back would go back to HEAD.
-  const mayHaveChanged = steps.some((step) => step.type === "call" && changingTools.has(step.tool));
-  if (mayHaveChanged && answer.requestId && reader.hasTool("git_restore_file"))
-    outcomes.push(
-      `The git revision before your last answer: ${revisionBeforeTurn(answer.requestId)}`,
-    );
+  if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));
   return { messages: toModelMessages(kept), outcomes };
 }
+
+export const mayHaveChanged = (steps: readonly AnswerStep[]): boolean =>
+  steps.some((step) => step.type === "call" && changingTools.has(step.tool));
+
+/** An answer's changes are no commit, so a model that is to take them back would go back to HEAD. */
+export const nameRevisionBefore = (
+  { requestId }: Pick<MessageRow, "requestId">,
+  { hasTool }: Pick<HistoryReader, "hasTool">,
+): string[] =>
+  requestId && hasTool("git_restore_file")
+    ? [`The git revision before your last answer: ${revisionBeforeTurn(requestId)}`]
+    : [];
 
 /** Some providers use an id again in the next step, so a result belongs to the latest such call. */
 function pairCalls(steps: readonly AnswerStep[]): Map<CallStep, ResultStep> {

@@ -195,13 +195,16 @@ test("the files that an agent has read count as history", async () => {
   useSettings({ defaultChatMode: "local-agent", compactionConfig: { tokenThreshold: 5000 } });
   const { chat } = await openChat({ "a.ts": "line\n".repeat(2000) });
   model.reply(
-    { tools: { read_file: { file_path: "a.ts" } } },
+    { tools: { read_file: { file_path: "a.ts" }, delete_file: { file_path: "a.ts" } } },
     { text: "Read", usage: { input: 5000, output: 1 } },
   );
   await chat.send("First");
   model.reply("## Key Decisions Made\n- None", "Fine");
   await chat.send("Second");
   expect(sentText()).toMatch(/^<earlier.*- None\n.*Second/s);
+  // The model can still take back what it has done.
+  const prompt = JSON.stringify(model.requests.at(-1)?.messages.at(-1));
+  expect(prompt).toContain("The git revision before your last answer: refs/");
 });
 
 test("a refusal is no summary, and after two failures the user is told", async () => {
