@@ -1,5 +1,6 @@
 import { atom } from "jotai";
 import { withEntry } from "./collections.ts";
+import { reloadAtom } from "./reload-atom.ts";
 
 export interface ChatPlan {
   /** Markdown. */
@@ -31,8 +32,7 @@ export interface PlanAnnotation {
 
 export type PlanAnnotations = ReadonlyMap<number, readonly PlanAnnotation[]>;
 
-/** By chat. */
-export const planAnnotationsAtom = atom<PlanAnnotations>(new Map());
+export const planAnnotationsAtom = reloadAtom<readonly PlanAnnotation[]>("plan-comments");
 
 /** The chats whose model has been sent comments and still answers them. */
 export const answeringPlanCommentsAtom = atom<ReadonlySet<number>>(new Set<number>());

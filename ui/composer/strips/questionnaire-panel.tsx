@@ -1,5 +1,4 @@
 import { useAtom } from "jotai";
-import { atomWithStorage, createJSONStorage } from "jotai/utils";
 import { ArrowLeft, ArrowRight, MessageCircleQuestion, Send, X } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -24,6 +23,8 @@ import {
 } from "./questionnaire-answers.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
 import { isUserBusy } from "#ui/base/main-content.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
+import { reloadAtom } from "#ui/base/state/reload-atom.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
@@ -43,13 +44,8 @@ interface Entries {
   drafts: Readonly<Record<string, DraftAnswer>>;
 }
 
-/** By chat: the user may look something up in another one, or reload the window, before he answers. */
-const entriesAtom = atomWithStorage<Readonly<Record<number, Entries>>>(
-  "questionnaire-entries",
-  {},
-  createJSONStorage(() => sessionStorage),
-  { getOnInit: true },
-);
+/** The user may look something up in another chat before he answers. */
+const entriesAtom = reloadAtom<Entries>("questionnaires");
 
 function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQuestionnaire) {
   const { t } = useTranslator("chat");
@@ -57,14 +53,14 @@ function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQu
   const [allEntries, setAllEntries] = useAtom(entriesAtom);
   const [isExpanded, setExpanded] = useState(true);
   const fields = useRef<HTMLFieldSetElement>(null);
-  const last = allEntries[chatId];
+  const last = allEntries.get(chatId);
   const entries = last?.requestId === requestId ? last : { requestId, index: 0, drafts: {} };
   const { index, drafts } = entries;
   const question = questions[index];
   if (!question) return null;
 
   const enter = (changes: Partial<Entries>) =>
-    setAllEntries((all) => ({ ...all, [chatId]: { ...entries, ...changes } }));
+    setAllEntries((all) => withEntry(all, chatId, { ...entries, ...changes }));
   const showQuestion = (next: number) => {
     flushSync(() => enter({ index: next }));
     fields.current?.querySelector<HTMLElement>(answerControls)?.focus();
