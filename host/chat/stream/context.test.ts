@@ -193,9 +193,9 @@ test("an answer that ends because the window is full is continued after a compac
 
 test("the files that an agent has read count as history", async () => {
   useSettings({ defaultChatMode: "local-agent", compactionConfig: { tokenThreshold: 5000 } });
-  const { chat } = await openChat({ "a.ts": "line\n".repeat(2000) });
+  const { chat } = await openChat({ "a.ts": "line\n".repeat(2000), "b.ts": "" });
   model.reply(
-    { tools: { read_file: { file_path: "a.ts" }, delete_file: { file_path: "a.ts" } } },
+    { tools: { read_file: { file_path: "a.ts" }, delete_file: { file_path: "b.ts" } } },
     { text: "Read", usage: { input: 5000, output: 1 } },
   );
   await chat.send("First");
