@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import { apps, closeDatabase, db, initializeDatabase } from "#host/core/database/index.ts";
 import { resetAppsFolderCache, setShellUserData } from "#host/core/folders.ts";
+import { commitAll, startRepository } from "#testing/repository.ts";
 import type { FolderPicker } from "../pick-folder.ts";
 
 export interface TestProject {
@@ -61,11 +62,8 @@ export function temporaryProjects() {
       const git = (...args: string[]) =>
         execFileSync("git", args, { cwd: folder, encoding: "utf8" }).trim();
       if (withGit) {
-        git("init", "--quiet", "-b", "main");
-        git("config", "user.name", "Ada");
-        git("config", "user.email", "ada@example.com");
-        git("add", "--all");
-        git("commit", "--quiet", "--allow-empty", "-m", "First");
+        startRepository(folder);
+        commitAll(folder, "First");
       }
       return { id, folder, git };
     },

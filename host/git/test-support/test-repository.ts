@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import { setShellUserData } from "#host/core/folders.ts";
+import { commitAll, startRepository } from "#testing/repository.ts";
 
 /**
  * Gives each test of a file an app folder, a home and user data of its own. The folder is a
@@ -31,9 +32,7 @@ export function temporaryRepository(files?: Record<string, string>) {
     },
     commit(newFiles: Record<string, string> = {}, message = "Change") {
       repository.write(newFiles);
-      repository.git("add", "--all", "--force");
-      repository.git("commit", "--allow-empty", "-m", message);
-      return repository.git("rev-parse", "HEAD");
+      return commitAll(app(), message, "--force");
     },
   };
 
@@ -45,9 +44,7 @@ export function temporaryRepository(files?: Record<string, string>) {
     vi.stubEnv("XDG_CONFIG_HOME", join(repository.home, ".config"));
     setShellUserData(join(root, "user-data"));
     if (!files) return;
-    repository.git("init", "--quiet", "-b", "main");
-    repository.git("config", "user.name", "Ada");
-    repository.git("config", "user.email", "ada@example.com");
+    startRepository(app());
     repository.commit(files, "First");
   });
   afterEach(() => {

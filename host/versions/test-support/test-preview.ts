@@ -19,6 +19,7 @@ import {
   versionPreviewWindowMachine,
 } from "#bridge/shared/machines/version-preview.ts";
 import type { RemoteSnapshotEnvelope } from "#bridge/shared/remote-protocol/records.ts";
+import { commitAll } from "#testing/repository.ts";
 import type { TestApp, TestHost } from "#testing/host.ts";
 
 type Intent<Any = VersionPreviewIntent> = Any extends unknown ? Omit<Any, "operationId"> : never;
@@ -28,9 +29,7 @@ const patience = { interval: 10 };
 /** Returns the new commit. */
 export function commit(app: TestApp, files: Record<string, string>, message = "Change"): string {
   app.write(files);
-  app.git("add", "--all");
-  app.git("commit", "--quiet", "-m", message);
-  return app.git("rev-parse", "HEAD");
+  return commitAll(app.folder, message);
 }
 
 export const checkpointFile = (userData: string, appId: number) =>
