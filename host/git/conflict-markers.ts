@@ -1,5 +1,7 @@
 import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { preconditionError } from "#bridge/shared/errors.ts";
+import { gitConflictedFiles } from "./merges.ts";
 import { runGit } from "./run.ts";
 import { gitReadIndexEntries } from "./working-tree.ts";
 
@@ -31,6 +33,16 @@ export async function gitConflictMarkers({
   const ownLines = new Set(originals.flatMap(markerLinesOf));
   const lines = markerLinesOf(await readFile(file, "utf8"));
   return lines.every((line) => ownLines.has(line)) ? "removed" : "left";
+}
+
+/** To be called before files are staged for a commit: that tells git that they have no conflicts. */
+export async function assertNoConflictMarkers(path: string): Promise<void> {
+  for (const filepath of await gitConflictedFiles({ path })) {
+    if ((await gitConflictMarkers({ path, filepath })) !== "left") continue;
+    throw preconditionError(
+      `Cannot commit: ${filepath} still has conflict markers. Please resolve the conflict first.`,
+    );
+  }
 }
 
 function markerLinesOf(text: string): string[] {

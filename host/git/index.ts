@@ -9,7 +9,7 @@ export {
   gitRenameBranch,
 } from "./branches.ts";
 export { getCommitAuthor } from "./commit-author.ts";
-export { gitConflictMarkers } from "./conflict-markers.ts";
+export { assertNoConflictMarkers, gitConflictMarkers } from "./conflict-markers.ts";
 export {
   GitConflictError,
   GitErrorCode,

@@ -157,6 +157,28 @@ test("a failed commit is an error, and the answer stays a proposal", async () =>
   });
 });
 
+test("an edit beside the markers of a conflict does not commit them", async () => {
+  const app = host.addApp({ "a.txt": "start\n\n\n\n\nbase\n" });
+  const commit = (end: string) => {
+    app.write({ "a.txt": `start\n\n\n\n\n${end}\n` });
+    app.git("commit", "--quiet", "--all", "-m", end);
+    return app.git("rev-parse", "HEAD");
+  };
+  app.git("checkout", "--quiet", "-b", "theirs");
+  commit("theirs");
+  app.git("checkout", "--quiet", "main");
+  const ours = commit("ours");
+  expect(() => app.git("merge", "theirs")).toThrow();
+
+  const { result } = await apply(app, [edit("a.txt", "start", "begin")]);
+  expect(result.error).toContain("a.txt still has conflict markers");
+  expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([
+    ours,
+    "UU a.txt",
+  ]);
+  expect(read(app, "a.txt")).toMatch(/^begin[^]+<<<<<<< HEAD/);
+});
+
 test("writes into a chat project without touching git", async () => {
   const { folder, git } = host.addApp();
   const project = db

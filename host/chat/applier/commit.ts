@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import {
+  assertNoConflictMarkers,
   gitCommit,
   gitHasStagedChanges,
   gitListProjectFiles,
@@ -38,6 +39,7 @@ export async function commitChanges(
   onCommitted: (commitHash: string) => void,
 ): Promise<Commit | undefined> {
   const { written, renamed, deleted } = changes;
+  await assertNoConflictMarkers(path);
   // Only from the index: where case is ignored, the old name of a moved file may still find it.
   await gitUntrackPaths({ path, filepaths: [...deleted, ...renamed.map(({ from }) => from)] });
   await gitStagePaths({

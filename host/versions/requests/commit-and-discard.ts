@@ -1,6 +1,5 @@
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import {
@@ -10,9 +9,8 @@ import {
 } from "#host/apps/operation-coordinator.ts";
 import { writeBesideTurns } from "#host/apps/turn-files.ts";
 import {
+  assertNoConflictMarkers,
   assertNoMergeOrRebase,
-  gitConflictedFiles,
-  gitConflictMarkers,
   gitDiscardAll,
   gitService,
 } from "#host/git/index.ts";
@@ -41,15 +39,6 @@ export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): v
     previews.recheckInterruptedRestore(appId);
     return { stillIgnored };
   });
-}
-
-/** A cherry-pick, a revert or a stash may have left some; to stage a file says that it has none. */
-async function assertNoConflictMarkers(path: string): Promise<void> {
-  for (const filepath of await gitConflictedFiles({ path })) {
-    if ((await gitConflictMarkers({ path, filepath })) !== "left") continue;
-    const message = `Cannot commit: ${filepath} still has conflict markers. Please resolve the conflict first.`;
-    throw new VelkrinStudioError(message, ErrorKind.Precondition);
-  }
 }
 
 function runGitChangeOperation<T>(
