@@ -4,7 +4,12 @@ import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { decodeAttachment } from "#ui/machines/chat-stream/attachments.ts";
-import { readDraftAttachments, heldDraftsAtom, writeDraftAttachments } from "#ui/shared/drafts.ts";
+import {
+  heldDraftsAtom,
+  readDraftAttachments,
+  readWholeDraft,
+  writeDraftAttachments,
+} from "#ui/shared/drafts.ts";
 
 /** The host writes a draft to the disk, so it does not get each key. */
 const pauseMs = 250;
@@ -16,8 +21,8 @@ const join = (...texts: readonly (string | undefined)[]) => texts.filter(Boolean
 function readTexts(store: WindowStateStore): Texts {
   const texts = new Map<Draft["chatId"], string>(store.get(chatDraftInputsAtom));
   // A prompt is safe only once the host has stored it.
-  for (const [chatId, drafts] of store.get(heldDraftsAtom))
-    texts.set(chatId, join(...drafts.map(({ text }) => text), texts.get(chatId)));
+  for (const chatId of store.get(heldDraftsAtom).keys())
+    texts.set(chatId, readWholeDraft(store, chatId).text);
   return texts.set(null, store.get(homeChatInputValueAtom));
 }
 

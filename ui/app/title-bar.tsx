@@ -4,7 +4,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
 import { Logo } from "#ui/kit/logo/logo.tsx";
-import { readDraftAttachments } from "#ui/shared/drafts.ts";
+import { readWholeDraft } from "#ui/shared/drafts.ts";
 import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { clearCommitDialogStateAtom } from "#ui/shared/versions/commit/dialog-state.ts";
 import { ChatTabStrip } from "#ui/shell/chat-tabs/strip.tsx";
@@ -31,7 +31,7 @@ export function TitleBar() {
       <ChatTabStrip
         services={{
           previewFrames,
-          hasPendingAttachments: (chatId) => readDraftAttachments(store, chatId).length > 0,
+          hasPendingAttachments: (chatId) => readWholeDraft(store, chatId).attachments.length > 0,
           clearCommitDialogState: () => store.set(clearCommitDialogStateAtom),
           chatStreams: {
             isActive: (chatId) => chatStreams.getIsStreaming(chatId),

@@ -75,11 +75,17 @@ export function writeDraft(store: WindowStateStore, chatId: number, draft: Draft
     store.set(selectedComponentsAtom, draft.selectedComponents ?? []);
 }
 
+const joinTexts = (drafts: readonly Draft[]) =>
+  drafts
+    .map(({ text }) => text)
+    .filter((text) => text.trim() !== "")
+    .join("\n\n");
+
 /** Puts a draft back in front of whatever the user has written since. */
 export function restoreDraft(store: WindowStateStore, chatId: number, draft: Draft): void {
   const current = readDraft(store, chatId);
   writeDraft(store, chatId, {
-    text: [draft.text, current.text].filter((text) => text.trim() !== "").join("\n\n"),
+    text: joinTexts([draft, current]),
     attachments: [...draft.attachments, ...current.attachments],
     selectedComponents: current.selectedComponents?.length
       ? current.selectedComponents
@@ -105,27 +111,36 @@ export function clearHomeDraft(
  */
 export const heldDraftsAtom = atom<ReadonlyMap<number, readonly Draft[]>>(new Map());
 
-/** Returns what lets go of the draft. */
-export function holdDraft(store: WindowStateStore, chatId: number, draft: Draft): () => void {
-  const change = (edit: (drafts: readonly Draft[]) => Draft[]) =>
-    store.set(heldDraftsAtom, (all) => withEntry(all, chatId, edit(all.get(chatId) ?? [])));
-  change((drafts) => [...drafts, draft]);
-  return () => change((drafts) => drafts.filter((one) => one !== draft));
+/**
+ * Returns what lets go of the draft. It returns false when the draft has gone to another window with
+ * the chat's tab.
+ */
+export function holdDraft(store: WindowStateStore, chatId: number, draft: Draft): () => boolean {
+  const read = () => store.get(heldDraftsAtom).get(chatId) ?? [];
+  const write = (drafts: readonly Draft[]) =>
+    store.set(heldDraftsAtom, (all) => withEntry(all, chatId, drafts));
+  write([...read(), draft]);
+  return () => {
+    const isHeld = read().includes(draft);
+    if (isHeld) write(read().filter((one) => one !== draft));
+    return isHeld;
+  };
+}
+
+/** All that the user has written in a chat and the host has not stored. */
+export function readWholeDraft(store: WindowStateStore, chatId: number): Draft {
+  const drafts = [...(store.get(heldDraftsAtom).get(chatId) ?? []), readDraft(store, chatId)];
+  return { text: joinTexts(drafts), attachments: drafts.flatMap(({ attachments }) => attachments) };
 }
 
 /** The callbacks of a submission that put its draft back unless the host stored or queued it. */
 export function restoreWhenRefused(store: WindowStateStore, chatId: number, draft: Draft) {
-  let isStored = false;
-  const forget = holdDraft(store, chatId, draft);
+  const release = holdDraft(store, chatId, draft);
   return {
-    onAccepted: () => {
-      isStored = true;
-      forget();
-    },
+    onAccepted: () => void release(),
     onAcceptanceError: (error) => showError(errorMessage(error)),
     onSettled: ({ success, queued }) => {
-      if (!success && !queued && !isStored) restoreDraft(store, chatId, draft);
-      forget();
+      if (release() && !success && !queued) restoreDraft(store, chatId, draft);
     },
   } satisfies Partial<ChatSubmitRequest>;
 }

@@ -22,8 +22,8 @@ interface QueueEdit {
   item: QueuedMessage;
   /** What stood in the composer before; it comes back when the edit ends. */
   setAside: Draft;
-  /** Lets go of it. */
-  release: () => void;
+  /** Lets go of it; false when it has left this window. */
+  release: () => boolean;
 }
 
 export type QueueEditing = ReturnType<typeof useQueueEditing>;
@@ -60,8 +60,8 @@ export function useQueueEditing(chatId: number, stream: ChatStreamControls) {
     if (!editRef.current) return;
     const { item, setAside, release } = editRef.current;
     editRef.current = null;
-    release();
     setEditedId(undefined);
+    if (!release()) return;
     const { text, attachments } = readDraft(store, chatId);
     const isChanged =
       text !== item.prompt || attachments.some((one) => !item.attachments?.includes(one));

@@ -9,9 +9,11 @@ import {
   reloadChatTabSessionAtom,
 } from "#ui/base/state/chat-tabs.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { heldDraftsAtom, readWholeDraft } from "#ui/shared/drafts.ts";
 import type { ChatTabs } from "./services.ts";
 import {
   assertChatTabPresence,
@@ -26,7 +28,7 @@ import { writeTransferData } from "./transfer-data.ts";
 
 /** Offers a tab that is being dragged to the other windows. False when it can't be dragged. */
 export function offerChatTab(
-  { window: { host }, presentations }: ChatTabs,
+  { window: { host, store }, presentations }: ChatTabs,
   chat: ChatListItem,
   drag: DataTransfer,
 ): boolean {
@@ -35,7 +37,10 @@ export function offerChatTab(
     const tab = tabs.find(({ chatId }) => chatId === chat.id);
     if (!tab) return false;
     const transferId = crypto.randomUUID();
-    const presentation = presentations.captureTabPresentation(chat);
+    const presentation = {
+      ...presentations.captureTabPresentation(chat),
+      draftInput: readWholeDraft(store, chat.id).text,
+    };
     presentations.remember(chat.id, presentation);
     writeTransferData(drag, { transferId, sourceWindowSessionId: currentWindowSessionId() });
     const payload = { ...tab, appId: chat.appId, presentation };
@@ -81,6 +86,7 @@ export async function handleTransferredTabRemoval(
 
 function removeTab({ window: { store }, actions }: ChatTabs, chatId: number): void {
   store.set(forgetChatTabAtom, chatId);
+  store.set(heldDraftsAtom, (all) => withoutEntry(all, chatId));
   if (store.get(selectedChatIdAtom) === chatId) {
     const [next] = actions.tabs();
     if (next) actions.select(next);
@@ -99,7 +105,8 @@ function prepareRollback(
   const order = store.get(openChatTabsAtom);
   const closedIds = store.get(closedChatTabsAtom);
   const openIds = store.get(openChatTabIdSetAtom);
-  const drafts = store.get(chatDraftInputsAtom);
+  const { text } = readWholeDraft(store, chatId);
+  const drafts = withEntry(store.get(chatDraftInputsAtom), chatId, text);
   const terminals = store.get(terminalOpenByChatAtom);
   const isSelected = store.get(selectedChatIdAtom) === chatId;
   const chat = getChats().find(({ id }) => id === chatId);

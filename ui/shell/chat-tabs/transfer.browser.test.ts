@@ -12,6 +12,7 @@ import {
   hasTransferReceipt,
   writeTransferReceipt,
 } from "#ui/base/chat-tabs/session-storage.ts";
+import { holdDraft, writeDraftText } from "#ui/shared/drafts.ts";
 import { host, openWindow } from "./test-support/test-strip.tsx";
 import { chatTabTransferType } from "./transfer-data.ts";
 
@@ -128,12 +129,18 @@ describe("a window whose tab is taken over", () => {
     return tabInstanceId;
   };
 
-  test("offers it when it is dragged", async () => {
-    const { tab } = await openWindow();
+  test("offers it when it is dragged, with all that was written in the chat", async () => {
+    const { tab, tabs, store } = await openWindow();
+    const release = holdDraft(store, 1, { text: "set aside", attachments: [] });
+    writeDraftText(store, 1, "edited");
     await tab("Tides").dropTo(tab("Bookings"));
+    const presentation = { draftInput: "set aside\n\nedited" };
     expect(host.take(beginChatTabTransfer)).toMatchObject([
-      { tabs: [{ chatId: 1 }, {}, {}], payload: { chatId: 1, appId: 1 } },
+      { tabs: [{ chatId: 1 }, {}, {}], payload: { chatId: 1, appId: 1, presentation } },
     ]);
+    remove();
+    await vi.waitFor(() => expect(tabs()).toEqual(["Bookings", "Night bus"]));
+    expect(release()).toBe(false);
   });
 
   test("closes it, with a receipt, and shows the next one", async () => {
