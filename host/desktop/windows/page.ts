@@ -24,6 +24,8 @@ const logger = createLogger("desktop");
 
 /** The browser soon gives up a removed frame that does not answer, and no command reaches it then. */
 const framePatienceMs = 200;
+/** A window that an app has opened stays, and may only be busy. Its scripts end with those of the frame. */
+const windowPatienceMs = 2_000;
 
 const productUrl = `${pageOrigin}/`;
 
@@ -59,6 +61,7 @@ export class Page implements PageEndpoint {
   readonly #children = new ChildWindows();
   /** Of previewed apps: frames, and the windows that these have opened. */
   readonly #appPages = new Map<string, ProtocolSession>();
+  readonly #appWindows = new Set<string>();
   #isDestroyed = false;
   #isCrashed = false;
   #mayOpenWindow: (request: WindowOpenRequest) => boolean = () => false;
@@ -122,8 +125,9 @@ export class Page implements PageEndpoint {
   }
 
   async interruptStuckFrames(): Promise<void> {
+    const patienceMs = this.#appWindows.size > 0 ? windowPatienceMs : framePatienceMs;
     const pages = [...this.#appPages.values()];
-    await Promise.all(pages.map((page) => interruptIfStuck(page, framePatienceMs)));
+    await Promise.all(pages.map((page) => interruptIfStuck(page, patienceMs)));
   }
 
   /** Carries out an editing command on what has the focus. */
@@ -182,8 +186,12 @@ export class Page implements PageEndpoint {
   #follow({ id, browser, session, events }: Target): void {
     const add = ({ sessionId }: { sessionId: string }) =>
       this.#appPages.set(sessionId, browser.session(sessionId));
-    const remove = ({ sessionId }: { sessionId: string }) => this.#appPages.delete(sessionId);
+    const remove = ({ sessionId }: { sessionId: string }) => {
+      this.#appPages.delete(sessionId);
+      this.#appWindows.delete(sessionId);
+    };
     this.#appPages.clear();
+    this.#appWindows.clear();
     session.on("Target.attachedToTarget", add);
     session.on("Target.detachedFromTarget", remove);
     events.on("closed", browser.on("Target.detachedFromTarget", remove));
@@ -191,6 +199,7 @@ export class Page implements PageEndpoint {
     events.on("child-opened", ({ sessionId, openerFrameId, answer }) =>
       this.#command(async () => {
         add({ sessionId });
+        this.#appWindows.add(sessionId);
         const request = await this.#children.takeRequest(openerFrameId).catch(() => null);
         answer(request !== null && this.#mayOpenWindow(request));
       }),
