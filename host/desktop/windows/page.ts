@@ -125,6 +125,10 @@ export class Page implements PageEndpoint {
   }
 
   async interruptStuckFrames(): Promise<void> {
+    // A message box outlives the frame that asks, and the browser crashes when it is answered then.
+    this.#command(({ session }) =>
+      session.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {}),
+    );
     const patienceMs = this.#appWindows.size > 0 ? windowPatienceMs : framePatienceMs;
     const pages = [...this.#appPages.values()];
     await Promise.all(pages.map((page) => interruptIfStuck(page, patienceMs)));

@@ -8,26 +8,25 @@ const longestSilenceMs = 2_000;
  * once that has started, no command reaches the old page any more.
  */
 export async function endIfStuck(page: ProtocolSession): Promise<void> {
-  if (await interruptIfStuck(page, longestSilenceMs)) return;
+  if (await answers(page, longestSilenceMs)) return;
+  // Refused when there is no dialog.
+  page.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
+  if (await interrupt(page)) return;
   // A loop of alerts ends only with its process.
   page.send("Page.crash").catch(() => {});
   await answers(page, longestSilenceMs);
 }
 
-/** Resolves to whether the page answers, or has gone. */
-export async function interruptIfStuck(
-  page: ProtocolSession,
-  patienceMs: number,
-): Promise<boolean> {
-  if (await answers(page, patienceMs)) return true;
-  // Either is refused when there is nothing to end.
-  void Promise.allSettled([
-    page.send("Runtime.terminateExecution"),
-    page.send("Page.handleJavaScriptDialog", { accept: false }),
-  ]);
+export async function interruptIfStuck(page: ProtocolSession, patienceMs: number): Promise<void> {
+  if (!(await answers(page, patienceMs))) await interrupt(page);
+}
+
+function interrupt(page: ProtocolSession): Promise<boolean> {
+  page.send("Runtime.terminateExecution").catch(() => {});
   return answers(page, longestSilenceMs);
 }
 
+/** Resolves to true for a page that has gone, too. */
 const answers = (page: ProtocolSession, limitMs: number): Promise<boolean> =>
   withTimeLimit(
     page.send("Runtime.evaluate", { expression: "" }).catch(() => {}),
