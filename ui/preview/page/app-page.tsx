@@ -60,14 +60,20 @@ interface FrameProps extends AppPageProps {
 /** By app, until its last page has ended. */
 const endings = new Map<number, Promise<void>>();
 
+/** A page that is blank for longer may wait in a process that nothing can interrupt any more. */
+const longestBlankMs = 2_000;
+/** How long a process outlives its last frame. */
+const processEndMs = 1_000;
+
 /** The pages of an app share a process, so one in an endless loop would keep the next one waiting. */
-function endPage(appId: number): void {
-  const ending = ipcClient.system
-    .interruptStuckFrames()
-    .catch(console.error)
-    .then(() => {
-      if (endings.get(appId) === ending) endings.delete(appId);
-    });
+function endPage(appId: number, blankMs: number): void {
+  const waitMs = blankMs > longestBlankMs ? processEndMs : 0;
+  const ending = Promise.all([
+    ipcClient.system.interruptStuckFrames().catch(console.error),
+    new Promise((resolve) => setTimeout(resolve, waitMs)),
+  ]).then(() => {
+    if (endings.get(appId) === ending) endings.delete(appId);
+  });
   endings.set(appId, ending);
 }
 
@@ -89,18 +95,19 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
   const setFrameElement = useSetAtom(previewIframeElementAtom);
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
-  const { onLoad } = usePageReports(appId, appUrl);
+  const { onLoad, hasAnswered } = usePageReports(appId, appUrl);
   useSteadyTyping();
 
   useLayoutEffect(() => {
+    const shownAt = performance.now();
     setFrameElement(frame.current);
     return () => {
-      endPage(appId);
+      endPage(appId, hasAnswered() ? 0 : performance.now() - shownAt);
       setFrameElement(null);
       closeVisualEditor();
       screenshots.send(appId, { type: "APP_HIDDEN" });
     };
-  }, [appId, screenshots, setFrameElement, closeVisualEditor]);
+  }, [appId, hasAnswered, screenshots, setFrameElement, closeVisualEditor]);
 
   usePreviewPageMessages({
     "velkrin-studio-component-selector-initialized": () =>

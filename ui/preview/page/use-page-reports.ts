@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useCallback, useEffect, useRef } from "react";
 import { maxMessageBytes, truncateLogText } from "#ui/shared/app-run/console-text.ts";
 import { usePreviewIframeSend } from "#ui/shared/preview/frame/provider.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
@@ -80,6 +80,7 @@ export function usePageReports(appId: number, appUrl: string) {
   });
 
   return {
+    hasAnswered: useCallback(() => hasAnswered.current, []),
     /** The load event comes after a page's start-up errors, and must not clear those. */
     onLoad() {
       hasAnswered.current = true;
