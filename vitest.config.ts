@@ -20,6 +20,12 @@ const withoutPackageSourceMaps: Plugin = {
 /** Tests that start a browser or kill a process: too many of them at once starve each other. */
 const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
 
+/**
+ * A test often keeps more than one core busy: a journey 1.3, and what starts git or a database as many.
+ * With a worker for each core the same tests cost a tenth more of the processor's time.
+ */
+const maxWorkers = "75%";
+
 /** Tests that need a page. */
 const screenTests = ["ui/**/*.test.tsx", "ui/**/*.browser.test.ts"];
 
@@ -32,6 +38,7 @@ export default defineConfig({
         test: {
           name: "plain",
           pool: "threads",
+          maxWorkers,
           setupFiles: "testing/patience.ts",
           include: ["{bridge,ui}/**/*.test.ts"],
           exclude: [...defaultExclude, ...screenTests],
@@ -44,6 +51,7 @@ export default defineConfig({
       {
         test: {
           name: "host",
+          maxWorkers,
           setupFiles: "testing/patience.ts",
           include: ["{host,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
           exclude: [...defaultExclude, ...heavyTests],
@@ -61,8 +69,7 @@ export default defineConfig({
           setupFiles: "testing/patience.ts",
           include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
-          // A journey keeps about 1.3 cores busy.
-          maxWorkers: "75%",
+          maxWorkers,
           sequence: { groupOrder: 1 },
           // A journey of a minute takes four beside other work.
           testTimeout: 300_000,
@@ -79,6 +86,7 @@ export default defineConfig({
         optimizeDeps: { entries: ["ui/**/*.{ts,tsx}"], force: true },
         test: {
           name: "ui",
+          maxWorkers,
           include: screenTests,
           setupFiles: ["testing/patience.ts", "testing/screen-setup.ts"],
           testTimeout: 180_000,
