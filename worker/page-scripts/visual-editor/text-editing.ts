@@ -12,8 +12,11 @@ export function startTextEditing(componentId: string, element: HTMLElement): voi
   editing = { componentId, element, listeners: new AbortController() };
   // Pasted markup could not be written to the source.
   element.contentEditable = "plaintext-only";
-  element.focus();
-  getSelection()?.selectAllChildren(element);
+  // Whoever picks a component for a prompt may be writing that by now.
+  if (document.hasFocus()) {
+    element.focus();
+    getSelection()?.selectAllChildren(element);
+  }
   const { signal } = editing.listeners;
   const reportText = () =>
     postToPanel({ type: "velkrin-studio-text-updated", componentId, text: readText(element) });
