@@ -2,7 +2,8 @@ import { findFocusedDialog, findTypingField } from "../main-content.ts";
 
 /**
  * Takes what the user types before the composer is there for which he waits. `text` resolves to it as
- * soon as something else has the focus, such as that composer; `stop` gives the focus back.
+ * soon as something else has the focus, such as that composer. If the user still waits, `stop` gives
+ * the focus back.
  */
 export function catchTyping(label: string): { text: Promise<string>; stop: () => void } {
   if (findTypingField() || findFocusedDialog()) return { text: Promise.resolve(""), stop() {} };
@@ -25,8 +26,9 @@ export function catchTyping(label: string): { text: Promise<string>; stop: () =>
   document.body.append(field);
   field.focus({ preventScroll: true });
   const stop = () => {
+    const isWaiting = document.activeElement === field;
     field.remove();
-    if (button instanceof HTMLElement) button.focus();
+    if (isWaiting && button instanceof HTMLElement) button.focus();
   };
   return { text, stop };
 }

@@ -101,6 +101,25 @@ test("what is typed before a new chat appears begins its draft", async () => {
   await expect.poll(() => store.get(chatDraftInputsAtom).get(31)).toBe("A tide table");
 });
 
+test("a new chat that fails takes nobody from the field to which he has gone on", async () => {
+  const { screen } = await openPanel();
+  const tried = Promise.withResolvers<void>();
+  const failed = Promise.withResolvers<void>();
+  host.answer(chatContracts.createChat, async () => {
+    tried.resolve();
+    await failed.promise;
+    throw new Error("No luck");
+  });
+  await screen.getByRole("button", { name: "New chat", exact: true }).click();
+  await tried.promise;
+  const field = document.body.appendChild(document.createElement("input"));
+  field.focus();
+  failed.resolve();
+  await expect.element(page.getByText(/No luck/)).toBeVisible();
+  expect(document.activeElement).toBe(field);
+  field.remove();
+});
+
 test("the star of a chat keeps the focus when the chat moves to the favourites", async () => {
   const { screen, lines } = await openPanel();
   const focused = () => document.activeElement?.getAttribute("aria-label");
