@@ -24,7 +24,7 @@ const logger = createLogger("desktop");
 
 /** The browser soon gives up a removed frame that does not answer, and no command reaches it then. */
 const framePatienceMs = 200;
-/** A window that an app has opened stays, and may only be busy. Its scripts end with those of the frame. */
+/** A window that an app has opened may only be busy, and its scripts end with those of the frame. */
 const windowPatienceMs = 2_000;
 
 const productUrl = `${pageOrigin}/`;

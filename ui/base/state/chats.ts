@@ -16,7 +16,7 @@ export const replaceChatMessagesAtom = atom(
   (get, set, chatId: number, messages: readonly ChatMessage[]) => {
     const all = get(chatMessagesAtom);
     const shared = shareUnchanged(all.get(chatId), messages);
-    if (shared !== all.get(chatId)) set(chatMessagesAtom, withEntry(all, chatId, shared));
+    set(chatMessagesAtom, withEntry(all, chatId, shared));
   },
 );
 

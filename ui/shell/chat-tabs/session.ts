@@ -16,7 +16,7 @@ import {
 } from "#ui/base/state/chat-tabs.ts";
 import { withoutMember } from "#ui/base/state/collections.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
-import type { ChatTabs } from "./services.ts";
+import { type ChatTabs, publishChatTabOwnership } from "./services.ts";
 import { handleTransferredTabRemoval } from "./transfer-source.ts";
 
 export const allChatsQuery = chatListQuery(null);
@@ -114,12 +114,11 @@ export class ChatTabSession {
 
   async #publishOwnership(): Promise<void> {
     try {
-      const tabs = readOwnChatTabs();
-      const text = JSON.stringify(tabs);
+      const tabs = JSON.stringify(readOwnChatTabs());
       // A selection changes nothing here.
-      if (text === this.#publishedTabs) return;
-      this.#publishedTabs = text;
-      await this.#tabs.window.host.setChatTabOwnership(tabs);
+      if (tabs === this.#publishedTabs) return;
+      this.#publishedTabs = tabs;
+      await publishChatTabOwnership(this.#tabs.window);
     } catch (error) {
       this.#publishedTabs = "";
       console.error("Failed to publish chat tab ownership", error);
