@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { chmodSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { chmod, rm, stat, writeFile } from "node:fs/promises";
+import { chmodSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmod, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { renamePath, renamePathSync } from "./rename.ts";
+import { encodeLike } from "./text-encoding.ts";
 
 type Content = string | Uint8Array;
 
@@ -12,7 +13,8 @@ const temporaryBeside = (path: string) => join(dirname(path), `.${randomUUID()}.
 export const isUnfinishedWrite = (name: string): boolean => /^\.[0-9a-f-]{36}\.tmp$/.test(name);
 
 /**
- * Writes a file so that whatever happens, the old text or the new one is there, and never a part.
+ * Writes a file so that whatever happens, the old text or the new one is there, and never a part. A
+ * text keeps the encoding of the one that it replaces.
  * Without `flushNew` it does not wait for the disk where there is no old text to lose; without `mode`
  * the file keeps the one that it has.
  */
@@ -24,7 +26,9 @@ export async function writeWholeFile(
   const temporary = temporaryBeside(path);
   try {
     const previous = await stat(path).catch(() => null);
-    await writeFile(temporary, content, { flush: flushNew || previous !== null, mode });
+    const isText = typeof content === "string" && previous?.isFile();
+    const encoded = isText ? encodeLike(await readFile(path), content) : content;
+    await writeFile(temporary, encoded, { flush: flushNew || previous !== null, mode });
     if (previous && mode === undefined) await chmod(temporary, previous.mode);
     await renamePath(temporary, path);
   } catch (error) {
@@ -41,9 +45,11 @@ export function writeWholeFileSync(
 ): void {
   const temporary = temporaryBeside(path);
   try {
-    writeFileSync(temporary, content, { flush: true, mode });
-    const previous = mode === undefined && statSync(path, { throwIfNoEntry: false });
-    if (previous) chmodSync(temporary, previous.mode);
+    const previous = statSync(path, { throwIfNoEntry: false });
+    const isText = typeof content === "string" && previous?.isFile();
+    const encoded = isText ? encodeLike(readFileSync(path), content) : content;
+    writeFileSync(temporary, encoded, { flush: true, mode });
+    if (previous && mode === undefined) chmodSync(temporary, previous.mode);
     renamePathSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });

@@ -47,18 +47,26 @@ test("what is no text inside the app is refused", async () => {
   writeFileSync(join(root, "secret"), "secret");
   symlinkSync("../secret", join(root, "app", "link"));
   write("nul", "a\0b");
-  write("latin", Buffer.from("é", "latin1"));
   const refusals = [
     ["missing", "not_found", "File does not exist: missing"],
     [".", "validation", "Path is not a file: ."],
     ["../secret", "precondition", "Cannot read files outside the app: ../secret"],
     ["link", "precondition", "Cannot read files outside the app: link"],
     ["nul", "validation", "Cannot read binary file as UTF-8 text: nul"],
-    ["latin", "validation", "Cannot read binary file as UTF-8 text: latin"],
   ] as const;
   for (const [name, kind, message] of refusals) {
     await expect(readFileToOpen(file(name))).rejects.toMatchObject({ kind, message });
     await expect(readFileLines(file(name))).rejects.toMatchObject({ kind, message });
+  }
+});
+
+test("a text in another encoding is read, whole and by lines", async () => {
+  const lines = `Betrag\n${"x".repeat(9_000)}\nMüller`;
+  for (const encoding of ["latin1", "utf16le"] as const) {
+    const mark = encoding === "latin1" ? "" : "\uFEFF";
+    const text = write("bank.csv", Buffer.from(mark + lines, encoding));
+    expect(await readFileToOpen(text)).toBe(mark + lines);
+    expect(await readFileLines({ ...text, startLine: 3 })).toMatchObject({ content: "Müller" });
   }
 });
 

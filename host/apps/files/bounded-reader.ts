@@ -4,6 +4,12 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
+import {
+  decodeText,
+  possibleEncodings,
+  StrictDecoder,
+  type TextEncoding,
+} from "#host/base/text-encoding.ts";
 
 const maxBytesToOpen = 5 * 1024 * 1024;
 const chunkSize = 64 * 1024;
@@ -120,7 +126,9 @@ function readWhole(file: CheckedFile, maxBytes: number, purpose: string): Promis
         ErrorKind.Conflict,
       );
     }
-    return decodeUtf8Strict(bytes, displayPath);
+    const decoded = decodeText(bytes);
+    if (!decoded) throw refusalOf(displayPath);
+    return decoded.text;
   });
 }
 
@@ -136,43 +144,11 @@ async function readBytes(handle: FileHandle, start: number, length: number): Pro
   return buffer.subarray(0, filled);
 }
 
-function decodeUtf8Strict(bytes: Uint8Array, displayPath: string): string {
-  const decoder = new StrictDecoder(displayPath);
-  return decoder.decode(bytes) + decoder.end();
-}
-
-/** Decodes text piece by piece, and refuses what is none. */
-class StrictDecoder {
-  readonly #displayPath: string;
-  readonly #decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
-
-  constructor(displayPath: string) {
-    this.#displayPath = displayPath;
-  }
-
-  decode(bytes: Uint8Array): string {
-    if (bytes.includes(0)) throw this.#refusal();
-    return this.#attempt(() => this.#decoder.decode(bytes, { stream: true }));
-  }
-
-  /** Refuses a text that ends within a character. */
-  end(): string {
-    return this.#attempt(() => this.#decoder.decode());
-  }
-
-  #attempt(decode: () => string): string {
-    try {
-      return decode();
-    } catch {
-      throw this.#refusal();
-    }
-  }
-
-  #refusal(): VelkrinStudioError {
-    const message = `Cannot read binary file as UTF-8 text: ${this.#displayPath}`;
-    return new VelkrinStudioError(message, ErrorKind.Validation);
-  }
-}
+const refusalOf = (displayPath: string) =>
+  new VelkrinStudioError(
+    `Cannot read binary file as UTF-8 text: ${displayPath}`,
+    ErrorKind.Validation,
+  );
 
 export interface LineRange {
   content: string;
@@ -187,36 +163,48 @@ export function readFileLines({
   ...file
 }: CheckedFile & { startLine?: number; endLineInclusive?: number }): Promise<LineRange> {
   return withOpenedFile(file, async ({ handle, size, realPath }) => {
-    if (isDotenvPath(realPath) || isDotenvPath(file.displayPath)) {
+    const readChunk = (offset: number) =>
+      readBytes(handle, offset, Math.min(chunkSize, size - offset));
+    const firstChunk = await readChunk(0);
+    const encodings = possibleEncodings(firstChunk);
+    const isSecret = isDotenvPath(realPath) || isDotenvPath(file.displayPath);
+    // The line ends of UTF-16 cannot be told by a single byte.
+    if (isSecret || encodings.length === 1) {
       const lines = (await readTextForModel(file)).split("\n");
       const content = lines.slice(Math.max(startLine, 1) - 1, endLineInclusive).join("\n");
       return { content, truncated: false };
     }
-    const readChunk = (offset: number) =>
-      readBytes(handle, offset, Math.min(chunkSize, size - offset));
-    const firstChunk = await readChunk(0);
-    new StrictDecoder(file.displayPath).decode(firstChunk.subarray(0, probeSize));
 
-    const decoder = new StrictDecoder(file.displayPath);
-    let content = "";
-    let room = maxRangeBytes;
-    let line = 1;
-    for (let offset = 0; offset < size && line <= endLineInclusive; offset += chunkSize) {
-      const chunk = offset === 0 ? firstChunk : await readChunk(offset);
-      for (let start = 0; start < chunk.length && line <= endLineInclusive;) {
-        const lineEnd = chunk.indexOf(lineFeed, start);
-        const next = lineEnd === -1 ? chunk.length : lineEnd + 1;
-        if (line >= startLine) {
-          const isInnerEnd = line === endLineInclusive && lineEnd !== -1 && offset + next < size;
-          const piece = chunk.subarray(start, isInnerEnd ? lineEnd : next);
-          content += decoder.decode(piece.subarray(0, room));
-          if (piece.length > room) return { content, truncated: true };
-          room -= piece.length;
+    async function readAs(encoding: TextEncoding): Promise<LineRange> {
+      new StrictDecoder(encoding).decode(firstChunk.subarray(0, probeSize));
+      const decoder = new StrictDecoder(encoding);
+      let content = "";
+      let room = maxRangeBytes;
+      let line = 1;
+      for (let offset = 0; offset < size && line <= endLineInclusive; offset += chunkSize) {
+        const chunk = offset === 0 ? firstChunk : await readChunk(offset);
+        for (let start = 0; start < chunk.length && line <= endLineInclusive;) {
+          const lineEnd = chunk.indexOf(lineFeed, start);
+          const next = lineEnd === -1 ? chunk.length : lineEnd + 1;
+          if (line >= startLine) {
+            const isInnerEnd = line === endLineInclusive && lineEnd !== -1 && offset + next < size;
+            const piece = chunk.subarray(start, isInnerEnd ? lineEnd : next);
+            content += decoder.decode(piece.subarray(0, room));
+            if (piece.length > room) return { content, truncated: true };
+            room -= piece.length;
+          }
+          if (lineEnd !== -1) line++;
+          start = next;
         }
-        if (lineEnd !== -1) line++;
-        start = next;
       }
+      return { content: content + decoder.end(), truncated: false };
     }
-    return { content: content + decoder.end(), truncated: false };
+    for (const encoding of encodings)
+      try {
+        return await readAs(encoding);
+      } catch (error) {
+        if (!(error instanceof TypeError)) throw error;
+      }
+    throw refusalOf(file.displayPath);
   });
 }

@@ -44,6 +44,17 @@ test("an edited file is saved whole and staged, and never outside of the app", a
   await expect(edit("../outside/c.txt")).rejects.toThrow("Unsafe path");
 });
 
+test("a bank's file is edited in its own encoding", async () => {
+  const { id: appId, folder } = host.add("accounts", {}, { type: "chat" });
+  const path = join(folder, "bank.csv");
+  writeFileSync(path, Buffer.from("Empfänger;Betrag\nMüller;-5,00\n", "latin1"));
+  const file = { appId, filePath: "bank.csv" };
+  const text = await window.request(appContracts.readAppFile, file);
+  const content = text.replace("Müller", "Schröder");
+  await window.request(appContracts.editAppFile, { ...file, content });
+  expect(readFileSync(path, "latin1")).toBe("Empfänger;Betrag\nSchröder;-5,00\n");
+});
+
 test("saving a document runs nothing that a repository in its folder names", async () => {
   const { id: appId, folder } = host.add("papers", { "a.md": "" }, { type: "chat", withGit: true });
   writeFileSync(join(folder, ".git/hooks/post-index-change"), "#!/bin/sh\ntouch ran", {

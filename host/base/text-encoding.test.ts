@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { decodeText, encodeLike } from "./text-encoding.ts";
+
+const bytes = (...codes: number[]) => Buffer.from(codes);
+const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le");
+
+test.each([
+  ["UTF-8", Buffer.from("Grüße → 5 €"), "Grüße → 5 €"],
+  ["Windows-1252", bytes(0x47, 0x72, 0xfc, 0xdf, 0x65, 0x20, 0x35, 0x20, 0x80), "Grüße 5 €"],
+  ["UTF-16", utf16("Grüße"), "\uFEFFGrüße"],
+  ["UTF-16, high byte first", utf16("Grüße").swap16(), "\uFEFFGrüße"],
+])("a text in %s is read, and written back in the same way", (_, file, text) => {
+  expect(decodeText(file)?.text).toBe(text);
+  expect(encodeLike(file, text)).toEqual(file);
+  expect(decodeText(encodeLike(file, `${text}ä`))).toEqual({
+    ...decodeText(file),
+    text: `${text}ä`,
+  });
+});
+
+test("a character that the old encoding lacks makes it UTF-8 with a mark", () => {
+  const written = encodeLike(bytes(0xfc), "ü → ł");
+  expect(String(written)).toBe("\uFEFFü → ł");
+});
+
+test.each([
+  ["a NUL", Buffer.from("a\0b")],
+  ["control characters beside high bytes", bytes(0x1f, 0x8b, 0x08, 0x00)],
+  ["a picture", bytes(0xff, 0xd8, 0xff, 0xe0, 0x10, 0x4a)],
+])("%s is no text", (_, file) => expect(decodeText(file)).toBeNull());
