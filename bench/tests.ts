@@ -7,7 +7,7 @@ import { userEnvironment } from "#host/base/user-environment.ts";
 import { pageScriptsFolder } from "#host/core/worker-files.ts";
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
-import { addRunningApp, spec } from "#host/tests/test-support/running-app.ts";
+import { addRunningApp, spec } from "#host/recorded-tests/test-support/running-app.ts";
 import { givePlaywrightBrowser } from "#testing/playwright.ts";
 import { benchHost } from "./host.ts";
 import { type Figure, median, timed } from "./measure.ts";

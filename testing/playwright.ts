@@ -2,7 +2,10 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { findBrowser } from "#host/desktop/browser-path.ts";
-import { browserMarkerFile, playwrightManifest } from "#host/tests/toolchain/browser-marker.ts";
+import {
+  browserMarkerFile,
+  playwrightManifest,
+} from "#host/recorded-tests/toolchain/browser-marker.ts";
 
 const packages = join(import.meta.dirname, "..", "node_modules");
 

@@ -1,6 +1,6 @@
 import type { TypeChecks } from "#host/apps/requests/check-problems.ts";
 import type { AgentTools } from "#host/chat/stream/agent-tools.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { getModelContextWindow } from "#host/models/limits.ts";
 import { codeExplorer } from "./code-explorer/code-explorer.ts";
 import { closeCodeSymbolIndexes } from "./code-index/symbol-index.ts";

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { authError, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { resolveAppDirectory } from "./names.ts";
@@ -18,6 +18,23 @@ export function loadApp(appId: number): AppRecord {
   const app = findApp(appId);
   if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
   return app;
+}
+
+/** Denies an actor's key with kind `auth`; any other kind would fail the window's request instead. */
+export function requireApp(appId: number): void {
+  if (!findApp(appId)) throw authError("App not found");
+}
+
+/** The app that owns the chat, if there is such a chat. */
+export function findChatAppId(chatId: number): number | undefined {
+  return db.select({ appId: chats.appId }).from(chats).where(eq(chats.id, chatId)).get()?.appId;
+}
+
+/** Denies an actor's key with kind `auth`, as `requireApp` does. */
+export function requireChatAppId(chatId: number): number {
+  const appId = findChatAppId(chatId);
+  if (appId === undefined) throw authError(`Chat not found: ${chatId}`);
+  return appId;
 }
 
 /**

@@ -1,5 +1,5 @@
 import { createLogger } from "#host/base/logging.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { ensureDefaultChatProject } from "./default-chat-project.ts";
 import { pruneMediaManifest } from "./files/media-manifest.ts";
 import { recoverProjectFolders } from "./folders/recover.ts";

@@ -2,7 +2,7 @@ import { uptime } from "node:os";
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import type { AppWorker } from "#host/apps/services.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { registerMissionHandlers } from "./missions/handlers.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./missions/runners.ts";
 import { registerPlannerHandlers } from "./planner/handlers.ts";

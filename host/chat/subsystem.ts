@@ -1,5 +1,5 @@
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { planHandoffMachine } from "./plan-handoff/definition.ts";
 import { registerPlanHandlers } from "./plans/handlers.ts";
 import type { ChatServices } from "./records/services.ts";

@@ -1,6 +1,6 @@
 import type { AppCloud } from "#host/apps/services.ts";
 import { createLogger } from "#host/base/logging.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import {
   disposeConnectionFlows,
   finishConnectionFlowReturn,

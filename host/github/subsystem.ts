@@ -1,7 +1,7 @@
 import type { AppWorker } from "#host/apps/services.ts";
 import { registerConnectionFlowStarter } from "#host/cloud/connection-flows/flows.ts";
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { startGitHubDeviceFlow } from "./account/device-flow.ts";
 import { cacheGitHubUserEmail } from "./account/user.ts";
 import { createGitHubOpsWorker } from "./ops/worker.ts";

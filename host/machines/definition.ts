@@ -58,9 +58,9 @@ export interface MachineDefinition<T extends MachineTypes = MachineTypes> {
   createOutcomePublisher?(context: MachineContext<T>): OutcomePublisher<T["outcome"]>;
   lifecycle: MachineLifecyclePolicy<T>;
   remote: RemoteMachineConfig<T>;
-  /** Windows' intents by the rules that every new machine follows. */
+  /** The rules for the intents of windows. Every new machine has them. */
   remoteIntent?: RemoteIntentContract<T>;
-  /** Only says which intents are tracked, for a machine that is still served by the older rules. */
+  /** Only says which intents are tracked, for a machine without `remoteIntent`. */
   remoteIntentDeclaration?: Pick<WindowIntentContract, "intents">;
   /** Required when intents are tracked. */
   remoteOperation?: RemoteOperationContract<T>;

@@ -42,7 +42,10 @@ function assertServable({ id, host, remote }: MachineDefinition): void {
   }
 }
 
-/** Machines whose windows are served without an intent contract. New ones don't belong here. */
+/**
+ * The machines without an intent contract (`remoteIntent`). A new machine has one: copy `app_run`,
+ * none of these.
+ */
 const protocolV1Inventory = [
   "chat_stream",
   "github_ops",
@@ -51,7 +54,7 @@ const protocolV1Inventory = [
   "version_preview",
 ];
 
-/** Of these, the ones that don't tell how their intents are completed. */
+/** The machines among them that are plain records, which `defineFrameworkCoveredMachine` does not check. */
 const legacyRemoteDefinitionInventory = new Set(
   protocolV1Inventory.filter((id) => id !== "image_generation"),
 );

@@ -20,7 +20,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { SystemSpeech } from "#host/core/speech.ts";
 import { registerWindowInfrastructureHandlers } from "#host/core/windows/bootstrap/index.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 
 interface CoreServices extends UserSettingsServices {
   shell(): Shell;

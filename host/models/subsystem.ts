@@ -1,6 +1,6 @@
 import type { LogWarningsFunction } from "ai";
 import { createLogger } from "#host/base/logging.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { registerTranscriptionHandler } from "./gateway/transcription.ts";
 import { HelpChat } from "./help-chat.ts";
 import { registerCustomModelHandlers } from "./requests/custom-models.ts";

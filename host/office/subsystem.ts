@@ -1,6 +1,6 @@
 import type { AppWorker } from "#host/apps/services.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { registerOfficeFileHandlers } from "./documents/requests/index.ts";
 import { registerImageGenerationWaitHandler } from "./image-generation/operations.ts";
 import { createImageGenerationWorker } from "./image-generation/worker.ts";

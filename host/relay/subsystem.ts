@@ -8,7 +8,7 @@ import {
 import { buildMode } from "#host/base/build-mode.ts";
 import type { DeepLinkLogin } from "#host/core/deep-links.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { backgroundArgument, BackgroundHost } from "./background-host.ts";
 import { MobileHostBridge } from "./bridge.ts";
 import { LocalEngine } from "./engine/local-engine.ts";

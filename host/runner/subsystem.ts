@@ -2,7 +2,7 @@ import { clearAppLogs } from "#host/apps/app-logs.ts";
 import type { AppServers, CloudSandboxSync } from "#host/apps/services.ts";
 import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
 import { createLogger } from "#host/base/logging.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { appRunController, appRunMachine } from "./app-run/controller.ts";
 import { reconcileCloudSandboxes } from "./cloud/client.ts";
 import { scheduleCloudSandboxSync } from "./cloud/sync.ts";

@@ -1,5 +1,5 @@
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { VersionPreviewCoordinator } from "./preview/coordinator.ts";
 import { registerVersionHandlers } from "./requests/index.ts";
 

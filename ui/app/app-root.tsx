@@ -3,7 +3,7 @@ import { useStore } from "jotai";
 import { useEffect, useState } from "react";
 import type { WindowBootstrap } from "#bridge/contracts/window-infrastructure.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
 import { allChatsQuery } from "#ui/shell/chat-tabs/session.ts";
 import { wireWindowInfrastructure } from "#ui/shell/infrastructure/wire.ts";

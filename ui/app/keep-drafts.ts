@@ -3,7 +3,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
-import { decodeAttachment } from "#ui/machines/chat-stream/attachments.ts";
+import { decodeAttachment } from "#ui/shared/chat-stream/attachments.ts";
 import {
   heldDraftsAtom,
   readDraftAttachments,

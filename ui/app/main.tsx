@@ -2,7 +2,7 @@ import "./first-requests.ts";
 import { QueryClientProvider } from "@tanstack/react-query";
 import { Provider as StateProvider } from "jotai";
 import { createRoot } from "react-dom/client";
-import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
+import { HostMachinesProvider } from "./host-machines-provider.tsx";
 import { EntityDisposalProvider } from "#ui/base/services/entity-disposal.tsx";
 import { subscribeShellEvents } from "#ui/base/services/shell-events.ts";
 import { AppRoot } from "./app-root.tsx";

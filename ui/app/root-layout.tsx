@@ -6,7 +6,7 @@ import { useUnsavedEditsGuard } from "#ui/files/editor/edit-states.ts";
 import { Toaster } from "#ui/kit/toast.tsx";
 import { TooltipLayer } from "#ui/kit/tooltip.tsx";
 import { usePreviewServices } from "#ui/preview/use-preview-services.ts";
-import { useTestServices } from "#ui/tests/use-test-services.ts";
+import { useTestServices } from "#ui/recorded-tests/use-test-services.ts";
 import { ForceCloseDialog } from "#ui/shell/help/force-close-dialog.tsx";
 import { ReleaseNotesDialog } from "#ui/shell/help/release-notes-dialog.tsx";
 import { useAppBlueprintEvents } from "#ui/shell/listeners/use-app-blueprint-events.ts";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
-import { PlanHandoffProvider } from "#ui/machines/plan-handoff.ts";
+import { PackageManagerWarningProvider } from "#ui/shared/app-run/package-manager-warnings.ts";
+import { PlanHandoffProvider } from "#ui/shared/plan-handoff/manager.ts";
 import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { FirstPromptProvider } from "#ui/shared/first-prompt/provider.tsx";

@@ -1,7 +1,7 @@
 import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
-import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
-import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
+import { HostMachinesProvider } from "./host-machines-provider.tsx";
+import { PackageManagerWarningProvider } from "#ui/shared/app-run/package-manager-warnings.ts";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
 import { SettingsPage } from "#ui/settings/page/settings-page.tsx";

@@ -12,7 +12,7 @@ import {
 } from "#bridge/contracts/window-infrastructure.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import { primaryWindowSessionId } from "#bridge/shared/window-sessions.ts";
-import { HostMachinesProvider } from "#ui/machines/host-machines-provider.tsx";
+import { HostMachinesProvider } from "./host-machines-provider.tsx";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { appRouter } from "./routes/router.tsx";
 import { EntityDisposalProvider } from "#ui/base/services/entity-disposal.tsx";

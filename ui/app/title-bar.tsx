@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useAtomValue, useStore } from "jotai";
 import { cn } from "#ui/kit/cn.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { Logo } from "#ui/kit/logo/logo.tsx";
 import { readWholeDraft } from "#ui/shared/drafts.ts";
 import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";

@@ -9,8 +9,8 @@ import { type NodejsStatus, systemContracts, systemEvents } from "#bridge/contra
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
-import { ChatStreamProvider } from "#ui/machines/chat-stream/provider.ts";
-import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
+import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
+import { PackageManagerWarningProvider } from "#ui/shared/app-run/package-manager-warnings.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestRunHost } from "#ui/shared/app-run/test-support/test-run-host.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";

@@ -1,5 +1,5 @@
 import { useStore } from "jotai";
-import { useChatStreamRuntimeDeps } from "#ui/machines/chat-stream/state-hooks.ts";
+import { useChatStreamRuntimeDeps } from "#ui/shared/chat-stream/state-hooks.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
 import { commandModifier, useKeyboardShortcut } from "#ui/base/hooks/use-keyboard-shortcut.ts";

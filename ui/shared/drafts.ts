@@ -2,7 +2,7 @@ import { atom, useAtomValue } from "jotai";
 import { useMemo } from "react";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
+import type { ChatSubmitRequest } from "./chat-stream/chat-stream.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import {

@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { useState } from "react";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "./chat-stream/use-chat-stream.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AgentSwitchDialog } from "./agent-switch-dialog.tsx";
 

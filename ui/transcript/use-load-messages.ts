@@ -1,8 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import { useStore } from "jotai";
 import { useLayoutEffect } from "react";
-import { takeStoredMessages } from "#ui/machines/chat-stream/messages.ts";
-import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { takeStoredMessages } from "#ui/shared/chat-stream/messages.ts";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { chatQuery } from "#ui/base/data/chat-cache.ts";
 import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
 

@@ -1,5 +1,5 @@
 import type { Shell } from "#host/desktop/types.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { registerBrowserSessionHandlers } from "./embedded/requests.ts";
 import { BrowserSessions } from "./embedded/sessions.ts";
 import { TessorinBridgeControl } from "./tessorin/control.ts";

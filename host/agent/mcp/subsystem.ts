@@ -2,7 +2,7 @@ import { encryptStoredMcpSecrets } from "#host/core/maintenance/mcp-secrets.ts";
 import { decryptSecretRecord, encryptSecretRecord } from "#host/core/secret-records.ts";
 import { isSecretEncryptionAvailable } from "#host/core/settings/index.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { mcpClientManager } from "./client-manager.ts";
 import {
   provisionGoogleWorkspaceMcpServers,

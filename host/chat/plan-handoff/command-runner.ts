@@ -9,7 +9,7 @@ import { writeChatPlanFile } from "../plans/plan-file.ts";
 import { createChatForApp } from "../records/create-chat.ts";
 import { deleteChat } from "../records/delete-chat.ts";
 import { updateChatRow } from "../records/load-chat.ts";
-import { publishChatTurnInvalidations } from "../turns/actor.ts";
+import { publishChatTurnInvalidations } from "../turns/turn-listeners.ts";
 import { dispatchPlanImplementationTurn, waitForChatActorIdle } from "../turns/dispatch.ts";
 import type { PlanHandoffPhase, PlanHandoffTypes } from "./transition.ts";
 

@@ -1,6 +1,6 @@
 import { authError } from "#bridge/shared/errors.ts";
 import { planHandoffWindowMachine } from "#bridge/shared/machines/plan-handoff.ts";
-import { findChatAppId } from "#host/machines/access.ts";
+import { findChatAppId } from "#host/apps/app-records.ts";
 import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/definition.ts";
 import { assertChatAvailable } from "../turns/holds.ts";
 import { planHandoffCommandRunner } from "./command-runner.ts";

@@ -1,5 +1,5 @@
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
-import { findChatAppId } from "#host/machines/access.ts";
+import { findChatAppId } from "#host/apps/app-records.ts";
 import { waitForChatActorIdle } from "../turns/dispatch.ts";
 import { holdChatStreamStarts, holdChatUnavailable } from "../turns/holds.ts";
 import { abortChatStreams } from "../turns/running-streams.ts";

@@ -10,7 +10,7 @@ import { messagesOf } from "../records/load-messages.ts";
 import { asksOnlyForSql, parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
 import { requestIntegrationIfAsked } from "../user-input/integration.ts";
 import { readTurnQueue } from "../turns/ledger.ts";
-import type { AnswerEnd } from "./repairs.ts";
+import type { AnswerEnd } from "./model-answer.ts";
 import type { TurnResult } from "./turn-events.ts";
 import type { Turn } from "./turn.ts";
 

@@ -14,7 +14,6 @@ import { RETRIED_EDIT } from "../history/answer-tags.ts";
 import { repairToolCallPairs } from "../history/stored-messages.ts";
 import { stripThinkingAndProblemReports } from "../history/text.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
-import type { ChatServices } from "../records/services.ts";
 import type { ModelMarkup } from "../response-tags/model-markup.ts";
 import {
   type FileTag,
@@ -22,19 +21,13 @@ import {
   removeEdits,
   summarizeResponseActions,
 } from "../response-tags/parsers.ts";
-import { assembleContext } from "./context.ts";
-import { type CallEnd, ModelCalls } from "./model-calls.ts";
-import { ResponseWriter } from "./response-writer.ts";
-import type { TurnResult } from "./turn-events.ts";
+import type { CallEnd, ModelCalls } from "./model-calls.ts";
 import type { Turn } from "./turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
 const maxAttempts = 2;
 const shownCutLength = 80;
-
-/** What the model's part of a turn adds to its result. */
-export type AnswerEnd = Pick<TurnResult, "error" | "warningMessages" | "pausePromptQueue">;
 
 interface Answering {
   turn: Turn;
@@ -44,27 +37,6 @@ interface Answering {
 
 /** Each repair receives how the last call ended, and returns that or the end of its own last call. */
 type Repair = (answering: Answering, end: CallEnd) => Promise<CallEnd>;
-
-/** Streams the model's answer, and asks again where it does not apply or stops too early. */
-export async function streamModelAnswer(services: ChatServices, turn: Turn): Promise<AnswerEnd> {
-  const { answer } = turn;
-  const writer = new ResponseWriter(answer);
-  const { markup } = writer;
-  const model = new ModelCalls(turn, await assembleContext(services, turn, writer), writer);
-  await turn.filesSaved;
-  let end = await model.call();
-  for (const repair of [continueCutAnswer, repeatUnreadTags, repairSearchReplace, continueTodos])
-    if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup }, end);
-
-  if ("error" in end) return { error: end.error };
-  if (end.kind === "step-limit") {
-    answer.append(`\n${formatResponseTag("step-limit", { steps: end.steps, limit: end.steps })}`);
-    return { pausePromptQueue: true };
-  }
-  return markup.isCut
-    ? { warningMessages: ["The answer ended in the middle of a file, which was not written."] }
-    : {};
-}
 
 const canGoOn = ({ kind }: CallEnd) => kind === "finished" || kind === "cut-off";
 
@@ -272,3 +244,11 @@ const answered = ({ answer, mode }: Turn): ModelMessage[] =>
 
 const user = (content: string): ModelMessage => ({ role: "user", content });
 const assistant = (content: string): ModelMessage => ({ role: "assistant", content });
+
+/** In the order in which they run. */
+export const repairs: readonly Repair[] = [
+  continueCutAnswer,
+  repeatUnreadTags,
+  repairSearchReplace,
+  continueTodos,
+];

@@ -35,7 +35,7 @@ import { streamCannedResponse } from "./canned/paced-stream.ts";
 import { finishTurn } from "./finish.ts";
 import { prepareTurnInput } from "./input/turn-input.ts";
 import { ReadTexts } from "./read-texts.ts";
-import { type AnswerEnd, streamModelAnswer } from "./repairs.ts";
+import { type AnswerEnd, streamModelAnswer } from "./model-answer.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 import { TokenUsage } from "./token-usage.ts";
 import {

@@ -2,15 +2,9 @@ import { type ChatStreamCommand, isChatIdle } from "#bridge/shared/chat-turns/ch
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { requireChatAppId } from "#host/machines/access.ts";
+import { requireChatAppId } from "#host/apps/app-records.ts";
 import type { CommandRunner, MachineContext } from "#host/machines/definition.ts";
 import type { RunChatStreamTurn } from "../stream/run-turn.ts";
-import {
-  type ChatStreamTypes,
-  publishChatTurnInvalidations,
-  resolveChatUserInputEndpoint,
-  turnChunkListeners,
-} from "./actor.ts";
 import { isChatAvailable, whenChatAvailable } from "./holds.ts";
 import {
   mutateChatQueue,
@@ -21,6 +15,12 @@ import {
   takeNextQueuedTurn,
 } from "./ledger.ts";
 import { abortChatStreams } from "./running-streams.ts";
+import type { ChatStreamTypes } from "./transition.ts";
+import {
+  publishChatTurnInvalidations,
+  resolveChatUserInputEndpoint,
+  turnChunkListeners,
+} from "./turn-listeners.ts";
 
 const logger = createLogger("chat_stream");
 

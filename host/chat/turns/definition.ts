@@ -5,19 +5,18 @@ import {
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { authError, ErrorKind } from "#bridge/shared/errors.ts";
-import { requireChatAppId } from "#host/machines/access.ts";
+import { requireChatAppId } from "#host/apps/app-records.ts";
 import {
   hostHeldLifecycle,
   type MachineDefinition,
   type RemoteSender,
 } from "#host/machines/definition.ts";
 import type { RunChatStreamTurn } from "../stream/run-turn.ts";
-import type { ChatStreamTypes } from "./actor.ts";
 import { chatStreamCommandRunner } from "./command-runner.ts";
 import { assertChatAvailable } from "./holds.ts";
 import { disposeChatTurnState, readTurnQueue } from "./ledger.ts";
 import { abortChatStreams } from "./running-streams.ts";
-import { chatStreamTransition, toQueueFields } from "./transition.ts";
+import { type ChatStreamTypes, chatStreamTransition, toQueueFields } from "./transition.ts";
 
 const mebibyte = 1024 * 1024;
 

@@ -13,10 +13,10 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import type { LocalActor } from "#host/machines/local-actor.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import type { DueFollowUp } from "../user-input/service.ts";
-import { type ChatStreamTypes, turnChunkListeners } from "./actor.ts";
 import { assertChatAvailable } from "./holds.ts";
 import { getTurnAcceptance, sealChatTurn } from "./ledger.ts";
-import { isCancellable } from "./transition.ts";
+import { type ChatStreamTypes, isCancellable } from "./transition.ts";
+import { turnChunkListeners } from "./turn-listeners.ts";
 
 export type TurnAdmission = "accepted" | "rejected";
 

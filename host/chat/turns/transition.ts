@@ -5,6 +5,7 @@ import {
   type ChatStreamHostEvent,
   type ChatStreamIntent,
   type ChatStreamState,
+  type ChatStreamWindowTypes,
   type ChatTurnCompletion,
   isChatIdle,
   type QueueView,
@@ -19,6 +20,14 @@ import {
 } from "#bridge/shared/state/transition.ts";
 
 export type ChatStreamEvent = ChatStreamIntent | ChatStreamHostEvent;
+
+export interface ChatStreamTypes extends ChatStreamWindowTypes {
+  state: ChatStreamState;
+  event: ChatStreamEvent;
+  command: ChatStreamCommand;
+  outcome: never;
+}
+
 type EventOf<Type> = Extract<ChatStreamEvent, { type: Type }>;
 type QueueIntent = Extract<ChatStreamIntent, { mutationId: string }>;
 type TurnEvent = Extract<ChatStreamHostEvent, { invocationRef: unknown }>;

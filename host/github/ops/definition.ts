@@ -6,7 +6,7 @@ import {
   gitHubOpsWindowMachine,
   isAbortOperation,
 } from "#bridge/shared/machines/github-ops.ts";
-import { requireApp } from "#host/machines/access.ts";
+import { requireApp } from "#host/apps/app-records.ts";
 import {
   hostHeldLifecycle,
   type MachineContext,

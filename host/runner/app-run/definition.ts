@@ -1,7 +1,7 @@
 import { authError, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isSameInvocationRef } from "#bridge/shared/invocation-ref.ts";
 import { appRunIntentContract, appRunWindowMachine } from "#bridge/shared/machines/app-run.ts";
-import { requireApp } from "#host/machines/access.ts";
+import { requireApp } from "#host/apps/app-records.ts";
 import { defineFrameworkCoveredMachine, hostHeldLifecycle } from "#host/machines/definition.ts";
 import { createOperationOutcomePublisher } from "#host/machines/tracked-operation.ts";
 import { type AppRuntime, createAppRunCommandRunner } from "./command-runner.ts";

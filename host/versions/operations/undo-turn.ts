@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { asc, eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { findChatAppId, loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { findFilesOfTurn, keepChangeBesideTurns } from "#host/apps/turn-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -23,7 +23,6 @@ import {
   gitUnstagePaths,
   requireCurrentBranch,
 } from "#host/git/index.ts";
-import { findChatAppId } from "#host/machines/access.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";

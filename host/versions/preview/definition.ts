@@ -2,7 +2,7 @@ import { authError } from "#bridge/shared/errors.ts";
 import { versionPreviewWindowMachine } from "#bridge/shared/machines/version-preview.ts";
 import type { TransitionObserver } from "#bridge/shared/state/dispatcher.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { requireApp } from "#host/machines/access.ts";
+import { requireApp } from "#host/apps/app-records.ts";
 import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/definition.ts";
 import { loadCheckpoint, saveCheckpoint } from "./checkpoints.ts";
 import { type RunnerServices, VersionPreviewCommandRunner } from "./command-runner.ts";

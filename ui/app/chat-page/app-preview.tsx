@@ -9,8 +9,8 @@ import type { PreviewModeBodies } from "#ui/preview/extensions.ts";
 import { PlanPanel } from "#ui/preview/plan/plan-panel.tsx";
 import { PreviewPanel } from "#ui/preview/preview-panel.tsx";
 import { SecurityPanel } from "#ui/preview/security/security-panel.tsx";
-import { TestsPanel } from "#ui/tests/panel/tests-panel.tsx";
-import { usePreviewRecorder } from "#ui/tests/recording/use-preview-recorder.tsx";
+import { TestsPanel } from "#ui/recorded-tests/panel/tests-panel.tsx";
+import { usePreviewRecorder } from "#ui/recorded-tests/recording/use-preview-recorder.tsx";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 
 const modes: PreviewModeBodies = {

@@ -7,7 +7,7 @@ import { AppFileEditor } from "#ui/files/editor/app-file-editor.tsx";
 import { NotificationTipBanner } from "./notification-tip-banner.tsx";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
-import { TestAssertionsCard } from "#ui/tests/assertions/test-assertions-card.tsx";
+import { TestAssertionsCard } from "#ui/recorded-tests/assertions/test-assertions-card.tsx";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AppPreview } from "./app-preview.tsx";

@@ -1,6 +1,6 @@
 import { useStore } from "jotai";
 import { type DragEvent, useState } from "react";
-import { validateAttachmentLimits } from "#ui/machines/chat-stream/attachment-limits.ts";
+import { validateAttachmentLimits } from "#ui/shared/chat-stream/attachment-limits.ts";
 import {
   readDraftAttachments,
   useDraftAttachments,

@@ -2,10 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { Phone } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import {
-  type ChatStreamControls,
-  useChatStream,
-} from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { type ChatStreamControls, useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
 import { GenerateImageDialog } from "#ui/shared/image-generation/generate-image-dialog.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";

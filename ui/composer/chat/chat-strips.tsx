@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { Pencil } from "lucide-react";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { Button } from "#ui/kit/button.tsx";
-import type { ChatStreamControls } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import type { ChatStreamControls } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";

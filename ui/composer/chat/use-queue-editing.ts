@@ -1,11 +1,8 @@
 import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef } from "react";
-import type { ChatStreamManager } from "#ui/machines/chat-stream/manager.ts";
-import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
-import type {
-  ChatStreamControls,
-  QueuedMessage,
-} from "#ui/machines/chat-stream/use-chat-stream.ts";
+import type { ChatStreamManager } from "#ui/shared/chat-stream/manager.ts";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
+import type { ChatStreamControls, QueuedMessage } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import {
   type Draft,
   emptyDraft,

@@ -2,8 +2,8 @@ import { useAtomValue, useStore } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
-import { type ChatStreamControls, refusalOf } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import type { ChatSubmitRequest } from "#ui/shared/chat-stream/chat-stream.ts";
+import { type ChatStreamControls, refusalOf } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import {
   type Draft,
   emptyDraft,

@@ -2,7 +2,7 @@ import { useStore } from "jotai";
 import { useRef, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import {
   clearHomeDraft,
   readDraftAttachments,

@@ -1,7 +1,7 @@
 import type { QueryClient } from "@tanstack/react-query";
 import type { UserInputRequest } from "#bridge/contracts/user-input.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import type { FinishedChatStream } from "#ui/machines/chat-stream/manager.ts";
+import type { FinishedChatStream } from "#ui/shared/chat-stream/manager.ts";
 import {
   hasNotifications,
   notificationPermission,

@@ -1,7 +1,7 @@
 import { useQueryClient } from "@tanstack/react-query";
 import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
-import { useOnStreamFinished } from "#ui/machines/chat-stream/state-hooks.ts";
+import { useOnStreamFinished } from "#ui/shared/chat-stream/state-hooks.ts";
 import { useUserInputRequestStore } from "#ui/shared/user-input/use-user-input.ts";
 import { ChatNotifier } from "./chat-notifier.ts";
 

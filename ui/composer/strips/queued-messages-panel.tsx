@@ -13,7 +13,7 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import type { QueuedMessage } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import type { QueuedMessage } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 

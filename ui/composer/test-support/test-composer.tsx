@@ -26,8 +26,8 @@ import {
 } from "#bridge/shared/machines/image-generation.ts";
 import { remoteProtocolVersion as protocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
-import { ChatStreamProvider } from "#ui/machines/chat-stream/provider.ts";
-import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
+import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
+import { PackageManagerWarningProvider } from "#ui/shared/app-run/package-manager-warnings.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestLibrary } from "#ui/navigation/test-support/test-library.ts";

@@ -11,7 +11,7 @@ import {
   gitHubOpsWindowMachine,
 } from "#bridge/shared/machines/github-ops.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
-import { ChatStreamProvider } from "#ui/machines/chat-stream/provider.ts";
+import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";

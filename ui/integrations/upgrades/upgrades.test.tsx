@@ -2,7 +2,7 @@ import "#ui/styles/base.css";
 import { expect, test } from "vitest";
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
-import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
+import { PackageManagerWarningProvider } from "#ui/shared/app-run/package-manager-warnings.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { AppRunRemoteProvider } from "#ui/shared/app-run/provider.ts";
 import { TestRunHost } from "#ui/shared/app-run/test-support/test-run-host.ts";

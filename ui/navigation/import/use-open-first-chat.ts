@@ -1,5 +1,5 @@
 import { useRouter } from "@tanstack/react-router";
-import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 
 // Not translated: the model reads it.

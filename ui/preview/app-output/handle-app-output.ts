@@ -1,6 +1,6 @@
 import type { AppOutputEvent } from "#bridge/contracts/misc.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import type { PackageManagerWarningManager } from "#ui/machines/package-manager-warnings.ts";
+import type { PackageManagerWarningManager } from "#ui/shared/app-run/package-manager-warnings.ts";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import type { PreviewConsoleStore } from "#ui/shared/app-run/console-store.ts";
 import type { PreviewErrorFacade } from "#ui/shared/preview/frame/error-facade.ts";

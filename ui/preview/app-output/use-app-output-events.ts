@@ -3,7 +3,7 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { usePackageManagerWarningManager } from "#ui/machines/package-manager-warnings.ts";
+import { usePackageManagerWarningManager } from "#ui/shared/app-run/package-manager-warnings.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { userSettingsQuery } from "#ui/base/data/use-settings.ts";

@@ -5,7 +5,7 @@ import { Virtuoso } from "react-virtuoso";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
-import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { originBranchOf } from "#ui/shared/versions/state.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useAppScreenshots } from "#ui/base/data/use-app-screenshots.ts";

@@ -3,13 +3,13 @@ import { Check } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import {
   isPlanHandoffBusy,
   useAcceptPlan,
   usePlanHandoffSnapshot,
   usePlanHash,
-} from "#ui/shared/use-plan-handoff.ts";
+} from "#ui/shared/plan-handoff/use-plan-handoff.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import { type ChatPlan, planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";

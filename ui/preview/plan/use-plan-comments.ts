@@ -1,5 +1,5 @@
 import { useAtom } from "jotai";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import {
   answeringPlanCommentsAtom,

@@ -2,7 +2,7 @@ import { useMutation, useQueryClient } from "@tanstack/react-query";
 import { useRef, useState } from "react";
 import type { SecurityFinding, SecurityReview } from "#bridge/contracts/security.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";

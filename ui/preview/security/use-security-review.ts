@@ -5,7 +5,7 @@ import { useState } from "react";
 import { securityContracts } from "#bridge/contracts/security.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createContractClient } from "#bridge/window/clients.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";

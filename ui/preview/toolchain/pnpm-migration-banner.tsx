@@ -10,7 +10,7 @@ import {
   type PackageManagerWarning,
   usePackageManagerWarning,
   usePackageManagerWarningManager,
-} from "#ui/machines/package-manager-warnings.ts";
+} from "#ui/shared/app-run/package-manager-warnings.ts";
 import { useRebuildApp, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { buildSettings } from "#ui/base/build-settings.ts";

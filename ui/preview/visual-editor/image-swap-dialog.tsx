@@ -11,7 +11,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
-import { readAsDataUrl } from "#ui/machines/chat-stream/attachments.ts";
+import { readAsDataUrl } from "#ui/shared/chat-stream/attachments.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StyleToolPopover } from "./tool-popover.tsx";
 

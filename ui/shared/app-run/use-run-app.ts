@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { useState } from "react";
-import { usePackageManagerWarningManager } from "#ui/machines/package-manager-warnings.ts";
+import { usePackageManagerWarningManager } from "./package-manager-warnings.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useAppRunRemoteManager } from "./provider.ts";
 import type { AppRunOperation, RestartOptions } from "./requests.ts";

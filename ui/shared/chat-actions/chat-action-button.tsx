@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "../chat-stream/use-chat-stream.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";

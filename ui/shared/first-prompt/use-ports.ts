@@ -4,7 +4,7 @@ import { useStore } from "jotai";
 import { templatesNeedingNeon } from "#bridge/shared/built-in-templates.ts";
 import { generateRandomName } from "#bridge/shared/random-name.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "../chat-stream/use-chat-stream.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";

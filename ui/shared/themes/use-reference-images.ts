@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { readAsDataUrl } from "#ui/machines/chat-stream/attachments.ts";
+import { readAsDataUrl } from "../chat-stream/attachments.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";

@@ -4,7 +4,10 @@ import { useEffect, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useSavedChatPlan } from "#ui/base/data/use-chat-plan.ts";
-import { isPlanHandoffBusy, usePlanHandoffSnapshot } from "#ui/shared/use-plan-handoff.ts";
+import {
+  isPlanHandoffBusy,
+  usePlanHandoffSnapshot,
+} from "#ui/shared/plan-handoff/use-plan-handoff.ts";
 import { showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";

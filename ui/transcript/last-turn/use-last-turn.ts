@@ -3,7 +3,7 @@ import { useAtomValue, useStore } from "jotai";
 import { useRef, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { restoreWhenRefused } from "#ui/shared/drafts.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";

@@ -1,6 +1,6 @@
 import { useAtom } from "jotai";
 import { useEffect, useRef, useState } from "react";
-import { useChatStreamState } from "#ui/machines/chat-stream/state-hooks.ts";
+import { useChatStreamState } from "#ui/shared/chat-stream/state-hooks.ts";
 import { useHasChatMessages } from "#ui/base/data/use-chat-messages.ts";
 import { pendingScrollToBottomAtom } from "#ui/base/state/chats.ts";
 import { withoutMember } from "#ui/base/state/collections.ts";

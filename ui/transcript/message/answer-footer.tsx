@@ -6,7 +6,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { versionsQuery } from "#ui/base/data/use-versions.ts";
 import { versionRowTitle } from "../last-turn/version-rules.ts";
 import { ageText } from "#ui/shared/age.tsx";

@@ -13,7 +13,7 @@ import {
 } from "#bridge/shared/chat-turns/interruption.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
-import { useChatStreamPreviewText } from "#ui/machines/chat-stream/state-hooks.ts";
+import { useChatStreamPreviewText } from "#ui/shared/chat-stream/state-hooks.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { AnswerFooter } from "./answer-footer.tsx";

@@ -6,7 +6,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { forkedChatIdAtom } from "#ui/shared/versions/use-operation-results.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";

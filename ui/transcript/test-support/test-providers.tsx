@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
-import { ChatStreamProvider } from "#ui/machines/chat-stream/provider.ts";
-import { PackageManagerWarningProvider } from "#ui/machines/package-manager-warnings.ts";
-import { PlanHandoffProvider } from "#ui/machines/plan-handoff.ts";
+import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
+import { PackageManagerWarningProvider } from "#ui/shared/app-run/package-manager-warnings.ts";
+import { PlanHandoffProvider } from "#ui/shared/plan-handoff/manager.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { AppRunRemoteProvider } from "#ui/shared/app-run/provider.ts";
 import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { useChatStreamState } from "#ui/machines/chat-stream/state-hooks.ts";
+import { useChatStreamState } from "#ui/shared/chat-stream/state-hooks.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { Conflicts } from "../ops/projection.ts";

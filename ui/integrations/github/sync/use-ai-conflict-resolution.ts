@@ -7,7 +7,7 @@ import {
   gitHubOpsWindowMachine,
 } from "#bridge/shared/machines/github-ops.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useChatStreamManager } from "#ui/machines/chat-stream/provider.ts";
+import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";

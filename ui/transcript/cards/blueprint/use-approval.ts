@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { useRef, useState } from "react";
 import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";

@@ -5,7 +5,7 @@ import type { TestSpecListing } from "#bridge/contracts/tests.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Status } from "#ui/kit/status.tsx";
-import { useOnStreamFinished } from "#ui/machines/chat-stream/state-hooks.ts";
+import { useOnStreamFinished } from "#ui/shared/chat-stream/state-hooks.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";

@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
-import { RemoteMachineProvider } from "../remote-machine-provider.ts";
+import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { ChatStreamProvider } from "./provider.ts";
 import { ChatHost } from "./test-support/test-chat-host.ts";
 import { useChatStream } from "./use-chat-stream.ts";

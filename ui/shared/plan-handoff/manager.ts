@@ -10,10 +10,10 @@ import {
 } from "#bridge/shared/machines/plan-handoff.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
-import { createManagerProvider } from "./manager-provider.tsx";
-import type { RemoteActorStore } from "./remote-actor-store.ts";
-import type { RemoteMachineClient } from "./remote-client.ts";
-import { useRemoteMachineManager } from "./remote-machine-provider.ts";
+import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
+import type { RemoteActorStore } from "#ui/machines/remote-actor-store.ts";
+import type { RemoteMachineClient } from "#ui/machines/remote-client.ts";
+import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
 
 /** `planHash` seals the plan: the host refuses another one. */
 export type AcceptedPlan = Pick<
@@ -137,6 +137,7 @@ class PlanHandoff {
   async #deliver(intent: PlanHandoffRequest): Promise<void> {
     await this.#actor.resync();
     const receipt = await this.#actor.dispatch({ type: "ACCEPT", intent });
+    // Not translated: a fault of the program.
     if (receipt.kind !== "applied")
       throw new Error(`Plan handoff ${receipt.kind}: ${String(receipt.reason)}`);
   }

@@ -6,7 +6,7 @@ import {
   projectChatStreamSnapshot,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
-import { TestMachineHost } from "../../test-support/test-machine-host.ts";
+import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 
 /** A host whose chats do as the test says. */
 export class ChatHost extends TestMachineHost<ChatStreamSnapshot> {

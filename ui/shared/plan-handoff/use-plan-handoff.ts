@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { hashPlan, type PlanHandoffSnapshot } from "#bridge/shared/machines/plan-handoff.ts";
-import { usePlanHandoffManager } from "#ui/machines/plan-handoff.ts";
+import { usePlanHandoffManager } from "./manager.ts";
 import { type ChatPlan, planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
 
 type HandoffProgress = Pick<PlanHandoffSnapshot, "phase" | "failure" | "planHash">;

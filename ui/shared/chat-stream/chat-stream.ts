@@ -22,7 +22,7 @@ import {
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
-import type { RemoteActorStore } from "../remote-actor-store.ts";
+import type { RemoteActorStore } from "#ui/machines/remote-actor-store.ts";
 import { type ChatAttachment, encodeAttachments } from "./attachments.ts";
 
 /** How a submitted turn ended for whoever submitted it. */
@@ -385,6 +385,7 @@ export class ChatStream {
   async #command(intent: ChatStreamIntent, failure: Phrase): Promise<void> {
     try {
       const { kind } = await this.#actor.dispatch(intent);
+      // Not translated: a fault of the program.
       if (kind !== "applied") throw new Error(`Remote command was ${kind}`);
     } catch (error) {
       console.error(`[chat-stream] ${intent.type} failed`, error);

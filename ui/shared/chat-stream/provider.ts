@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
-import { createManagerProvider } from "../manager-provider.tsx";
-import { useRemoteMachineManager } from "../remote-machine-provider.ts";
+import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
+import { useRemoteMachineManager } from "#ui/machines/remote-machine-provider.ts";
 import { ChatStreamManager } from "./manager.ts";
 
 const chatStream = createManagerProvider<ChatStreamManager>({

@@ -31,6 +31,7 @@ export function readAsDataUrl(file: File): Promise<string> {
   const reader = new FileReader();
   reader.addEventListener("load", () => resolve(reader.result as string));
   reader.addEventListener("error", () =>
+    // Not translated: a browser always says more itself.
     reject(reader.error ?? new Error(`Could not read "${file.name}".`)),
   );
   reader.readAsDataURL(file);

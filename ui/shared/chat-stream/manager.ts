@@ -6,8 +6,8 @@ import {
   type ChatTurnCompletion,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { defaultIdSource, type IdSource } from "#bridge/shared/invocation-ref.ts";
-import { KeyedStringStore } from "../keyed-string-store.ts";
-import type { RemoteMachineClient } from "../remote-client.ts";
+import { KeyedStringStore } from "#ui/machines/keyed-string-store.ts";
+import type { RemoteMachineClient } from "#ui/machines/remote-client.ts";
 import { type ChatQueueChange, ChatStream, type ChatSubmitRequest } from "./chat-stream.ts";
 import { type ChatStreamRuntimeDeps, showFinishedTurn } from "./finished-turn.ts";
 

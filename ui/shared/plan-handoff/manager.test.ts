@@ -4,9 +4,9 @@ import {
   type PlanHandoffSnapshot,
   planHandoffWindowMachine as machine,
 } from "#bridge/shared/machines/plan-handoff.ts";
-import { PlanHandoffManager } from "./plan-handoff.ts";
-import { RemoteMachineClient } from "./remote-client.ts";
-import { TestMachineHost } from "./test-support/test-machine-host.ts";
+import { PlanHandoffManager } from "./manager.ts";
+import { RemoteMachineClient } from "#ui/machines/remote-client.ts";
+import { TestMachineHost } from "#ui/machines/test-support/test-machine-host.ts";
 
 let host: TestMachineHost<PlanHandoffSnapshot>;
 let manager: PlanHandoffManager;

@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { AssertionProposalItem } from "#bridge/shared/recorder/records.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import {
   useUserInputRequests,
   useUserInputRequestStore,

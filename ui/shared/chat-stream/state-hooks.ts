@@ -4,7 +4,7 @@ import { useCallback, useEffect, useEffectEvent, useSyncExternalStore } from "re
 import type { ChatStreamSnapshot } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { useKeyedSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import { userSettingsQuery } from "#ui/base/data/use-settings.ts";
-import { usePackageManagerWarningManager } from "../package-manager-warnings.ts";
+import { usePackageManagerWarningManager } from "../app-run/package-manager-warnings.ts";
 import type { ChatStreamRuntimeDeps } from "./finished-turn.ts";
 import type { FinishedChatStream } from "./manager.ts";
 import { useChatStreamManager } from "./provider.ts";

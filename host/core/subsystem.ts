@@ -1,6 +1,6 @@
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import type { CleanupStep } from "#host/core/shutdown.ts";
-import type { MachineDefinition } from "./definition.ts";
+import type { MachineDefinition } from "#host/machines/definition.ts";
 
 /**
  * What the `subsystem.ts` of each folder gives to `host/main`, beside the services that it offers

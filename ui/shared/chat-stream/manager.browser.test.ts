@@ -16,7 +16,7 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
-import { RemoteMachineClient } from "../remote-client.ts";
+import { RemoteMachineClient } from "#ui/machines/remote-client.ts";
 import type { ChatSubmitRequest } from "./chat-stream.ts";
 import type { ChatStreamRuntimeDeps } from "./finished-turn.ts";
 import { ChatStreamManager, type FinishedChatStream } from "./manager.ts";

@@ -1,21 +1,8 @@
 import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
-import type {
-  ChatStreamCommand,
-  ChatStreamState,
-  ChatStreamWindowTypes,
-} from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
-import type { ChatStreamEvent } from "./transition.ts";
-
-export interface ChatStreamTypes extends ChatStreamWindowTypes {
-  state: ChatStreamState;
-  event: ChatStreamEvent;
-  command: ChatStreamCommand;
-  outcome: never;
-}
 
 /** Host code that follows the answer of a turn, by the turn's intent id. */
 export const turnChunkListeners = new Map<string, (chunk: ChatResponseChunk) => void>();

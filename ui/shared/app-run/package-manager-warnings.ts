@@ -2,8 +2,8 @@ import { useState } from "react";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { useKeyedSnapshot } from "#ui/base/hooks/store-hooks.ts";
-import { KeyedControllerHost } from "./keyed-controller-host.ts";
-import { createManagerProvider } from "./manager-provider.tsx";
+import { KeyedControllerHost } from "#ui/machines/keyed-controller-host.ts";
+import { createManagerProvider } from "#ui/machines/manager-provider.tsx";
 
 export interface PackageManagerWarning {
   kind: "pnpm-migration" | "release-age";

@@ -3,7 +3,7 @@ import { findApp } from "#host/apps/app-records.ts";
 import { activeRecordingSessions, stopRecordingSessionForApp } from "#host/apps/recording-holds.ts";
 import type { AppWorker } from "#host/apps/services.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import type { Subsystem } from "#host/machines/subsystem.ts";
+import type { Subsystem } from "#host/core/subsystem.ts";
 import { forgetAppRecordingState } from "./recording/parked-drafts.ts";
 import { registerRecordingHandlers } from "./requests/recording.ts";
 import { registerTestsHandlers } from "./requests/tests.ts";

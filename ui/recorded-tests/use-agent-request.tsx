@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { useState } from "react";
-import type { ChatSubmitRequest } from "#ui/machines/chat-stream/chat-stream.ts";
-import { useChatStream } from "#ui/machines/chat-stream/use-chat-stream.ts";
+import type { ChatSubmitRequest } from "#ui/shared/chat-stream/chat-stream.ts";
+import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { AgentSwitchDialog } from "#ui/shared/agent-switch-dialog.tsx";

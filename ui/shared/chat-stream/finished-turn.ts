@@ -12,7 +12,7 @@ import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showExternalFilesCommitNotice } from "#ui/base/toasts/external-files-notice.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
-import type { PackageManagerWarningManager } from "../package-manager-warnings.ts";
+import type { PackageManagerWarningManager } from "../app-run/package-manager-warnings.ts";
 import { takeStoredMessages } from "./messages.ts";
 
 /** What a finished turn changes in the rest of the window. */

@@ -1,0 +1,32 @@
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import type { ChatServices } from "../records/services.ts";
+import { assembleContext } from "./context.ts";
+import { ModelCalls } from "./model-calls.ts";
+import { repairs } from "./repairs.ts";
+import { ResponseWriter } from "./response-writer.ts";
+import type { TurnResult } from "./turn-events.ts";
+import type { Turn } from "./turn.ts";
+
+/** What the model's part of a turn adds to its result. */
+export type AnswerEnd = Pick<TurnResult, "error" | "warningMessages" | "pausePromptQueue">;
+
+/** Streams the model's answer, and asks again where it does not apply or stops too early. */
+export async function streamModelAnswer(services: ChatServices, turn: Turn): Promise<AnswerEnd> {
+  const { answer } = turn;
+  const writer = new ResponseWriter(answer);
+  const { markup } = writer;
+  const model = new ModelCalls(turn, await assembleContext(services, turn, writer), writer);
+  await turn.filesSaved;
+  let end = await model.call();
+  for (const repair of repairs)
+    if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup }, end);
+
+  if ("error" in end) return { error: end.error };
+  if (end.kind === "step-limit") {
+    answer.append(`\n${formatResponseTag("step-limit", { steps: end.steps, limit: end.steps })}`);
+    return { pausePromptQueue: true };
+  }
+  return markup.isCut
+    ? { warningMessages: ["The answer ended in the middle of a file, which was not written."] }
+    : {};
+}
