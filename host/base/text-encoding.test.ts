@@ -6,9 +6,10 @@ const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le");
 
 test.each([
   ["UTF-8", Buffer.from("Grüße → 5 €"), "Grüße → 5 €"],
+  ["UTF-8 with a mark", Buffer.from("\uFEFFGrüße"), "Grüße"],
   ["Windows-1252", bytes(0x47, 0x72, 0xfc, 0xdf, 0x65, 0x20, 0x35, 0x20, 0x80), "Grüße 5 €"],
-  ["UTF-16", utf16("Grüße"), "\uFEFFGrüße"],
-  ["UTF-16, high byte first", utf16("Grüße").swap16(), "\uFEFFGrüße"],
+  ["UTF-16", utf16("Grüße"), "Grüße"],
+  ["UTF-16, high byte first", utf16("Grüße").swap16(), "Grüße"],
 ])("a text in %s is read, and written back in the same way", (_, file, text) => {
   expect(decodeText(file)?.text).toBe(text);
   expect(encodeLike(file, text)).toEqual(file);

@@ -1,4 +1,4 @@
-/** How a text file stores its characters. A byte-order mark stays in the text. */
+/** How a text file stores its characters. No text begins with a byte-order mark: the file keeps it. */
 export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | "windows-1252";
 
 const byteOrderMark = "\uFEFF";
@@ -20,7 +20,7 @@ export class StrictDecoder {
 
   constructor(encoding: TextEncoding) {
     this.#encoding = encoding;
-    this.#decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: true });
+    this.#decoder = new TextDecoder(encoding, { fatal: true });
   }
 
   decode(bytes: Uint8Array): string {
@@ -74,12 +74,14 @@ function toWindowsBytes(text: string): Buffer | null {
   return bytes;
 }
 
+const hasMark = (bytes: Uint8Array) => Buffer.from(byteOrderMark).equals(bytes.subarray(0, 3));
+
 /** Encodes a text as the file that it replaces, so that the programs that read that go on doing so. */
 export function encodeLike(previous: Uint8Array, text: string): Uint8Array {
   const encoding = decodeText(previous)?.encoding ?? "utf-8";
-  if (encoding === "utf-8") return Buffer.from(text);
-  // Without its mark, nobody could tell that a text is in UTF-16, or no longer in the old encoding.
   const marked = text.startsWith(byteOrderMark) ? text : byteOrderMark + text;
+  if (encoding === "utf-8") return Buffer.from(hasMark(previous) ? marked : text);
+  // A program that expects the old encoding sees by the mark that it is another one now.
   if (encoding === "windows-1252") return toWindowsBytes(text) ?? Buffer.from(marked);
   const bytes = Buffer.from(marked, "utf16le");
   return encoding === "utf-16be" ? bytes.swap16() : bytes;

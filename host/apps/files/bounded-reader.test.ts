@@ -35,7 +35,7 @@ function write(name: string, content: string | Buffer) {
 
 test("files up to 5 MiB are opened whole", async () => {
   const limit = 5 * 1024 * 1024;
-  expect(await readFileToOpen(write("a.txt", "\ufeffé"))).toBe("\ufeffé");
+  expect(await readFileToOpen(write("a.txt", "\ufeffé"))).toBe("é");
   expect(await readFileToOpen(write("a.txt", "x".repeat(limit)))).toHaveLength(limit);
   await expect(readFileToOpen(write("a.txt", "x".repeat(limit + 1)))).rejects.toMatchObject({
     message: "File is too large to open safely: a.txt (5242881 bytes; 5242880 byte limit)",
@@ -65,7 +65,7 @@ test("a text in another encoding is read, whole and by lines", async () => {
   for (const encoding of ["latin1", "utf16le"] as const) {
     const mark = encoding === "latin1" ? "" : "\uFEFF";
     const text = write("bank.csv", Buffer.from(mark + lines, encoding));
-    expect(await readFileToOpen(text)).toBe(mark + lines);
+    expect(await readFileToOpen(text)).toBe(lines);
     expect(await readFileLines({ ...text, startLine: 3 })).toMatchObject({ content: "Müller" });
   }
 });
