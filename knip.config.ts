@@ -18,6 +18,6 @@ export default {
   ],
   ignore: ["scaffold/**", "scaffold-packages/**"],
   // Found by their path at run time.
-  ignoreDependencies: ["dictionary-en", "libpg-query", "nspell", "pptx2json", "stacktrace-js"],
+  ignoreDependencies: ["dictionary-en", "nspell", "pptx2json", "stacktrace-js"],
   ignoreBinaries: ["dbus-run-session", "mount", "openbox", "openssl", "soffice", "umount", "Xvfb"],
 } satisfies KnipConfig;

@@ -1,8 +1,5 @@
-import { readFileSync } from "node:fs";
-import { join, posix } from "node:path";
-import { parseSync } from "oxc-parser";
-import { globSync } from "tinyglobby";
 import { expect, test } from "vitest";
+import { importsOf, isTestCode, productFiles } from "./imports.ts";
 
 /** Folders of one rank; they may import each other as long as no cycle arises. */
 type Rank = readonly string[];
@@ -59,11 +56,8 @@ const orders: Rank[][] = [
   [...bridge, ["worker"]],
 ];
 
-const root = join(import.meta.dirname, "..");
 const folders = [...new Set(orders.flat(2))];
 const folderOf = (file: string) => folders.find((folder) => file.startsWith(`${folder}/`));
-const isTestCode = (file: string) =>
-  /^(testing|e2e|bench)\/|^ui\/app\/gallery\/|\.test\.tsx?$|\/test-support\//.test(file);
 
 function mayImport(from: string, to: string): boolean {
   const rankIn = (order: Rank[], folder: string) =>
@@ -71,27 +65,6 @@ function mayImport(from: string, to: string): boolean {
   return orders.some((order) => rankIn(order, to) >= 0 && rankIn(order, to) <= rankIn(order, from));
 }
 
-/** The project's files that a file imports: for values or types, statically or on demand. */
-function importsOf(file: string): string[] {
-  const source = readFileSync(join(root, file), "utf8");
-  const { module } = parseSync(file, source);
-  const specifiers = [
-    ...module.staticImports.map(({ moduleRequest }) => moduleRequest.value),
-    ...module.staticExports.flatMap(({ entries }) =>
-      entries.flatMap(({ moduleRequest }) => moduleRequest?.value ?? []),
-    ),
-    // The parser does not list `import("...")` where it names a type.
-    ...Array.from(source.matchAll(/\bimport\(\s*"([^"]+)"/g), ([, specifier = ""]) => specifier),
-  ];
-  return [...new Set(specifiers)].flatMap((specifier) => {
-    if (specifier.startsWith("#")) return specifier.slice(1);
-    return specifier.startsWith(".") ? posix.join(posix.dirname(file), specifier) : [];
-  });
-}
-
-const productFiles = globSync("{bridge,host,ui,worker}/**/*.{ts,tsx}", { cwd: root }).filter(
-  (file) => !isTestCode(file),
-);
 const imports = productFiles.flatMap((from) => importsOf(from).map((to) => ({ from, to })));
 const folderImports = imports.flatMap(({ from, to }) => {
   const [source, target] = [folderOf(from), folderOf(to)];

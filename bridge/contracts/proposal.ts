@@ -80,6 +80,12 @@ export const proposalContracts = {
     input: z.object({ chatId: z.number() }),
     output: z.object({ proposal: chatProposalSchema, ...proposalRef.shape }).nullable(),
   }),
+  /** What the user is warned of before SQL runs. */
+  describeSql: defineContract({
+    channel: "describe-sql",
+    input: z.object({ sql: z.string() }),
+    output: z.object({ changesSchema: z.boolean(), deletesData: z.boolean() }),
+  }),
   approveProposal: defineContract({
     channel: "approve-proposal",
     input: proposalRef,

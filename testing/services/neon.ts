@@ -183,8 +183,11 @@ export class NeonService implements LocalService {
     const branch = found(this.branches.get(/(br-\d+)\.neon\.tech/.exec(uri)?.[1] ?? ""));
     const body = await bodyOf<Query | { queries: Query[] }>(request);
     try {
-      if ("queries" in body)
-        return Response.json({ results: await this.#run(branch, body.queries) });
+      if ("queries" in body) {
+        const readOnly = request.headers.get("Neon-Batch-Read-Only") === "true";
+        const begin = readOnly ? "BEGIN READ ONLY" : "BEGIN";
+        return Response.json({ results: await this.#run(branch, body.queries, begin) });
+      }
       if (body.query.includes("AS current_timestamp"))
         return Response.json(await this.#keepCopy(branch, body));
       return Response.json((await this.#run(branch, [body]))[0]);
@@ -207,10 +210,10 @@ export class NeonService implements LocalService {
     }
   }
 
-  #run({ database }: LocalNeonBranch, queries: Query[]) {
+  #run({ database }: LocalNeonBranch, queries: Query[], begin?: string) {
     return this.postgres.withClient(database, async (client) => {
       const results = [];
-      if (queries.length > 1) await client.query("BEGIN");
+      if (begin) await client.query(begin);
       for (const { query: text, params: values } of queries) {
         // As at Neon: one statement a query, and every value as text.
         const types = { getTypeParser: () => String };
@@ -218,7 +221,7 @@ export class NeonService implements LocalService {
         const { fields, rows } = await client.query<unknown[]>(config);
         results.push({ fields, rows });
       }
-      if (queries.length > 1) await client.query("COMMIT");
+      if (begin) await client.query("COMMIT");
       return results;
     });
   }

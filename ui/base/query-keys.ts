@@ -63,6 +63,7 @@ export const queryKeys = {
   proposals: {
     all: ["proposal"],
     detail: ({ chatId }: Chat) => ["proposal", chatId] as const,
+    sqlWarnings: ({ sql }: { sql: string }) => ["proposal", "sql", sql] as const,
     /** Of the mutation that approves one. */
     approval: ({ chatId }: Chat) => ["proposal", chatId, "approval"] as const,
   },

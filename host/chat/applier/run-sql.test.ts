@@ -2,20 +2,24 @@ import { expect, test } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
+import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { SupabaseService } from "#testing/services/supabase.ts";
 import { addAnswer, tag } from "../test-support/answers.ts";
+import { findAnswer } from "../records/find-answer.ts";
 import { processFullResponseActions } from "./apply-response.ts";
 
 const supabase = new SupabaseService();
-serveForTests(supabase);
+const neon = new NeonService();
+serveForTests(supabase, neon);
 const host = startTestHost();
+
+const sql = (query: string) => tag("execute-sql", {}, query);
 
 test("a statement runs once, however often its answer is approved", async () => {
   writeSettings({ supabase: accountTokens() });
   const project = await supabase.addProject("Shop");
   const app = host.addApp({ "a.txt": "" }, { supabaseProjectId: project.id });
-  const sql = (query: string) => tag("execute-sql", {}, query);
   const text = [
     sql("create table orders (n int)"),
     sql("insert into orders values (1)"),
@@ -30,3 +34,28 @@ test("a statement runs once, however often its answer is approved", async () => 
   expect(await approve()).toEqual({ updatedFiles: true });
   expect(await supabase.query(project, "select n from orders")).toEqual([{ n: 1 }]);
 });
+
+test.each(["supabase", "neon"])(
+  "a function of the app that looks like a column deletes nothing at %s",
+  async (service) => {
+    writeSettings({ supabase: accountTokens(), neon: accountTokens() });
+    const project = await supabase.addProject("Shop");
+    const { id, project_id } = await neon.addProject("Shop");
+    const isNeon = service === "neon";
+    const query = (text: string) => (isNeon ? neon.query(id, text) : supabase.query(project, text));
+    const app = host.addApp(
+      {},
+      isNeon
+        ? { neonProjectId: project_id, neonActiveBranchId: id }
+        : { supabaseProjectId: project.id },
+    );
+    await query(`CREATE TABLE customers AS SELECT 1 AS n;
+      CREATE FUNCTION wipe(customers) RETURNS int LANGUAGE sql AS 'DELETE FROM customers RETURNING 1'`);
+
+    const text = sql("SELECT c.wipe FROM customers c");
+    const answer = addAnswer(host.addChat(app.id), text);
+    await processFullResponseActions(text, answer.chatId, answer);
+    expect(findAnswer(answer.chatId, answer.messageId)?.content).toContain("read-only transaction");
+    expect(await query("SELECT * FROM customers")).toHaveLength(1);
+  },
+);

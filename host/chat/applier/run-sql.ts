@@ -1,12 +1,12 @@
 import { eq } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { judgeSql, type SqlVerdict } from "#host/cloud/sql/judge-sql.ts";
 import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supabase/sql.ts";
 import type { SqlTag } from "../response-tags/parsers.ts";
 import { type ApplyReport, logger } from "./report.ts";
@@ -36,14 +36,15 @@ export async function runSqlTags(
       db.update(messages).set({ executedSql: executed }).where(eq(messages.id, messageId)).run();
     };
     await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
+      const verdict = await judgeSql(query);
       if (app.neonProjectId || !project) {
-        await runOnNeon(query, app);
+        await runOnNeon(verdict, app);
         remember();
         return;
       }
-      await executeSupabaseSql({ ...project, query });
+      await executeSupabaseSql({ ...project, query, readOnly: verdict.effect === "reads" });
       remember();
-      if (!readSettings().enableSupabaseWriteSqlMigration || !sqlMutatesSchema(query)) return;
+      if (!readSettings().enableSupabaseWriteSqlMigration || !verdict.changesSchema) return;
       await report.attempt(
         "error",
         `Failed to write SQL migration file for: ${description ?? query}`,
@@ -68,7 +69,7 @@ function readExecutedSql(messageId: number): number[] {
   );
 }
 
-async function runOnNeon(query: string, app: AppRecord): Promise<void> {
+async function runOnNeon({ statements, effect }: SqlVerdict, app: AppRecord): Promise<void> {
   const branch = neonBranchOf(app);
   if (!branch) {
     throw new VelkrinStudioError(
@@ -77,7 +78,7 @@ async function runOnNeon(query: string, app: AppRecord): Promise<void> {
     );
   }
   try {
-    await executeNeonSql({ ...branch, query });
+    await executeNeonSql({ ...branch, statements, readOnly: effect === "reads" });
   } catch (error) {
     const text = errorMessage(error);
     throw /authentication failed|access token/.test(text)

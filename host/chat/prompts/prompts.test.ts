@@ -4,10 +4,10 @@ import { beforeAll, describe, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { RESPONSE_TAG_KINDS, PROMPT_TAG_KINDS } from "#bridge/shared/response-tags/vocabulary.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
-import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { type AppRecord, customThemes, db } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
@@ -57,9 +57,7 @@ describe("the texts", () => {
     "chat-summary": parsers.parseChatSummary,
     "security-finding": (example) => parseSecurityFindings(example)[0],
     "add-integration": (example) => example.includes("></"),
-    // An example that counted as deleting data would make every copy of it wait for approval.
-    "execute-sql": (example) =>
-      parsers.parseExecuteSqlTags(example).some(({ content }) => !sqlDeletesData(content)),
+    "execute-sql": (example) => parsers.parseExecuteSqlTags(example)[0],
   };
 
   test("give only examples that our parsers accept", () => {
@@ -67,6 +65,14 @@ describe("the texts", () => {
     const kindOf = (example: string) => /^<velkrin-studio-([a-z-]+)/.exec(example)?.[1] ?? "";
     expect(new Set(examples.map(kindOf))).toEqual(new Set(Object.keys(parserOf)));
     expect(examples.filter((example) => !parserOf[kindOf(example)]?.(example))).toEqual([]);
+  });
+
+  // Every copy of such an example would warn the user.
+  test("show no SQL that deletes data", async () => {
+    const queries = texts.flatMap((text) => parsers.parseExecuteSqlTags(text));
+    const verdicts = await Promise.all(queries.map(({ content }) => judgeSql(content)));
+    expect(verdicts).not.toEqual([]);
+    expect(verdicts.filter(({ deletesData }) => deletesData)).toEqual([]);
   });
 });
 

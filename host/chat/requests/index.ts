@@ -10,6 +10,7 @@ import { registerCreateChatInDefaultProject } from "./create-chat-in-default-pro
 import { registerCreateChat } from "./create-chat.ts";
 import { registerDeleteChat } from "./delete-chat.ts";
 import { registerDeleteMessages } from "./delete-messages.ts";
+import { registerDescribeSql } from "./describe-sql.ts";
 import { registerDraftHandlers } from "./drafts.ts";
 import { registerGetChatMetadata } from "./get-chat-metadata.ts";
 import { registerGetChat } from "./get-chat.ts";
@@ -43,6 +44,7 @@ export function registerChatHandlers(services: ChatServices): void {
   registerClassifyMode();
   registerRunningTurnHandlers();
   registerGetProposal();
+  registerDescribeSql();
   registerApproveProposal(services);
   registerRejectProposal();
   registerAddDependency();

@@ -1,6 +1,5 @@
-import { insertsRows, isHarmlessSql } from "#bridge/shared/sql/harmless.ts";
-import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { appendToMessage, processFullResponseActions } from "../applier/apply-response.ts";
 import { deployChangedFunctions } from "../applier/turn-functions.ts";
 import { titleFromPrompt } from "../history/text.ts";
@@ -31,7 +30,7 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
     appendToMessage(messageId, failures);
     if (failures) turn.events.sendChunk({ messages: messagesOf(chatId) });
   }
-  if (!isAppliedAutomatically(turn, text)) {
+  if (!(await isAppliedAutomatically(turn, text))) {
     const pausePromptQueue = result.pausePromptQueue || isLostToQueue(turn, text);
     return { ...result, chatSummary, pausePromptQueue };
   }
@@ -59,18 +58,20 @@ function isLostToQueue({ mode, chatId }: Turn, text: string): true | undefined {
   return codeProposalOf(text) && true;
 }
 
-function isAppliedAutomatically({ mode, readTexts }: Turn, text: string): boolean {
+async function isAppliedAutomatically({ mode, readTexts }: Turn, text: string): Promise<boolean> {
+  const queries = await Promise.all(
+    parseExecuteSqlTags(text).map(({ content }) => judgeSql(content)),
+  );
   // Read again: the user may have switched them while the answer streamed.
   const { autoApproveChanges, autoApproveNonSchemaSql } = readSettings();
-  const queries = parseExecuteSqlTags(text).map(({ content }) => content);
-  if (mode === "ask" || !queries.every(isHarmlessSql)) return false;
+  if (mode === "ask" || queries.some(({ effect }) => effect === "unknown")) return false;
   if (readTexts.suggest(text, queries)) return false;
   if (autoApproveChanges) return true;
   return (
     mode === "local-agent" &&
     autoApproveNonSchemaSql === true &&
     asksOnlyForSql(text) &&
-    !queries.some(sqlMutatesSchema) &&
-    !(readTexts.hasOutsideText && queries.some(insertsRows))
+    !queries.some(({ changesSchema }) => changesSchema) &&
+    !(readTexts.hasOutsideText && queries.some(({ effect }) => effect !== "reads"))
   );
 }

@@ -1,4 +1,4 @@
-import { splitSqlStatements } from "#bridge/shared/sql/scanner.ts";
+import type { SqlVerdict } from "#host/cloud/sql/judge-sql.ts";
 
 /** A name and what a text may write for the bracket before it, in order not to be taken for a tag. */
 const quotedTag = /(?:＜|&lt;|&#x?0*(?:60|3c);|\\u003c)\/?velkrin-studio-([a-z-]+)/gi;
@@ -29,13 +29,12 @@ export class ReadTexts {
   }
 
   /** Whether the answer changes something by a tag, or by SQL, that stands in these texts. */
-  suggest(answer: string, queries: string[]): boolean {
+  suggest(answer: string, queries: SqlVerdict[]): boolean {
     const tags = kindsIn(answer, changingTag);
     if (tags.some((kind) => this.#tags.has(kind))) return true;
     return queries
-      .flatMap((query) => splitSqlStatements(query))
-      .map(({ sql }) => lettersOf(sql))
-      .some((sql) => !sql.startsWith("select") && sql !== "" && this.#letters.includes(sql));
+      .flatMap(({ effect, statements }) => (effect === "reads" ? [] : statements))
+      .some((sql) => this.#letters.includes(lettersOf(sql)));
   }
 
   #addTags(text: string, pattern: RegExp): void {

@@ -77,10 +77,11 @@ const countSchema = z.array(z.object({ cnt: z.coerce.number().catch(0) }));
 
 async function hasTables(branch: NeonBranch): Promise<boolean> {
   if (isEndToEndBuild()) return true;
-  const query =
-    "SELECT count(*) as cnt FROM information_schema.tables WHERE table_schema = 'public'";
+  const statements = [
+    "SELECT count(*) as cnt FROM information_schema.tables WHERE table_schema = 'public'",
+  ];
   try {
-    const [row] = countSchema.parse(parseJson(await executeNeonSql({ ...branch, query })));
+    const [row] = countSchema.parse(parseJson(await executeNeonSql({ ...branch, statements })));
     return row !== undefined && row.cnt > 0;
   } catch (error) {
     throw preconditionError("Unable to verify development table count", error);

@@ -1,5 +1,4 @@
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
-import { splitSqlStatements, tokenizeSql } from "#bridge/shared/sql/scanner.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
@@ -10,8 +9,15 @@ const logger = createLogger("neon_context");
 
 type Row = Record<string, unknown>;
 
-/** Runs statements over Neon's HTTPS endpoint, all or none, and returns the rows of the last. */
-export async function queryNeon(connectionUri: string, statements: string[]): Promise<Row[]> {
+/**
+ * Runs statements over Neon's HTTPS endpoint, all or none, and returns the rows of the last. The
+ * endpoint takes one statement a query.
+ */
+export async function queryNeon(
+  connectionUri: string,
+  statements: string[],
+  { readOnly = false } = {},
+): Promise<Row[]> {
   const { neon, neonConfig } = await import("@neondatabase/serverless");
   const endpoint = serviceAddress("neonSql");
   if (endpoint) neonConfig.fetchEndpoint = endpoint;
@@ -19,8 +25,8 @@ export async function queryNeon(connectionUri: string, statements: string[]): Pr
   const [first, ...others] = statements.map((statement) => sql.query(statement, []));
   if (!first) return [];
   // Some statements, such as CREATE INDEX CONCURRENTLY, refuse to run inside a transaction.
-  if (others.length === 0) return first;
-  return (await sql.transaction([first, ...others])).at(-1) ?? [];
+  if (others.length === 0 && !readOnly) return first;
+  return (await sql.transaction([first, ...others], { readOnly })).at(-1) ?? [];
 }
 
 /** For `catch`: logs the error and throws it with what failed before its message. */
@@ -29,18 +35,15 @@ export const failWith = (failure: string) => (error: unknown) => {
   throw externalError(`${failure}: ${errorMessage(error)}`, error);
 };
 
-/** Returns the rows of the text's last statement as JSON. */
+/** Returns the rows of the last statement as JSON. */
 export async function executeNeonSql({
-  query,
+  statements,
+  readOnly,
   ...branch
-}: NeonBranch & { query: string }): Promise<string> {
-  if (isEndToEndBuild()) return `[[TEST_NEON_SQL_RESULT: ${query.slice(0, 50)}]]`;
-  // The endpoint takes one statement a query. What has no token is only a comment.
-  const statements = splitSqlStatements(query)
-    .filter(({ sql, incomplete }) => incomplete || tokenizeSql(sql).length > 0)
-    .map(({ sql }) => sql);
+}: NeonBranch & { statements: string[]; readOnly?: boolean }): Promise<string> {
+  if (isEndToEndBuild()) return `[[TEST_NEON_SQL_RESULT: ${statements.join("; ").slice(0, 50)}]]`;
   const rows = await getNeonConnectionUri(branch)
-    .then((uri) => queryNeon(uri, statements))
+    .then((uri) => queryNeon(uri, statements, { readOnly }))
     .catch(failWith("Failed to execute SQL on Neon"));
   return JSON.stringify(rows, null, 2);
 }

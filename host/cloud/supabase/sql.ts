@@ -9,17 +9,21 @@ import { requestSupabase } from "./client.ts";
 const migrationsFolder = "supabase/migrations";
 const maxNameLength = 200;
 
-/** Runs one or several statements. The answer is normally the list of the last one's rows. */
+/**
+ * Runs one or several statements in one transaction. The answer is normally the list of the last
+ * one's rows.
+ */
 export function executeSupabaseSql({
   supabaseProjectId,
   organizationSlug,
   query,
-}: SupabaseProject & { query: string }): Promise<unknown> {
+  readOnly = false,
+}: SupabaseProject & { query: string; readOnly?: boolean }): Promise<unknown> {
   return requestSupabase(organizationSlug, {
     action: "run query",
     method: "POST",
     path: urlPath`/v1/projects/${supabaseProjectId}/database/query`,
-    body: { query },
+    body: { query: readOnly ? `SET TRANSACTION READ ONLY;\n${query}` : query },
   });
 }
 

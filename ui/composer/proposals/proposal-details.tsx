@@ -9,13 +9,12 @@ import {
 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { CodeProposal } from "#bridge/contracts/proposal.ts";
-import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
-import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { CodeText } from "#ui/kit/code-text.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { useSqlWarnings } from "#ui/shared/use-sql-warnings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 
@@ -77,6 +76,7 @@ function RiskRow({ type, title, description }: CodeProposal["securityRisks"][num
 function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
   const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(true);
+  const { changesSchema, deletesData } = useSqlWarnings(content.trim());
   return (
     <li className="overflow-clip rounded-2 border">
       <button
@@ -88,13 +88,13 @@ function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
         <Database className="text-2" />
         <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1">
           {revealHidden(description || t("sqlQuery"))}
-          {sqlMutatesSchema(content) && (
+          {changesSchema && (
             <Badge variant="warn">
               <TriangleAlert />
               {t("changesDatabaseSchema")}
             </Badge>
           )}
-          {sqlDeletesData(content) && (
+          {deletesData && (
             <Badge variant="danger">
               <TriangleAlert />
               {t("destructiveDataChange")}

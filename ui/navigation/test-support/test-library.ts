@@ -2,6 +2,7 @@ import { type AppCollection, appCollectionContracts } from "#bridge/contracts/ap
 import { appContracts, type AppListItem } from "#bridge/contracts/app.ts";
 import { chatContracts, type ChatListItem } from "#bridge/contracts/chat.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
+import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { defaultUserSettings, type UserSettings } from "#bridge/shared/settings-record.ts";
@@ -83,6 +84,7 @@ export class TestLibrary extends TestHost {
   }
 
   #answerForChats(): void {
+    this.answer(proposalContracts.describeSql, () => ({ changesSchema: true, deletesData: true }));
     this.answer(chatContracts.getChats, (appId) =>
       this.chats
         .filter((chat) => appId === undefined || chat.appId === appId)

@@ -1,9 +1,8 @@
 import { Database, Table2 } from "lucide-react";
-import { type ReactNode, useMemo } from "react";
-import { sqlDeletesData } from "#bridge/shared/sql/data-deletion.ts";
-import { sqlMutatesSchema } from "#bridge/shared/sql/schema-changes.ts";
+import type { ReactNode } from "react";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { useSqlWarnings } from "#ui/shared/use-sql-warnings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.tsx";
@@ -21,11 +20,7 @@ export function ExecuteSqlCard({ properties: { description }, content, state }: 
   const { t } = useTranslator("chat");
   const fold = useFold();
   // Half a statement counts as dangerous, so the warnings would come and go while it streams.
-  const sql = state === "pending" ? "" : content.trim();
-  const [changesSchema, deletesData] = useMemo(
-    () => (sql ? [sqlMutatesSchema(sql), sqlDeletesData(sql)] : []),
-    [sql],
-  );
+  const { changesSchema, deletesData } = useSqlWarnings(state === "pending" ? "" : content.trim());
   return (
     <ToolCard accentColor="teal" state={state} fold={fold}>
       <ToolCardHeader

@@ -1,0 +1,208 @@
+import type { FuncCall, Node, UpdateStmt } from "libpg-query";
+import { parseSql, SqlParts } from "./parse-sql.ts";
+
+export interface SqlVerdict {
+  /** As written, without semicolons. The endpoint of Neon takes them one by one. */
+  statements: string[];
+  /**
+   * What may run without a question: "reads" in a read-only transaction, and "adds", which keeps all
+   * data that is there.
+   */
+  effect: "reads" | "adds" | "unknown";
+  changesSchema: boolean;
+  deletesData: boolean;
+}
+
+/** Judges a whole text, since it runs in one transaction. What PostgreSQL can't read is dangerous. */
+export async function judgeSql(text: string): Promise<SqlVerdict> {
+  const parsed = await parseSql(text).catch(() => null);
+  if (!parsed)
+    return { statements: [text], effect: "unknown", changesSchema: true, deletesData: true };
+  const newColumns = new Set<string>();
+  const verdicts = parsed.map(({ tree }) => judgeStatement(tree, newColumns));
+  return {
+    statements: parsed.map(({ sql }) => sql),
+    effect: verdicts.every(({ reads }) => reads)
+      ? "reads"
+      : verdicts.every(({ adds }) => adds)
+        ? "adds"
+        : "unknown",
+    changesSchema: verdicts.some(({ changesSchema }) => changesSchema),
+    deletesData: verdicts.some(({ deletesData }) => deletesData),
+  };
+}
+
+function judgeStatement(tree: Node, newColumns: Set<string>) {
+  const executed = executedBy(tree);
+  if (!executed) return { reads: true, adds: true, changesSchema: false, deletesData: false };
+  const parts = new SqlParts(executed);
+  const fillsNewColumns = parts.all("UpdateStmt").every((update) => fillsOnly(newColumns, update));
+  const adds = fillsNewColumns && addsOnly(parts);
+  // A column that is renamed may leave its name to another one.
+  if (!adds) newColumns.clear();
+  for (const name of columnsAddedBy(executed)) newColumns.add(name);
+  return {
+    reads: readsOnly(parts),
+    adds,
+    changesSchema: changesSchema(executed, parts),
+    deletesData: !fillsNewColumns || deletesData(parts),
+  };
+}
+
+/** An EXPLAIN only plans, unless it analyses. */
+function executedBy(tree: Node): Node | undefined {
+  if (!("ExplainStmt" in tree)) return tree;
+  const { query, options = [] } = tree.ExplainStmt;
+  const analyses = new SqlParts({ List: { items: options } })
+    .all("DefElem")
+    .some(
+      ({ defname = "", arg }) =>
+        /^analy[sz]e$/i.test(defname) &&
+        !(arg && "String" in arg && /^(false|off|no)$/i.test(arg.String.sval ?? "")),
+    );
+  return analyses ? query : undefined;
+}
+
+const setOf = (text: string): ReadonlySet<string> => new Set(text.match(/\S+/g));
+
+/** A function of the app may delete everything, and nothing here shows what it does. */
+const readingFunctions = setOf(`
+  abs age array_agg array_append array_length array_position array_remove array_to_json
+  array_to_string avg bool_and bool_or btrim cardinality ceil ceiling char_length clock_timestamp
+  concat concat_ws count crypt cume_dist current_database current_schema current_setting date_bin
+  date_part date_trunc decode dense_rank digest encode every exp first_value floor format
+  gen_random_bytes gen_random_uuid gen_salt generate_series initcap json_agg json_array_elements
+  json_build_array json_build_object json_each json_object_agg jsonb_agg jsonb_array_elements
+  jsonb_array_length jsonb_build_array jsonb_build_object jsonb_each jsonb_object_agg
+  jsonb_object_keys jsonb_set jsonb_typeof lag last_value lead left length ln log lower lpad ltrim
+  make_date make_interval make_timestamptz max md5 min mod now nth_value ntile percent_rank
+  percentile_cont percentile_disc pg_column_size pg_database_size pg_get_constraintdef
+  pg_get_indexdef pg_relation_size pg_size_pretty pg_table_size pg_total_relation_size pg_typeof
+  plainto_tsquery power random rank regexp_match regexp_matches regexp_replace regexp_split_to_array
+  regexp_split_to_table repeat replace reverse right round row_number row_to_json rpad rtrim sha256
+  sign similarity split_part sqrt statement_timestamp stddev string_agg string_to_array strpos substr
+  substring sum timezone to_char to_date to_json to_jsonb to_number to_regclass to_timestamp
+  to_tsquery to_tsvector translate trunc ts_rank unnest upper uuid_generate_v4 variance version
+  websearch_to_tsquery width_bucket auth.jwt auth.role auth.uid auth.user_id
+`);
+
+const nameOf = ({ funcname = [] }: FuncCall): string =>
+  funcname
+    .map((part) => ("String" in part ? part.String.sval : ""))
+    .join(".")
+    .replace(/^pg_catalog\./, "");
+
+const lastWordOf = (name: string) => name.slice(name.lastIndexOf(".") + 1);
+
+const callsOnly = (parts: SqlParts, isKnown: (name: string) => boolean): boolean =>
+  parts
+    .all("FuncCall")
+    // Such as EXTRACT(year FROM at): grammar, which nobody can redefine.
+    .every((call) => call.funcformat === "COERCE_SQL_SYNTAX" || isKnown(nameOf(call)));
+
+const statementKinds = (parts: SqlParts) =>
+  parts.names.filter((name) => /^[A-Z]\w*Stmt$/.test(name));
+
+/** What this overlooks is refused by the read-only transaction, as a function that looks like a column. */
+const readsOnly = (parts: SqlParts): boolean =>
+  statementKinds(parts).every((kind) => kind === "SelectStmt") &&
+  !parts.names.some((name) => name === "intoClause" || name === "lockingClause") &&
+  callsOnly(parts, (name) => readingFunctions.has(name));
+
+const addingKinds = setOf(`
+  SelectStmt InsertStmt UpdateStmt CreateStmt CreateTableAsStmt ViewStmt IndexStmt AlterTableStmt
+  CreatePolicyStmt CreateSeqStmt CreateEnumStmt CompositeTypeStmt GrantStmt CommentStmt
+`);
+const addingChanges = setOf("AT_AddColumn AT_AddConstraint AT_EnableRowSecurity");
+
+/**
+ * The list is of what is known to keep all data: nobody can list what does not, since types, rules,
+ * functions and settings delete as well.
+ */
+function addsOnly(parts: SqlParts): boolean {
+  const keepsData =
+    statementKinds(parts).every((kind) => addingKinds.has(kind)) &&
+    parts.all("AlterTableCmd").every(({ subtype }) => addingChanges.has(subtype ?? "")) &&
+    parts.all("ViewStmt").every(({ replace }) => !replace) &&
+    parts
+      .all("GrantStmt")
+      .every(({ is_grant, targtype }) => is_grant && targtype === "ACL_TARGET_OBJECT") &&
+    parts.all("InsertStmt").every(
+      ({ relation, onConflictClause }) =>
+        onConflictClause?.action !== "ONCONFLICT_UPDATE" &&
+        // Extensions keep what they do in tables of their own: a row in cron.job deletes every night.
+        [undefined, "public"].includes(relation?.schemaname),
+    );
+  if (!keepsData) return false;
+  // A policy is evaluated when other roles use the table.
+  if (parts.names[0] === "CreatePolicyStmt") return true;
+  return (
+    callsOnly(parts, (name) => readingFunctions.has(name) || name === "nextval") &&
+    !mayCallByColumnName(parts)
+  );
+}
+
+/** PostgreSQL takes `c.wipe` for `wipe(c)` when the table has no such column. */
+const mayCallByColumnName = (parts: SqlParts): boolean =>
+  parts.all("ColumnRef").some(({ fields = [] }) => fields.slice(1).some(isName)) ||
+  parts.all("A_Indirection").some(({ indirection = [] }) => indirection.some(isName));
+
+const isName = (node: Node) => "String" in node;
+
+const columnKey = (relation: UpdateStmt["relation"], column = "") =>
+  [relation?.schemaname, relation?.relname, column].join(".");
+
+function columnsAddedBy(tree: Node): string[] {
+  if (!("AlterTableStmt" in tree)) return [];
+  const { relation, cmds = [] } = tree.AlterTableStmt;
+  return cmds.flatMap((command) => {
+    if (!("AlterTableCmd" in command)) return [];
+    const { subtype, def, missing_ok } = command.AlterTableCmd;
+    const isNew = subtype === "AT_AddColumn" && !missing_ok && def && "ColumnDef" in def;
+    return isNew ? columnKey(relation, def.ColumnDef.colname) : [];
+  });
+}
+
+const fillsOnly = (newColumns: ReadonlySet<string>, { relation, targetList = [] }: UpdateStmt) =>
+  targetList.every(
+    (target) => "ResTarget" in target && newColumns.has(columnKey(relation, target.ResTarget.name)),
+  );
+
+const deletingKinds = setOf(`
+  DeleteStmt TruncateStmt DropdbStmt DropOwnedStmt DoStmt CallStmt ExecuteStmt PrepareStmt
+`);
+const droppedWithData = setOf("OBJECT_TABLE OBJECT_SCHEMA");
+
+/** Overwriting counts as deleting. */
+const deletesData = (parts: SqlParts): boolean =>
+  parts.names.some((name) => deletingKinds.has(name)) ||
+  parts.all("DropStmt").some(({ removeType }) => droppedWithData.has(removeType ?? "")) ||
+  parts.all("AlterTableCmd").some(({ subtype }) => subtype === "AT_DropColumn") ||
+  parts
+    .all("InsertStmt")
+    .some((insert) => insert.onConflictClause?.action === "ONCONFLICT_UPDATE") ||
+  parts
+    .all("MergeWhenClause")
+    .some(({ commandType = "" }) => /^CMD_(UPDATE|DELETE)$/.test(commandType)) ||
+  !callsOnly(parts, (name) => lastWordOf(name) !== "dblink_exec");
+
+const keepsSchema = setOf(`
+  SelectStmt InsertStmt UpdateStmt DeleteStmt MergeStmt TruncateStmt CopyStmt PrepareStmt ExecuteStmt
+  DeallocateStmt TransactionStmt VariableSetStmt VariableShowStmt LockStmt VacuumStmt NotifyStmt
+  RefreshMatViewStmt ReindexStmt DiscardStmt CheckPointStmt
+`);
+
+/** Functions of PostGIS, TimescaleDB, Citus, pg_partman, dblink and pg_cron. */
+const schemaFunctions = setOf(`
+  addgeometrycolumn dropgeometrycolumn dropgeometrytable populate_geometry_columns createtopology
+  droptopology addtopogeometrycolumn droptopogeometrycolumn addrasterconstraints
+  droprasterconstraints create_hypertable create_distributed_hypertable add_dimension
+  create_distributed_table create_reference_table undistribute_table alter_distributed_table
+  create_distributed_function create_parent create_sub_parent run_maintenance undo_partition
+  dblink_exec cron.schedule cron.schedule_in_database cron.unschedule cron.alter_job
+`);
+
+const changesSchema = (tree: Node, parts: SqlParts): boolean =>
+  !Object.keys(tree).every((kind) => keepsSchema.has(kind)) ||
+  parts.names.includes("intoClause") ||
+  !callsOnly(parts, (name) => !schemaFunctions.has(name) && !schemaFunctions.has(lastWordOf(name)));
