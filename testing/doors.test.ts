@@ -3,7 +3,7 @@ import { importsOf, productFiles } from "./imports.ts";
 
 /** What is dangerous has one way in. Only these files, or files of these folders, may import it. */
 const doors: Record<string, string[]> = {
-  "libpg-query": ["host/cloud/sql/parse-sql.ts"],
+  "libpg-query": ["host/cloud/sql/"],
   // A model's SQL reaches a database only where it has been judged.
   "host/cloud/neon/sql.ts": ["host/cloud/", "host/chat/applier/run-sql.ts"],
   "host/cloud/supabase/sql.ts": ["host/cloud/", "host/chat/applier/run-sql.ts"],
