@@ -1,4 +1,4 @@
-import { renameSync } from "node:fs";
+import { type PathLike, renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
 
@@ -12,8 +12,8 @@ const patienceMs = 3_000;
 
 /** Renames a file or folder, and has patience with programs that hold it open. */
 export async function renamePath(
-  from: string,
-  to: string,
+  from: PathLike,
+  to: PathLike,
   { platform = process.platform, attempt = rename } = {},
 ): Promise<void> {
   const deadline = performance.now() + patienceMs;
@@ -29,8 +29,8 @@ export async function renamePath(
 
 /** As `renamePath`, for steps between which nothing else may happen: meanwhile, the host stands still. */
 export function renamePathSync(
-  from: string,
-  to: string,
+  from: PathLike,
+  to: PathLike,
   { platform = process.platform, attempt = renameSync } = {},
 ): void {
   const deadline = performance.now() + patienceMs;

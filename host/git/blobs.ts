@@ -2,7 +2,7 @@ import { gitListLocalBranches } from "./branches.ts";
 import { readGitPlain } from "./run.ts";
 
 /**
- * Reads the texts of many blobs in two runs of git. A blob over `maxBytes` is null and never read;
+ * Reads many blobs in two runs of git. A blob over `maxBytes` is null and never read;
  * one that the repository lacks is left out.
  */
 export async function gitReadBlobs({
@@ -13,13 +13,13 @@ export async function gitReadBlobs({
   path: string;
   blobs: readonly string[];
   maxBytes: number;
-}): Promise<Map<string, string | null>> {
-  const texts = new Map<string, string | null>();
+}): Promise<Map<string, Buffer | null>> {
+  const contents = new Map<string, Buffer | null>();
   const wanted: { blob: string; size: number }[] = [];
   for (const line of (await catFile(path, "--batch-check", blobs)).toString().split("\n")) {
     const [blob = "", type, size] = line.split(" ");
     if (type !== "blob") continue;
-    if (Number(size) > maxBytes) texts.set(blob, null);
+    if (Number(size) > maxBytes) contents.set(blob, null);
     else wanted.push({ blob, size: Number(size) });
   }
 
@@ -33,9 +33,9 @@ export async function gitReadBlobs({
     // Each content stands between a header line and a line break.
     const start = output.indexOf("\n", end + 1) + 1;
     end = start + size;
-    texts.set(blob, output.toString("utf8", start, end));
+    contents.set(blob, output.subarray(start, end));
   }
-  return texts;
+  return contents;
 }
 
 /** Which of these files any local branch but this one has in its last commit. */

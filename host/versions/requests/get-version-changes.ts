@@ -30,12 +30,12 @@ async function readChanges(path: string, commitHash: string): Promise<VersionCha
   const blobs = files.flatMap(({ isBinary, oldBlob, newBlob }) =>
     isBinary ? [] : [oldBlob, newBlob],
   );
-  const texts = await gitReadBlobs({ path, blobs, maxBytes: maxDisplayedBytes });
+  const contents = await gitReadBlobs({ path, blobs, maxBytes: maxDisplayedBytes });
   const contentOf = (blob: string, isBinary: boolean) => {
     if (/^0+$/.test(blob)) return "";
     if (isBinary) return binaryNotShown;
-    const text = texts.get(blob);
-    return text === undefined ? "" : displayableFileContent(text);
+    const content = contents.get(blob);
+    return content === undefined ? "" : displayableFileContent(content && content.toString());
   };
   return files.map(({ oldBlob, newBlob, isBinary, ...file }) => ({
     ...file,

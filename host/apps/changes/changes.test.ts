@@ -1,0 +1,167 @@
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import { setShellUserData } from "#host/core/user-data.ts";
+import { keepCopies } from "./kept-copies.ts";
+import { readRecord, recordChange, wholeProject, writeBesideSteps } from "./record.ts";
+import { carryOut, planReversal } from "./reversal.ts";
+
+const root = mkdtempSync(join(tmpdir(), "morvint-changes-"));
+setShellUserData(join(root, "data"));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+let folder = "";
+let count = 0;
+beforeEach(() => {
+  folder = join(root, `project-${++count}`);
+  mkdirSync(folder);
+});
+
+function write(files: Record<string, string | Buffer>): void {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), content);
+  }
+}
+const read = (path: string) =>
+  existsSync(join(folder, path)) ? readFileSync(join(folder, path), "utf8") : null;
+const remove = (path: string) => rmSync(join(folder, path), { recursive: true });
+
+const change = async (places: readonly string[], work: () => unknown, record = `turn-${count}`) =>
+  (await recordChange({ folder, record }, places, async () => work())).changes;
+
+async function takeBack(record = `turn-${count}`) {
+  const plan = await planReversal(folder, (await readRecord(record))!);
+  return { ...plan, ...(await carryOut(folder, plan)) };
+}
+
+test("a command is taken back, with what git ignores, and what others did stays", async () => {
+  write({
+    ".gitignore": ".env\ndata\n",
+    ".env": "KEY=mine",
+    "data/a.db": "\0\xff",
+    "page.txt": "one",
+  });
+  const git = (...args: string[]) => execFileSync("git", ["-C", folder, ...args]);
+  git("init", "-q");
+  git("add", ".");
+  mkdirSync(join(folder, "data/empty"));
+  symlinkSync("page.txt", join(folder, "link"));
+  const odd = Buffer.concat([Buffer.from(`${folder}/`), Buffer.from([0x61, 0xff])]);
+  writeFileSync(odd, "odd");
+  write({ "node_modules/a.js": "a" });
+  chmodSync(join(folder, "page.txt"), 0o755);
+
+  write({ "before.txt": "mine" });
+  const started = Promise.withResolvers<void>();
+  const saved = Promise.withResolvers<void>();
+  const command = change(wholeProject, async () => {
+    for (const path of ["data", "link", "page.txt", "node_modules"]) remove(path);
+    rmSync(odd);
+    write({ ".env": "KEY=", "page.txt/new.txt": "new" });
+    started.resolve();
+    await saved.promise;
+    write({ "later.txt": "later" });
+  });
+  await started.promise;
+  await writeBesideSteps(folder, () => write({ "saved.txt": "by the user" }));
+  saved.resolve();
+  await command;
+  write({ "after.txt": "mine" });
+  const { lost, overlapping, busy } = await takeBack();
+  expect({ lost, overlapping, busy }).toEqual({ lost: [], overlapping: [], busy: [] });
+  expect([read(".env"), read("data/a.db"), read("page.txt"), read("link")]).toEqual([
+    "KEY=mine",
+    "\0\xff",
+    "one",
+    "one",
+  ]);
+  expect([existsSync(join(folder, "data/empty")), readFileSync(odd, "utf8")]).toEqual([
+    true,
+    "odd",
+  ]);
+  expect(statSync(join(folder, "page.txt")).mode & 0o777).toBe(0o755);
+  expect(["before.txt", "saved.txt", "after.txt", "later.txt"].map(read)).toEqual([
+    "mine",
+    "by the user",
+    "mine",
+    null,
+  ]);
+});
+
+const lines = "a\nb\nc\nd\ne\n";
+
+test("each step of a turn is taken back by itself, and a redo is the same once more", async () => {
+  write({ "page.txt": lines, "old.txt": "old", "mine.txt": "mine" });
+  await change(["page.txt"], () => write({ "page.txt": lines.replace("a", "A") }));
+  write({ "page.txt": "A\nb\nc\nd\nmine\n" });
+  await change(["page.txt"], () => write({ "page.txt": "A!\nb\nc\nd\nmine\n" }));
+  await change(["old.txt", "new/new.txt"], () => {
+    remove("old.txt");
+    write({ "new/new.txt": "new" });
+  });
+  await change(["mine.txt"], () => write({ "mine.txt": "the agent's" }));
+  const left = ["page.txt", "old.txt", "new/new.txt", "mine.txt"].map(read);
+  write({ "mine.txt": "mine again" });
+
+  const plan = await planReversal(folder, (await readRecord(`turn-${count}`))!);
+  expect(plan.overlapping).toEqual(["mine.txt"]);
+  const places = plan.steps.map(({ path }) => path);
+  await change(places, () => carryOut(folder, plan), "undo");
+  expect(["page.txt", "old.txt", "new", "mine.txt"].map(read)).toEqual([
+    "a\nb\nc\nd\nmine\n",
+    "old",
+    null,
+    "mine",
+  ]);
+  await takeBack("undo");
+  expect(["page.txt", "old.txt", "new/new.txt", "mine.txt"].map(read)).toEqual(
+    left.with(3, "mine again"),
+  );
+});
+
+test("what another program saves between plan and change stays", async () => {
+  write({ "page.txt": "one" });
+  await change(["page.txt", "new.txt"], () => write({ "page.txt": "two", "new.txt": "new" }));
+  const plan = await planReversal(folder, (await readRecord(`turn-${count}`))!);
+  write({ "page.txt": "mine" });
+  expect(await carryOut(folder, plan)).toEqual({ changed: ["new.txt"], busy: ["page.txt"] });
+  expect([read("page.txt"), read("new.txt")]).toEqual(["mine", null]);
+});
+
+test("after a kill in the middle of a command it is known what it had done", async () => {
+  write({ "page.txt": "one" });
+  void change(wholeProject, () => new Promise(() => {}));
+  const steps = join(root, "data/changes/records", `turn-${count}`);
+  await expect.poll(() => existsSync(steps) && readdirSync(steps)).toHaveLength(1);
+  write({ "page.txt": "two" });
+  const [step = ""] = readdirSync(steps);
+  // Of another host.
+  renameSync(join(steps, step), join(steps, `0${step}`));
+  await takeBack();
+  expect(read("page.txt")).toBe("one");
+});
+
+test("what is replaced for good is kept under its own name", async () => {
+  write({ "dir/a.txt": "a", "b.txt": "b" });
+  const copies = await keepCopies(folder, ["b.txt"]);
+  const moved = await keepCopies(folder, ["dir", "b.txt", "missing.txt"], { move: true });
+  expect(readFileSync(join(copies!, "b.txt"), "utf8")).toBe("b");
+  expect(readFileSync(join(moved!, "dir/a.txt"), "utf8")).toBe("a");
+  expect([read("dir"), read("b.txt")]).toEqual([null, null]);
+  expect(await keepCopies(folder, ["missing.txt"])).toBeNull();
+});

@@ -1,0 +1,67 @@
+// What files held before they were changed, as exact bytes: each content once, named as git names it.
+// So what a repository has under that name needs no copy.
+import { createHash, randomUUID } from "node:crypto";
+import { constants, createReadStream } from "node:fs";
+import { copyFile, mkdir, readFile, rm, stat, utimes } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { renamePath } from "#host/base/rename.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { getUserDataPath } from "#host/core/user-data.ts";
+
+/** A larger file is copied without being held in memory. */
+const maxReadBytes = 16 * 1024 * 1024;
+
+/** Outside of every project, and closed to other users of the machine. */
+export const changesFolder = (name: string) => join(getUserDataPath(), "changes", name);
+
+const placeOf = (id: string) => join(changesFolder("contents"), id.slice(0, 2), id.slice(2));
+
+const startHash = (size: number) => createHash("sha1").update(`blob ${size}\0`);
+
+/** Returns the name under which `readContent` finds the bytes. */
+export async function keepBytes(bytes: Uint8Array, { flush = true } = {}): Promise<string> {
+  const id = startHash(bytes.length).update(bytes).digest("hex");
+  if (await isKept(id, bytes.length)) return id;
+  await mkdir(dirname(placeOf(id)), { recursive: true });
+  await writeWholeFile(placeOf(id), bytes, { flushNew: flush });
+  return id;
+}
+
+/** Keeps what a file holds, as `keepBytes` does. */
+export async function keepFile(
+  path: string | Buffer,
+  { size, flush }: { size: number; flush: boolean },
+): Promise<string> {
+  if (size <= maxReadBytes) return keepBytes(await readFile(path), { flush });
+  const copy = join(changesFolder("contents"), `${randomUUID()}.tmp`);
+  await mkdir(dirname(copy), { recursive: true });
+  try {
+    // Where the disk can, both share their space until one of them changes.
+    await copyFile(path, copy, constants.COPYFILE_FICLONE);
+    const hash = startHash((await stat(copy)).size);
+    await pipeline(createReadStream(copy), hash);
+    const id = hash.digest("hex");
+    await mkdir(dirname(placeOf(id)), { recursive: true });
+    await renamePath(copy, placeOf(id));
+    return id;
+  } finally {
+    await rm(copy, { force: true });
+  }
+}
+
+/** Whether a content is there, and whole after a power cut. It is then not cleared away for a while. */
+export async function isKept(id: string, size?: number): Promise<boolean> {
+  const kept = await stat(placeOf(id)).catch(() => null);
+  if (!kept || (size !== undefined && kept.size !== size)) return false;
+  await utimes(placeOf(id), new Date(), new Date());
+  return true;
+}
+
+/** Returns null for a content that was cleared away. */
+export const readContent = (id: string): Promise<Buffer | null> =>
+  readFile(placeOf(id)).catch(() => null);
+
+/** Writes a content to a file that does not exist yet. */
+export const copyContent = (id: string, target: string | Buffer) =>
+  copyFile(placeOf(id), target, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);

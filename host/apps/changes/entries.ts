@@ -1,0 +1,211 @@
+// The files, links and folders of a project as they are at one moment.
+import { isUtf8 } from "node:buffer";
+import { lstatSync, readdirSync, type Stats } from "node:fs";
+import { readlink } from "node:fs/promises";
+import { setImmediate as letOthersRun } from "node:timers/promises";
+import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
+import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
+import { gitListUnchanged } from "#host/git/index.ts";
+import { keepBytes, keepFile } from "./contents.ts";
+
+export interface EntryState {
+  /** Tells a file from a link or a folder, too. */
+  mode: number;
+  /** The name of the content; that of a link is the path that it leads to. A folder has none. */
+  id: string;
+}
+
+/** By path, with forward slashes. */
+export type EntryStates = Map<string, EntryState>;
+
+export interface EntryChange {
+  path: string;
+  /** Null where there was, or is, nothing. */
+  before: EntryState | null;
+  after: EntryState | null;
+}
+
+type Entry = [path: string, status: Stats];
+
+/** Folders with what programs can make again: packages and caches. */
+const leftOut = new Set(
+  "node_modules .pnpm-store .venv venv __pycache__ .cache .next .nuxt .svelte-kit .turbo .vite".split(
+    " ",
+  ),
+);
+
+/** How much is copied before a change, apart from what a repository holds. */
+const maxKeptBytes = 1024 ** 3;
+/** From so many unknown files on, it is worth asking git what it holds. */
+const manyFiles = 100;
+const manyBytes = 50 * 1024 ** 2;
+/** The times of files are no finer than this. */
+const timeStepMs = 50;
+/** Reading the disk keeps the host waiting; each entry by itself would take many times as long. */
+const sliceMs = 8;
+
+/** By folder and path: the contents of files that have not changed since. */
+const knownContents = new Map<string, Map<string, { stamp: string; id: string }>>();
+
+const kindOf = (state: EntryState | null) => (state ? state.mode & 0o170000 : null);
+export const isFolder = (state: EntryState | null) => kindOf(state) === 0o040000;
+export const isFile = (state: EntryState | null) => kindOf(state) === 0o100000;
+/** A file or a link. */
+export const hasContent = (state: EntryState | null): state is EntryState =>
+  state !== null && !isFolder(state);
+
+/** Stands for a content that is not kept. */
+const unkept = (status: Stats) => `not kept: ${stampOf(status)}`;
+export const isUnkept = ({ id }: EntryState) => id.startsWith("not kept");
+
+const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats) => `${ino} ${size} ${mtimeMs} ${ctimeMs}`;
+
+/**
+ * Keeps what is at these places of a project and below them; "" stands for all of it. With
+ * `mustKeepAll` it throws for what can't be read or is too large.
+ */
+export async function keepEntries(
+  folder: string,
+  places: readonly string[],
+  { mustKeepAll }: { mustKeepAll: boolean },
+): Promise<EntryStates> {
+  const entries = await listEntries(folder, places);
+  const known = knownContents.get(folder) ?? new Map<string, { stamp: string; id: string }>();
+  knownContents.set(folder, known);
+  const isUnknown = ([path, status]: Entry) =>
+    status.isFile() && known.get(path)?.stamp !== stampOf(status);
+
+  let files = entries.filter(isUnknown);
+  if (files.length > manyFiles || sizeOf(files) > manyBytes) {
+    const unchanged = await gitListUnchanged({ path: folder }).catch(() => null);
+    for (const [path, status] of files) {
+      const held = unchanged?.get(path);
+      // One of another size has other line ends than git holds.
+      if (held?.size === status.size) known.set(path, { stamp: stampOf(status), id: held.blob });
+    }
+    files = files.filter(isUnknown);
+  }
+
+  const states: EntryStates = new Map();
+  for (const [path, status] of entries)
+    if (status.isDirectory()) states.set(path, { mode: 0o040755, id: "" });
+    else states.set(path, { mode: status.mode, id: known.get(path)?.id ?? "" });
+  let room = maxKeptBytes;
+  const unread = entries.filter(([, status]) => status.isSymbolicLink()).concat(files);
+  const smallestFirst = unread.toSorted(([, a], [, b]) => a.size - b.size);
+  await mapConcurrently(smallestFirst, 32, async ([path, status]) => {
+    const place = locate(folder, path);
+    room -= status.size;
+    try {
+      if (room < 0) throw new Error(`${path} is too large.`);
+      const id = await keepContent(place, status, { flush: mustKeepAll });
+      states.set(path, { mode: status.mode, id });
+      // One that is being written may change again without a new time.
+      if (Date.now() - status.ctimeMs > timeStepMs) known.set(path, { stamp: stampOf(status), id });
+    } catch (error) {
+      if (isMissing(error)) states.delete(path);
+      else if (mustKeepAll) throw cannotKeep(error);
+      else states.set(path, { mode: status.mode, id: unkept(status) });
+    }
+  });
+  return states;
+}
+
+/** Keeps what a file holds, or where a link leads to. */
+export const keepContent = async (place: string | Buffer, status: Stats, { flush = true } = {}) =>
+  status.isFile()
+    ? keepFile(place, { size: status.size, flush })
+    : keepBytes(await readlink(place, { encoding: "buffer" }), { flush });
+
+const cannotKeep = (error: unknown) =>
+  new VelkrinStudioError(
+    `Nothing was changed, since an undo could not bring back what is there now: ${errorMessage(error)}`,
+    ErrorKind.Precondition,
+    { cause: error },
+  );
+
+const sizeOf = (files: Entry[]) => files.reduce((sum, [, { size }]) => sum + size, 0);
+
+/** The entries at these places, below them, and the folders above. */
+async function listEntries(folder: string, places: readonly string[]): Promise<Entry[]> {
+  const found = new Map<string, Stats>();
+  const find = (path: string) => {
+    const status = statusOf(folder, path);
+    if (status?.isFile() || status?.isDirectory() || status?.isSymbolicLink())
+      found.set(path, status);
+    return status;
+  };
+  for (const place of places) foldersAbove(place).forEach(find);
+  const queue = new Set(places);
+  let sliceEnd = performance.now() + sliceMs;
+  for (const path of queue) {
+    if (performance.now() > sliceEnd) {
+      await letOthersRun();
+      sliceEnd = performance.now() + sliceMs;
+    }
+    if (path !== "" && !find(path)?.isDirectory()) continue;
+    for (const name of listNames(folder, path))
+      if (path !== "") queue.add(`${path}/${name}`);
+      else if (name !== ".git") queue.add(name);
+  }
+  return [...found];
+}
+
+function statusOf(folder: string, path: string): Stats | undefined {
+  try {
+    return lstatSync(locate(folder, path));
+  } catch {
+    return undefined;
+  }
+}
+
+function listNames(folder: string, path: string): string[] {
+  try {
+    const names = readdirSync(locate(folder, path), { encoding: "buffer" }).map(toPath);
+    // By this file programs mark their caches.
+    if (names.includes("CACHEDIR.TAG")) return [];
+    return names.filter((name) => !leftOut.has(name) && !isUnfinishedWrite(name));
+  } catch {
+    return [];
+  }
+}
+
+/** "a", "a/b" for "a/b/c". */
+export const foldersAbove = (path: string): string[] =>
+  Array.from(path.matchAll(/\//g), ({ index }) => path.slice(0, index));
+
+export function compareEntries(before: EntryStates, after: EntryStates): EntryChange[] {
+  const changes: EntryChange[] = [];
+  for (const path of new Set([...before.keys(), ...after.keys()])) {
+    const change = { path, before: before.get(path) ?? null, after: after.get(path) ?? null };
+    // Single files of a repository inside of the project mean nothing without the others.
+    const [, repository] = /^((?:.*\/)?\.git)\//.exec(path) ?? [];
+    const isInsideRepository = repository && before.has(repository) && after.has(repository);
+    if (!isInsideRepository && !isSameEntry(change.before, change.after)) changes.push(change);
+  }
+  return changes;
+}
+
+export const isSameEntry = (a: EntryState | null, b: EntryState | null): boolean =>
+  a?.id === b?.id && a?.mode === b?.mode;
+
+/** A name need not be valid UTF-8: then each odd byte becomes half a character, which no name has. */
+function toPath(name: Buffer): string {
+  if (isUtf8(name)) return name.toString();
+  const bytes = Array.from(name, (byte) => (byte < 0x80 ? byte : 0xdc00 + byte));
+  return String.fromCharCode(...bytes);
+}
+
+/** Where an entry is on the disk. */
+export function locate(folder: string, path: string): string | Buffer {
+  const place = `${folder}/${path}`;
+  if (place.isWellFormed()) return place;
+  const parts = place.split(/([\uDC80-\uDCFF])/u);
+  return Buffer.concat(
+    parts.map((part) =>
+      part.isWellFormed() ? Buffer.from(part) : Buffer.of(part.charCodeAt(0) - 0xdc00),
+    ),
+  );
+}

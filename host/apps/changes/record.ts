@@ -1,0 +1,171 @@
+// What a turn has changed in the files of its project, noted where it changes them. Each step of a
+// record is a file of its own: first what is there before the change, then what has become of it.
+import { AsyncLocalStorage } from "node:async_hooks";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { createLogger } from "#host/base/logging.ts";
+import { withKeyedLock } from "#host/base/keyed-lock.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { gitReadBlobs } from "#host/git/index.ts";
+import { changesFolder, isKept, keepBytes } from "./contents.ts";
+import {
+  compareEntries,
+  type EntryChange,
+  type EntryState,
+  type EntryStates,
+  keepEntries,
+} from "./entries.ts";
+
+const log = createLogger("changes");
+
+export interface RecordPlace {
+  /** Of the project. */
+  folder: string;
+  /** Names the record; that of a turn has the turn's request id. */
+  record: string;
+}
+
+interface Step extends RecordPlace {
+  file: string;
+  places: readonly string[];
+  before: EntryStates;
+}
+
+/** As it is on the disk: the second form once the change is over. */
+type StoredStep =
+  | { folder: string; places: readonly string[]; before: [string, EntryState][] }
+  | { changes: EntryChange[] };
+
+/** For a change that may concern any file, as that of a command. */
+export const wholeProject: readonly string[] = [""];
+
+/** A step of a change that runs. */
+interface Running {
+  step: Step;
+}
+
+/** The changes of whole projects. */
+const running = new Set<Running>();
+/** By their files. Other unfinished steps belong to a host that was killed. */
+const unfinished = new Set<string>();
+const enclosing = new AsyncLocalStorage<Running>();
+let lastStep = 0;
+
+const folderOf = (record: string) => join(changesFolder("records"), record);
+
+/** From now on it is known what a turn has changed: nothing, as long as no step follows. */
+const beginRecord = (record: string) => mkdir(folderOf(record), { recursive: true });
+
+/**
+ * Runs a change of these files and folders, named by their real places in the project, and records
+ * what it does there and below them. Fails before the change if what is there can't be kept.
+ */
+export async function recordChange<T>(
+  place: RecordPlace,
+  places: readonly string[],
+  change: () => Promise<T>,
+): Promise<{ result: T; changes: EntryChange[] }> {
+  const own: Running = { step: await beginStep(place, places) };
+  const isLong = places === wholeProject;
+  if (isLong) running.add(own);
+  const end = async () => {
+    if (!isLong) return endStep(own.step);
+    return withKeyedLock(lockOf(place.folder), () => {
+      running.delete(own);
+      return endStep(own.step);
+    });
+  };
+  try {
+    const result = await enclosing.run(own, change);
+    return { result, changes: await end() };
+  } catch (error) {
+    await end();
+    throw error;
+  }
+}
+
+const lockOf = (folder: string) => `changes-beside:${folder}`;
+
+/**
+ * Runs a short write of somebody else, which may come in the middle of a command: what it changes is
+ * not the command's. So the steps of commands end before it, and new ones begin after it.
+ */
+export async function writeBesideSteps<T>(folder: string, write: () => Promise<T> | T): Promise<T> {
+  const findOthers = () =>
+    [...running].filter((one) => one !== enclosing.getStore() && one.step.folder === folder);
+  if (findOthers().length === 0) return write();
+  return withKeyedLock(lockOf(folder), async () => {
+    const others = findOthers();
+    for (const { step } of others) await endStep(step);
+    try {
+      return await write();
+    } finally {
+      for (const one of others) one.step = await beginStep(one.step, wholeProject);
+    }
+  });
+}
+
+async function beginStep(
+  { folder, record }: RecordPlace,
+  places: readonly string[],
+): Promise<Step> {
+  const before = await keepEntries(folder, places, { mustKeepAll: places !== wholeProject });
+  lastStep = Math.max(lastStep + 1, Date.now());
+  const step = { folder, record, places, before, file: join(folderOf(record), `${lastStep}.json`) };
+  await beginRecord(record);
+  unfinished.add(step.file);
+  await store(step.file, { folder, places, before: [...before] });
+  return step;
+}
+
+/** Never fails: the change is there. What can't be noted now is when the record is read. */
+async function endStep({ file, folder, places, before }: Omit<Step, "record">) {
+  try {
+    const after = await keepEntries(folder, places, { mustKeepAll: false });
+    const changes = compareEntries(before, after);
+    await keepFromRepository(folder, changes);
+    if (changes.length > 0) await store(file, { changes });
+    else await rm(file, { force: true });
+    return changes;
+  } catch (error) {
+    log.error("Failed to note what a change has done:", error);
+    return [];
+  } finally {
+    unfinished.delete(file);
+  }
+}
+
+const store = (file: string, step: StoredStep) => writeWholeFile(file, JSON.stringify(step));
+
+/** Copies former contents that only git has: some day its own clean-up may remove them. */
+async function keepFromRepository(folder: string, changes: EntryChange[]): Promise<void> {
+  const ids = changes.flatMap(({ before }) => before?.id || []);
+  const isThere = await mapConcurrently(ids, 32, (id) => isKept(id));
+  const missing = ids.filter((id, index) => !isThere[index] && /^\w+$/.test(id));
+  for (let start = 0; start < missing.length; start += blobsAtOnce) {
+    const blobs = missing.slice(start, start + blobsAtOnce);
+    const contents = await gitReadBlobs({ path: folder, blobs, maxBytes: Infinity });
+    for (const bytes of contents.values()) if (bytes) await keepBytes(bytes);
+  }
+}
+
+const blobsAtOnce = 100;
+
+/**
+ * What was changed, the oldest first; null for a turn without a record, as after its contents were
+ * cleared away.
+ */
+export async function readRecord(record: string): Promise<EntryChange[] | null> {
+  const names = await readdir(folderOf(record)).catch(() => null);
+  if (!names) return null;
+  const steps: EntryChange[][] = [];
+  for (const name of names.filter((one) => one.endsWith(".json")).toSorted()) {
+    const file = join(folderOf(record), name);
+    const step = JSON.parse(await readFile(file, "utf8")) as StoredStep;
+    if ("changes" in step) steps.push(step.changes);
+    else if (!unfinished.has(file))
+      steps.push(await endStep({ ...step, file, before: new Map(step.before) }));
+  }
+  return steps.flat();
+}

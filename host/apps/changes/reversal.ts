@@ -1,0 +1,191 @@
+import { randomUUID } from "node:crypto";
+import {
+  chmod,
+  link,
+  lstat,
+  mkdir,
+  mkdtemp,
+  readlink,
+  rm,
+  rmdir,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, posix } from "node:path";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { renamePath } from "#host/base/rename.ts";
+import { runGit } from "#host/git/run.ts";
+import { copyContent, isKept, keepBytes, readContent } from "./contents.ts";
+import {
+  type EntryChange,
+  type EntryState,
+  foldersAbove,
+  hasContent,
+  isFile,
+  isFolder,
+  isSameEntry,
+  isUnkept,
+  keepContent,
+  keepEntries,
+  locate,
+} from "./entries.ts";
+
+const log = createLogger("changes");
+
+interface Step {
+  path: string;
+  /** What is there now, and what is to be there; null for nothing. */
+  present: EntryState | null;
+  target: EntryState | null;
+}
+
+/** How a project's files have to change for what a record holds to be taken back. */
+export interface Reversal {
+  steps: Step[];
+  /** Files of which later changes in the same places would be lost. */
+  overlapping: string[];
+  /** Files that stay, since their former content was too large to be kept, or was cleared away. */
+  lost: string[];
+}
+
+/** The same content; rights may differ. */
+const isAlike = (a: EntryState | null, b: EntryState | null) =>
+  a?.id === b?.id && isFolder(a) === isFolder(b);
+
+/**
+ * Goes through the changes from the last to the first. What is still as a change has left it gets
+ * its former state; a text that was changed since in other places keeps that.
+ */
+export async function planReversal(
+  folder: string,
+  changes: readonly EntryChange[],
+): Promise<Reversal> {
+  const paths = [...new Set(changes.map(({ path }) => path))];
+  const states = await keepEntries(folder, paths, { mustKeepAll: false });
+  const present = (path: string) => states.get(path) ?? null;
+  const targets = new Map(paths.map((path) => [path, present(path)]));
+  const overlapping = new Set<string>();
+  const lost = new Set<string>();
+  for (const { path, before, after } of changes.toReversed()) {
+    const current = targets.get(path) ?? null;
+    const isUntouched = isAlike(current, after);
+    if (!isUntouched && isAlike(current, before)) continue;
+    if (before && !isFolder(before) && (isUnkept(before) || !(await isKept(before.id)))) {
+      lost.add(path);
+      continue;
+    }
+    const merged = isUntouched ? undefined : await merge(folder, [current, after, before]);
+    if (merged === null) overlapping.add(path);
+    // Rights that somebody has changed since stay.
+    const { mode } = (before?.mode === after?.mode && current) || before || {};
+    targets.set(path, before && { mode: mode ?? before.mode, id: merged ?? before.id });
+  }
+  const steps = Array.from(targets, ([path, target]) => ({ path, target, present: present(path) }));
+  return {
+    steps: steps.filter((step) => !isSameEntry(step.present, step.target)),
+    overlapping: [...overlapping],
+    lost: [...lost],
+  };
+}
+
+/** Null when both sides have changed the same lines, or when there are no lines. */
+async function merge(folder: string, versions: (EntryState | null)[]): Promise<string | null> {
+  if (!versions.every(isFile)) return null;
+  const contents = await Promise.all(versions.map((version) => readContent(version!.id)));
+  const scratch = await mkdtemp(join(tmpdir(), "merge-"));
+  try {
+    const files: string[] = [];
+    for (const content of contents) {
+      if (!content) return null;
+      files.push(join(scratch, String(files.length)));
+      await writeFile(files.at(-1)!, content);
+    }
+    const args = ["merge-file", "-p", "-q", ...files];
+    const { exitCode, stdout } = await runGit(args, folder, { encoding: "latin1" });
+    return exitCode === 0 ? await keepBytes(Buffer.from(stdout, "latin1")) : null;
+  } finally {
+    await rm(scratch, { recursive: true, force: true });
+  }
+}
+
+/** Returns the paths that it has changed, and those that another program has changed meanwhile. */
+export async function carryOut(folder: string, { steps }: Pick<Reversal, "steps">) {
+  const changed: string[] = [];
+  const busy: string[] = [];
+  const attempt = async (step: Step, change: () => Promise<unknown>) => {
+    const failure = await change().then(
+      (isDone) => isDone === false && "another program has changed it",
+      errorMessage,
+    );
+    if (failure) log.warn(`${step.path} stays as it is: ${failure}`);
+    (failure ? busy : changed).push(step.path);
+  };
+  const parentsFirst = steps.toSorted((a, b) => (a.path < b.path ? -1 : 1));
+  const replace = (some: Step[]) =>
+    mapConcurrently(some, 32, (step) => attempt(step, () => replaceFile(folder, step)));
+
+  // A folder can go when it is empty, and only then a file can take its place.
+  await replace(
+    parentsFirst.filter(({ present, target }) => hasContent(present) && !hasContent(target)),
+  );
+  for (const step of parentsFirst.toReversed())
+    if (isFolder(step.present)) await rmdir(locate(folder, step.path)).catch(() => {});
+  for (const step of parentsFirst)
+    if (isFolder(step.target))
+      await attempt(step, () => mkdir(locate(folder, step.path), { recursive: true }));
+  await replace(parentsFirst.filter(({ target }) => hasContent(target)));
+  return { changed, busy };
+}
+
+/**
+ * What is there is renamed before it is replaced or deleted: if another program has saved it a moment
+ * ago, it gets its place back. Returns whether the change was made.
+ */
+async function replaceFile(folder: string, { path, present, target }: Step): Promise<boolean> {
+  for (const above of foldersAbove(path))
+    if ((await lstat(locate(folder, above)).catch(() => null))?.isSymbolicLink())
+      throw new Error("a folder above it is a link by now");
+  const place = locate(folder, path);
+  const [former, next] = Array.from({ length: 2 }, () =>
+    locate(folder, posix.join(posix.dirname(path), `.${randomUUID()}.tmp`)),
+  ) as [string, string];
+  try {
+    if (hasContent(target)) {
+      await mkdir(locate(folder, posix.dirname(path)), { recursive: true });
+      await prepare(next, target);
+    }
+    if (hasContent(present)) {
+      await renamePath(place, former);
+      if ((await keepContent(former, await lstat(former))) !== present.id) {
+        await putInFreePlace(former, place);
+        return false;
+      }
+    }
+    return !hasContent(target) || (await putInFreePlace(next, place));
+  } finally {
+    for (const scratch of [former, next]) await rm(scratch, { force: true });
+  }
+}
+
+async function prepare(file: string | Buffer, state: EntryState): Promise<void> {
+  if (isFile(state)) {
+    await copyContent(state.id, file);
+    await chmod(file, state.mode & 0o7777);
+  } else await symlink((await readContent(state.id))!, file);
+}
+
+/** Returns false when something is there by now. */
+async function putInFreePlace(file: string | Buffer, place: string | Buffer): Promise<boolean> {
+  try {
+    if ((await lstat(file)).isSymbolicLink()) await symlink(await readlink(file, "buffer"), place);
+    else await link(file, place);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    // This disk has no hard links.
+    await renamePath(file, place);
+  }
+  return true;
+}

@@ -1,0 +1,36 @@
+import { readGitPlain, runGit } from "./run.ts";
+
+/**
+ * The files that are exactly as the repository holds them, with the names and sizes of their
+ * contents. None where git names contents in another way than by SHA-1.
+ */
+export async function gitListUnchanged({
+  path,
+}: {
+  path: string;
+}): Promise<Map<string, { blob: string; size: number }>> {
+  // Git compares by their contents all files whose times it does not know, and so learns them.
+  await runGit(["update-index", "-q", "--refresh"], path);
+  const listed = await runGit(["ls-files", "-v", "--stage", "-z"], path);
+  // "H" leaves out those that git was told to overlook, and "0" those with a conflict.
+  const entries = Array.from(
+    listed.stdout.matchAll(/(?:^|\0)H 100\d+ ([0-9a-f]{40}) 0\t([^\0]+)/g),
+    ([, blob = "", file = ""]) => ({ blob, file }),
+  );
+  if (entries.length === 0) return new Map();
+  const stdin = [...new Set(entries.map(({ blob }) => blob))].join("\n");
+  const [changed, sizes] = await Promise.all([
+    readGitPlain(["diff-files", "--name-only", "-z"], path),
+    readGitPlain(["cat-file", "--batch-check=%(objectname) %(objectsize)"], path, { stdin }),
+  ]);
+  const isChanged = new Set(changed.split("\0"));
+  const sizeOf = new Map(
+    Array.from(sizes.matchAll(/^(\w+) (\d+)$/gm), ([, blob = "", size]) => [blob, Number(size)]),
+  );
+  return new Map(
+    entries.flatMap(({ blob, file }) => {
+      const size = sizeOf.get(blob);
+      return size === undefined || isChanged.has(file) ? [] : [[file, { blob, size }]];
+    }),
+  );
+}
