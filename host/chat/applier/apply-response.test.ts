@@ -57,6 +57,12 @@ test("says which file the user had changed since the answer was begun", async ()
   ]);
 });
 
+test("a replaced file keeps its line ends, its byte-order mark and its last line end", async () => {
+  const app = host.addApp({ "a.csv": "\uFEFFname\r\nAnna\r\n" });
+  await apply(app, [write("a.csv", "name\nBert")]);
+  expect(read(app, "a.csv")).toBe("\uFEFFname\r\nBert\r\n");
+});
+
 test("applies the tags in the fixed order, whatever their order in the answer, as one commit", async () => {
   const app = host.addApp({
     "a.ts": "one",

@@ -12,6 +12,7 @@ import type { EdgeFunctionSync } from "./edge-functions.ts";
 import { createFileLocator, locateFile, locateRemovable } from "./locate.ts";
 import { assertHoldsNoMission } from "./mission-ledgers.ts";
 import { type ApplyReport, logger } from "./report.ts";
+import { writeModelText } from "./write-text.ts";
 
 const writesAtOnce = 32;
 
@@ -180,7 +181,7 @@ async function writeFiles(
         "Undo the answer to get the replaced text back.",
       );
     // The stored answer holds the text as well.
-    await writeWholeFile(fullPath, content, { flushNew: false });
+    await writeModelText(fullPath, content, { flushNew: false });
     logger.log(`Successfully wrote file: ${fullPath}`);
   });
 

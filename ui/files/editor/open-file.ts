@@ -1,12 +1,12 @@
 import type { QueryClient } from "@tanstack/react-query";
 import type { useStore } from "jotai";
 import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { toPlainText, toFileText } from "#bridge/shared/line-ends.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
 import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { createTextModel, monaco } from "../monaco/monaco.ts";
 import { showFailure } from "../path-actions.ts";
-import { toEditorText, toFileText } from "./line-ends.ts";
 import { replaceText } from "./replace-text.ts";
 import {
   type AppFile,
@@ -50,7 +50,7 @@ export class OpenFile {
   private constructor(file: AppFile, fileText: string, services: Services) {
     this.#file = file;
     this.#services = services;
-    this.#base = { fileText, editorText: toEditorText(fileText) };
+    this.#base = { fileText, editorText: toPlainText(fileText) };
     this.model = createTextModel(this.#base.editorText, editorModelUri(file));
     this.model.setEOL(monaco.editor.EndOfLineSequence.LF);
     this.model.onDidChangeContent(() => this.#update());
@@ -128,7 +128,7 @@ export class OpenFile {
 
   #show(fileText: string): void {
     if (this.model.isDisposed()) return;
-    this.#base = { fileText, editorText: toEditorText(fileText) };
+    this.#base = { fileText, editorText: toPlainText(fileText) };
     replaceText(this.model, this.#base.editorText);
     this.#update();
   }

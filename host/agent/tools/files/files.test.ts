@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join, relative } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -62,6 +71,14 @@ test("files are written, edited, copied, renamed and deleted, and nothing is com
   expect(readdirSync(app.folder).toSorted()).toEqual([".git", "lib", "src"]);
   expect(onFilesChanged).toHaveBeenCalledTimes(5);
   expect(app.git("rev-list", "--count", "HEAD")).toBe("1");
+});
+
+test("write_file keeps the form and the rights of the file that it replaces", async () => {
+  const { app, call, read } = open({ "run.cmd": "one\r\ntwo\r\n" });
+  chmodSync(join(app.folder, "run.cmd"), 0o755);
+  await call("write_file", { file_path: "run.cmd", content: "three\nfour" });
+  expect(read("run.cmd")).toBe("three\r\nfour\r\n");
+  expect(statSync(join(app.folder, "run.cmd")).mode & 0o777).toBe(0o755);
 });
 
 test("what a turn writes goes wherever the app is by then", async () => {

@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import { z } from "zod";
 import { hasChangedUnseen } from "#host/apps/turn-files.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
@@ -29,7 +29,7 @@ export const writeFileTool = defineTool({
           `${relativePath} has changed since you last saw it, and nothing was written. Read it again, and keep what others have changed.`,
         );
       await mkdir(dirname(fullPath), { recursive: true });
-      await writeWholeFile(fullPath, content);
+      await writeModelText(fullPath, content);
       return {
         paths: [relativePath],
         result: `Wrote ${relativePath} (${Buffer.byteLength(content)} bytes).`,
