@@ -20,7 +20,7 @@ import {
   hashText,
 } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import type { RemoteSnapshotEnvelope } from "#bridge/shared/remote-protocol/records.ts";
-import { sealChatTurn } from "#host/chat/turns/ledger.ts";
+import { sealChatTurn } from "#host/chat/turns/turn-records.ts";
 
 /** Such as `requestedChatMode`, `attachments` or `redo`. */
 export type TurnOptions = Partial<Omit<ChatTurnIntent, "payloadHash">>;

@@ -9,7 +9,7 @@ import { withLeftoverNote } from "./folders/leftovers.ts";
 import { isChosenFolder, removeProjectFolder } from "./folders/remove-project.ts";
 import { resolveAppDirectory } from "./names.ts";
 import type { AppDeletionHandle } from "./operation-coordinator.ts";
-import type { AppServices, ClosedWorker, RunFence } from "./services.ts";
+import type { AppServices, ClosedWork, RunFence } from "./services.ts";
 
 const log = createLogger("app_handlers");
 
@@ -36,16 +36,16 @@ interface Deletion {
  */
 export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | null> {
   const { services, appId, handle } = deletion;
-  const { turns, workers } = services;
+  const { turns, backgroundWork } = services;
   const releases: (() => unknown)[] = [];
   let isDeleted = false;
   try {
     // Opened last of all: a turn that has waited finds everything else working again.
     releases.push(turns.holdAppStreamStarts(appId));
-    const closed = workers.map((worker) => {
-      const closedWorker = worker.close(appId);
-      releases.push(() => closedWorker.reopen(isDeleted));
-      return closedWorker;
+    const closed = backgroundWork.map((work) => {
+      const closedWork = work.close(appId);
+      releases.push(() => closedWork.reopen(isDeleted));
+      return closedWork;
     });
     releases.push(turns.holdAppUnavailable(appId));
 
@@ -63,7 +63,7 @@ export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | nu
     };
     await endTurns();
     // One after the other: a failure must find nobody still at work.
-    for (const closedWorker of closed) await closedWorker.settle?.();
+    for (const closedWork of closed) await closedWork.settle?.();
     await handle.drain();
     // An operation that had begun before may have added a chat.
     await handle.runExclusive(endTurns);
@@ -87,7 +87,7 @@ export async function deleteQuietApp(deletion: Deletion): Promise<AppRecord | nu
 async function deleteRow(
   { services, appId, runs, options }: Deletion,
   chatIds: number[],
-  closed: ClosedWorker[],
+  closed: ClosedWork[],
 ): Promise<AppRecord | null> {
   const { servers, cloud } = services;
   if (!options.allowMissing) loadApp(appId);
@@ -106,7 +106,7 @@ async function deleteRow(
       );
     }
     db.transaction(() => {
-      for (const worker of closed) worker.deleteRows?.();
+      for (const work of closed) work.deleteRows?.();
       db.delete(apps).where(eq(apps.id, appId)).run();
     });
   } catch (error) {
@@ -126,11 +126,11 @@ async function deleteRow(
 async function disposeAll(
   { services, appId }: Deletion,
   chatIds: number[],
-  closed: ClosedWorker[],
+  closed: ClosedWork[],
 ): Promise<void> {
   const { servers, turns } = services;
   const steps = [
-    ...closed.map((worker) => () => worker.dispose?.()),
+    ...closed.map((work) => () => work.dispose?.()),
     ...chatIds.map((id) => () => turns.settleUserInput(id)),
     ...chatIds.map((id) => () => turns.settleChatActorsForDeletion(id)),
     () => servers.forget(appId),

@@ -1,6 +1,6 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 
-/** Decides whether an `AppWorker` takes new work on an app, and knows the work that is running. */
+/** Decides whether `BackgroundWork` takes new work on an app, and knows what is running. */
 export class AppOperationGate {
   readonly #fences = new Set<{ appId: number | "all" }>();
   readonly #running = new Map<Promise<void>, number>();

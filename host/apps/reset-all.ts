@@ -25,22 +25,22 @@ const log = createLogger("app_handlers");
  * and does nothing: it has to start again, for which one window stays.
  */
 export async function resetAll(services: AppServices, window: WindowEndpoint): Promise<void> {
-  const { servers, turns, workers } = services;
+  const { servers, turns, backgroundWork } = services;
   const runs = servers.fence("all");
   const releases: (() => unknown)[] = [];
   let isDeleted = false;
   try {
-    const closed = workers.map((worker) => {
-      const closedWorker = worker.close("all");
-      releases.push(() => closedWorker.reopen(isDeleted));
-      return closedWorker;
+    const closed = backgroundWork.map((work) => {
+      const closedWork = work.close("all");
+      releases.push(() => closedWork.reopen(isDeleted));
+      return closedWork;
     });
     log.info("start: resetting all apps and settings.");
     // A test run needs the database to give up its temporary branch or user.
-    for (const closedWorker of closed) await closedWorker.settle?.();
+    for (const closedWork of closed) await closedWork.settle?.();
     await stopAllServers(servers);
     await runs.seal();
-    const disposals = closed.map((closedWorker) => () => closedWorker.dispose?.());
+    const disposals = closed.map((closedWork) => () => closedWork.dispose?.());
     await runEveryStep(disposals, "Not everything that works on apps could be ended");
 
     // Now, as long as the settings tell where the projects are.

@@ -11,8 +11,8 @@ export interface AppServices {
   servers: AppServers;
   sandboxes: CloudSandboxSync;
   turns: AppTurns;
-  /** Whoever else works on apps: test runs, version previews, operations on GitHub and so on. */
-  workers: readonly AppWorker[];
+  /** All else that works on apps: test runs, steps between versions, operations on GitHub and so on. */
+  backgroundWork: readonly BackgroundWork[];
   /** Ends all that a quit ends, in every subsystem. The host can only start again after that. */
   endEverything(): Promise<void>;
   cloud: AppCloud;
@@ -63,13 +63,14 @@ export interface AppTurns {
   settleAllChats(): Promise<unknown> | void;
 }
 
-export interface AppWorker {
+/** What a subsystem does on apps by itself. */
+export interface BackgroundWork {
   name: string;
   /** Refuses new work on the app, or on all apps. */
-  close(appId: number | "all"): ClosedWorker;
+  close(appId: number | "all"): ClosedWork;
 }
 
-export interface ClosedWorker {
+export interface ClosedWork {
   /** Ends the work that is under way. */
   settle?(): Promise<unknown>;
   /** Changes the rows that belong to the app, in the transaction that deletes its own. */

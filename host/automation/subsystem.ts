@@ -1,7 +1,7 @@
 import { uptime } from "node:os";
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
-import type { AppWorker } from "#host/apps/services.ts";
+import type { BackgroundWork } from "#host/apps/services.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { registerMissionHandlers } from "./missions/handlers.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./missions/runners.ts";
@@ -17,12 +17,15 @@ import { plannerTools } from "./tools/planner.ts";
 import { taskTools } from "./tools/tasks.ts";
 
 /** Work that agents do unattended (tasks, missions, squads), and the planner board. */
-export function createAutomationSubsystem(): Subsystem & { tools: AgentTool[]; worker: AppWorker } {
+export function createAutomationSubsystem(): Subsystem & {
+  tools: AgentTool[];
+  backgroundWork: BackgroundWork;
+} {
   const tasks = createTaskScheduler();
   const planning = createPlanningScheduler();
   return {
     tools: [...taskTools, ...plannerTools],
-    worker: {
+    backgroundWork: {
       name: "automation",
       close: (appId) => ({
         settle: () => stopMissionRunners(appId),

@@ -1,15 +1,15 @@
-import type { AppWorker } from "#host/apps/services.ts";
+import type { BackgroundWork } from "#host/apps/services.ts";
 import { registerConnectionFlowStarter } from "#host/cloud/connection-flows/flows.ts";
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { startGitHubDeviceFlow } from "./account/device-flow.ts";
 import { cacheGitHubUserEmail } from "./account/user.ts";
-import { createGitHubOpsWorker } from "./ops/worker.ts";
+import { createGitHubBackgroundWork } from "./ops/background-work.ts";
 import { registerGitHubHandlers } from "./requests/index.ts";
 
 /** The GitHub account, and the repositories that apps are linked to. */
-export function createGitHubSubsystem(): Subsystem & { operations: AppWorker } {
-  const operations = createGitHubOpsWorker();
+export function createGitHubSubsystem(): Subsystem & { operations: BackgroundWork } {
+  const operations = createGitHubBackgroundWork();
   return {
     operations,
     machines: [assertLegacyRemoteDefinition(operations.machine)],

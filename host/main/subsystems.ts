@@ -92,9 +92,9 @@ export function createSubsystems(shell: () => Shell) {
     typeChecks: agent.typeChecks,
     // Of the others, runner, chat and cloud have services of their own above, and the phones' shells
     // belong to the runner. What core, models, mcp, browser and agent keep belongs to no app.
-    workers: [
-      automation.worker,
-      tests.worker,
+    backgroundWork: [
+      automation.backgroundWork,
+      tests.backgroundWork,
       versions.previews,
       gitHub.operations,
       office.imageJobs,

@@ -1,7 +1,7 @@
 import type { AgentServices } from "#host/agent/services.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { activeRecordingSessions, stopRecordingSessionForApp } from "#host/apps/recording-holds.ts";
-import type { AppWorker } from "#host/apps/services.ts";
+import type { BackgroundWork } from "#host/apps/services.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { forgetAppRecordingState } from "./recording/parked-drafts.ts";
@@ -16,7 +16,7 @@ export function createTestsSubsystem({
   shell,
 }: {
   shell(): Pick<Shell, "session">;
-}): Subsystem & Pick<AgentServices, "turnTools"> & { worker: AppWorker } {
+}): Subsystem & Pick<AgentServices, "turnTools"> & { backgroundWork: BackgroundWork } {
   return {
     registerHandlers() {
       registerTestsHandlers();
@@ -26,7 +26,7 @@ export function createTestsSubsystem({
       turn.chatMode === "local-agent" && findApp(turn.appId)?.testingEnabled
         ? [createRunTestsTool(turn), createGenerateTestAssertionsTool(turn)]
         : [],
-    worker: {
+    backgroundWork: {
       name: "tests",
       close: (appId) => ({
         settle: () => stopRunsAndRecordings(appId),

@@ -1,6 +1,6 @@
 import { assertLegacyRemoteDefinition } from "#host/machines/manifest.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
-import { VersionPreviewCoordinator } from "./preview/coordinator.ts";
+import { VersionPreviewCoordinator } from "./actor/coordinator.ts";
 import { registerVersionHandlers } from "./requests/index.ts";
 
 /** The history of an app: listing, previewing and restoring its versions. */

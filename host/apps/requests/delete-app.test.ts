@@ -119,7 +119,7 @@ function watchServices(calls: string[], changes: Partial<AppServices> = {}): voi
       return result as T;
     };
   const noteAsync = <T>(call: string, result?: T) => note(call, Promise.resolve(result as T));
-  const worker = (name: string) => ({
+  const work = (name: string) => ({
     name,
     close: note(`close ${name}`, {
       settle: noteAsync(`settle ${name}`),
@@ -128,7 +128,7 @@ function watchServices(calls: string[], changes: Partial<AppServices> = {}): voi
     }),
   });
   Object.assign(host.services, {
-    workers: [worker("previews"), worker("images")],
+    backgroundWork: [work("previews"), work("images")],
     turns: {
       holdAppStreamStarts: note("hold turns", note("release turns")),
       holdAppUnavailable: note("hold app", note("release app")),

@@ -12,7 +12,7 @@ import { loadChat, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { nextMessageTime } from "../records/next-message-time.ts";
 import { withChatTurnLock } from "../records/turn-lock.ts";
-import { markTurnAccepted, registerStartingTurn } from "../turns/ledger.ts";
+import { markTurnAccepted, registerStartingTurn } from "../turns/turn-records.ts";
 
 export interface AcceptedTurn {
   userMessageId: number;

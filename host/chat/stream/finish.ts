@@ -8,7 +8,7 @@ import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { asksOnlyForSql, parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
 import { requestIntegrationIfAsked } from "../user-input/integration.ts";
-import { readTurnQueue } from "../turns/ledger.ts";
+import { readTurnQueue } from "../turns/turn-records.ts";
 import type { AnswerEnd } from "./model-answer.ts";
 import type { TurnResult } from "./turn-events.ts";
 import type { Turn } from "./turn.ts";

@@ -13,7 +13,7 @@ import {
   registerStartingTurn,
   settleChatTurn,
   takeNextQueuedTurn,
-} from "./ledger.ts";
+} from "./turn-records.ts";
 import { abortChatStreams } from "./running-streams.ts";
 import type { ChatStreamTypes } from "./transition.ts";
 import {

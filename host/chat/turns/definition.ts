@@ -14,7 +14,7 @@ import {
 import type { RunChatStreamTurn } from "../stream/run-turn.ts";
 import { chatStreamCommandRunner } from "./command-runner.ts";
 import { assertChatAvailable } from "./holds.ts";
-import { disposeChatTurnState, readTurnQueue } from "./ledger.ts";
+import { disposeChatTurnState, readTurnQueue } from "./turn-records.ts";
 import { abortChatStreams } from "./running-streams.ts";
 import { type ChatStreamTypes, chatStreamTransition, toQueueFields } from "./transition.ts";
 

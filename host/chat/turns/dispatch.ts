@@ -14,7 +14,7 @@ import type { LocalActor } from "#host/machines/local-actor.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import type { DueFollowUp } from "../user-input/service.ts";
 import { assertChatAvailable } from "./holds.ts";
-import { getTurnAcceptance, sealChatTurn } from "./ledger.ts";
+import { getTurnAcceptance, sealChatTurn } from "./turn-records.ts";
 import { type ChatStreamTypes, isCancellable } from "./transition.ts";
 import { turnChunkListeners } from "./turn-listeners.ts";
 

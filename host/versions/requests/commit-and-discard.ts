@@ -15,7 +15,7 @@ import {
   gitService,
 } from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
-import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
+import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
 
 export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): void {
   registerContractHandler(

@@ -1,4 +1,4 @@
-import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
+import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
 import { registerBranchQueries } from "./branches.ts";
 import { registerCommitAndDiscard } from "./commit-and-discard.ts";
 import { registerGetVersionChanges } from "./get-version-changes.ts";

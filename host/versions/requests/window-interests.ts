@@ -2,7 +2,7 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { loadApp } from "#host/apps/app-records.ts";
-import type { VersionPreviewCoordinator } from "../preview/coordinator.ts";
+import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
 
 export function registerWindowInterests(previews: VersionPreviewCoordinator): void {
   const acquisitions = [

@@ -32,7 +32,7 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
       settleAllChats: done,
       settleChatActorsForDeletion: done,
     },
-    workers: [],
+    backgroundWork: [],
     endEverything: done,
     cloud: {
       deleteTestUser: async () => true,

@@ -8,7 +8,7 @@ import { expect, test, vi } from "vitest";
 import { startTestHost } from "#testing/host.ts";
 import { addInterruptedApp, checkpointFile, openPreview } from "../test-support/test-preview.ts";
 
-/** For a long run: VERSION_KILLS=100 npm run unit -- host/versions/preview/kill */
+/** For a long run: VERSION_KILLS=100 npm run unit -- host/versions/actor/kill */
 const rounds = Array.from({ length: Number(process.env.VERSION_KILLS ?? 1) }, (_, n) => n + 1);
 
 /** A host that previews, leaves and restores versions without end; it prints each newest one. */

@@ -1,6 +1,6 @@
 import { imageGenerationActorKey as key } from "#bridge/shared/machines/image-generation.ts";
 import { AppOperationGate } from "#host/apps/operation-gate.ts";
-import type { AppWorker, ClosedWorker } from "#host/apps/services.ts";
+import type { BackgroundWork, ClosedWork } from "#host/apps/services.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { createImageGenerationMachine } from "./definition.ts";
 import { ImageGenerationOperations } from "./operations.ts";
@@ -18,14 +18,14 @@ const drainEvents = new Set<ImageGenerationEvent["type"]>([
 ]);
 
 /** The machine, and the way to stop it before an app is deleted or everything is reset. */
-export function createImageGenerationWorker() {
+export function createImageGenerationWork() {
   const gate = new AppOperationGate();
   const operations = new ImageGenerationOperations();
   const presenter = new ImageGenerationPresenter();
   const service = new ImageGenerationService(gate);
   const machine = createImageGenerationMachine({ service, presenter, operations });
 
-  function closeForDeletion(appId: number): ClosedWorker {
+  function closeForDeletion(appId: number): ClosedWork {
     const fence = mainActorHost.beginFence(machine, {
       key,
       allowDuringDrain: ({ type }) => drainEvents.has(type),
@@ -56,12 +56,12 @@ export function createImageGenerationWorker() {
     };
   }
 
-  const worker: AppWorker = {
+  const work: BackgroundWork = {
     name: "image-generation",
     close: (appId) =>
       appId === "all"
         ? { reopen: gate.fence("all"), dispose: () => mainActorHost.disposeMachine(machine.id) }
         : closeForDeletion(appId),
   };
-  return { machine, operations, worker };
+  return { machine, operations, work };
 }

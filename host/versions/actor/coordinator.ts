@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { VersionPreviewExit } from "#bridge/contracts/version.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import type { AppWorker, ClosedWorker } from "#host/apps/services.ts";
+import type { BackgroundWork, ClosedWork } from "#host/apps/services.ts";
 import type { MachineDefinition, RemoteSender } from "#host/machines/definition.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { removeAllCheckpoints, removeCheckpoint } from "./checkpoints.ts";
@@ -25,7 +25,7 @@ const holdsVersion = new Set([
 ]);
 
 /** Ends a preview when its last window leaves it, before an answer, and before its app is deleted. */
-export class VersionPreviewCoordinator implements AppWorker {
+export class VersionPreviewCoordinator implements BackgroundWork {
   readonly name = "version-preview";
   readonly machine: MachineDefinition<VersionPreviewTypes>;
   readonly #gate = new VersionOperationGate();
@@ -81,7 +81,7 @@ export class VersionPreviewCoordinator implements AppWorker {
     return true;
   }
 
-  close(appId: number | "all"): ClosedWorker {
+  close(appId: number | "all"): ClosedWork {
     return {
       reopen: this.#gate.fence(appId),
       settle: async () => appId !== "all" && this.#close(appId),

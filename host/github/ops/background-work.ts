@@ -1,6 +1,6 @@
 import { gitHubOpsActorKey } from "#bridge/shared/machines/github-ops.ts";
 import { AppOperationGate } from "#host/apps/operation-gate.ts";
-import type { AppWorker } from "#host/apps/services.ts";
+import type { BackgroundWork } from "#host/apps/services.ts";
 import type { MachineDefinition } from "#host/machines/definition.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { createGitHubOpsMachine } from "./definition.ts";
@@ -8,7 +8,7 @@ import type { GitHubOpsTypes } from "./state.ts";
 import { GitHubOpsToastPresenter } from "./toast-presenter.ts";
 
 /** The machine, and the way to stop it before an app is deleted or everything is reset. */
-export function createGitHubOpsWorker(): AppWorker & {
+export function createGitHubBackgroundWork(): BackgroundWork & {
   machine: MachineDefinition<GitHubOpsTypes>;
 } {
   const gate = new AppOperationGate();
