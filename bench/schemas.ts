@@ -1,17 +1,19 @@
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
 import { Client } from "pg";
 import { applyInTransaction } from "#host/cloud/schema-diff/apply-migration.ts";
 import { NotImplementedMigrationError } from "#host/cloud/schema-diff/errors.ts";
 import { planSchemaMigration, rememberMigration } from "#host/cloud/schema-diff/plan-migration.ts";
-import { postgresProgram, TestPostgres } from "#testing/postgres.ts";
+import { type PostgresVersion, TestPostgres } from "#testing/postgres.ts";
 import type { Figure } from "./measure.ts";
 import { changes } from "./schemas/changes.ts";
 import { HandmadeDatabase } from "./schemas/database.ts";
 import { Dice } from "./schemas/dice.ts";
 import { findLostValues, readDevelopment, readValues } from "./schemas/values.ts";
 
-/** SCHEMAS_MINUTES=60 for a long run; SCHEMAS_SEED=7 SCHEMAS_RUNS=1 for one app alone. */
+/**
+ * SCHEMAS_VERSION=18 for another PostgreSQL, SCHEMAS_MINUTES=60 for a long run; SCHEMAS_SEED=7
+ * SCHEMAS_RUNS=1 for one app alone.
+ */
+const version = (process.env.SCHEMAS_VERSION ?? "system") as PostgresVersion;
 const minutes = Number(process.env.SCHEMAS_MINUTES ?? 10);
 const firstSeed = Number(process.env.SCHEMAS_SEED ?? Date.now() % 1e6);
 const mostRuns = Number(process.env.SCHEMAS_RUNS ?? Infinity);
@@ -21,7 +23,7 @@ const totalWeight = Object.values(changes).reduce((sum, [weight]) => sum + weigh
 
 /** Somebody develops an app, and migrates to production now and then. */
 export async function benchmarkSchemas(): Promise<Figure[]> {
-  const postgres = await new TestPostgres().start();
+  const postgres = await new TestPostgres(version).start();
   await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer; CREATE ROLE keeper");
   const counts = { same: 0, noted: 0, refused: 0, wrong: 0 };
   const refusals: string[] = [];
@@ -191,7 +193,7 @@ async function migrate(
       await applyInTransaction(client, sql.slice(committedFirst));
     });
     const [is, wanted] = await Promise.all(
-      [production, development].map((name) => dump(postgres.url(name))),
+      [production, development].map((name) => dump(postgres, name)),
     );
     // The connection may be lost after a migration.
     if (dice.chance(0.99)) await rememberMigration(request, plan);
@@ -217,22 +219,12 @@ async function migrate(
   }
 }
 
-async function dump(url: string): Promise<string[]> {
-  const options = { maxBuffer: Infinity };
-  const { stdout } = await promisify(execFile)(
-    postgresProgram("pg_dump"),
-    ["--schema-only", "--exclude-schema=morvint_studio", url],
-    options,
-  );
+async function dump(postgres: TestPostgres, database: string): Promise<string[]> {
   return (
-    stdout
-      .replaceAll(/^(--|\\).*$/gm, "")
+    (await postgres.dumpSchema(database))
       // The same for a column of that type, whatever type its sequence has.
-      .replaceAll("    MAXVALUE 2147483647", "    NO MAXVALUE")
-      .split(/;\n/)
-      .map((entry) =>
-        /^CREATE (UNLOGGED )?TABLE/.test(entry.trim()) ? withoutOrder(entry) : entry.trim(),
-      )
+      .map((entry) => entry.replace("    MAXVALUE 2147483647", "    NO MAXVALUE"))
+      .map((entry) => (/^CREATE (UNLOGGED )?TABLE/.test(entry) ? withoutOrder(entry) : entry))
       // Their columns have that order, too.
       .map((entry) =>
         entry.startsWith("CREATE STATISTICS") ? entry.split(/,? /).toSorted().join(" ") : entry,

@@ -1,9 +1,18 @@
 import { execFile, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chownSync, globSync, mkdtempSync, rmSync } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
+import {
+  chownSync,
+  cpSync,
+  existsSync,
+  globSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+} from "node:fs";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { createInterface } from "node:readline";
 import { promisify } from "node:util";
 import { Client } from "pg";
@@ -13,23 +22,40 @@ export function postgresProgram(name: string): string {
   return globSync(`/usr/lib/postgresql/*/bin/${name}`).toSorted().at(-1) ?? name;
 }
 
+/** The system's own, or that of a package. */
+export type PostgresVersion = "system" | "17" | "18";
+
+const packageOf = (version: PostgresVersion) =>
+  join(import.meta.dirname, `../node_modules/postgres-${version}/native`);
+
+/** There are packages for Linux on x64 only. */
+export const newestPostgres: PostgresVersion = existsSync(packageOf("18")) ? "18" : "system";
+
 /** A throwaway PostgreSQL cluster on a free port. It accepts any password. */
 export class TestPostgres {
+  readonly #version: PostgresVersion;
   #port = 0;
   #databaseCount = 0;
   #stop: (() => Promise<void>) | undefined;
+
+  constructor(version: PostgresVersion = "system") {
+    this.#version = version;
+  }
 
   async start(): Promise<this> {
     const folder = mkdtempSync(join(tmpdir(), "morvint-postgres-"));
     const owner = unprivilegedUser();
     if (owner) chownSync(folder, owner.uid, owner.gid);
     const options = { ...owner, cwd: folder };
-    const layout = ["-D", folder, "-U", "postgres", "-A", "trust", "-E", "UTF8", "--locale=C"];
-    await promisify(execFile)(postgresProgram("initdb"), [...layout, "--no-sync"], options);
+    const program =
+      this.#version === "system" ? postgresProgram : copyPrograms(this.#version, folder);
+    const data = join(folder, "data");
+    const layout = ["-D", data, "-U", "postgres", "-A", "trust", "-E", "UTF8", "--locale=C"];
+    await promisify(execFile)(program("initdb"), [...layout, "--no-sync"], options);
 
     this.#port = await freePort();
     const address = ["-h", "127.0.0.1", "-p", String(this.#port), "-k", ""];
-    const server = spawn(postgresProgram("postgres"), ["-D", folder, "-F", ...address], {
+    const server = spawn(program("postgres"), ["-D", data, "-F", ...address], {
       ...options,
       stdio: ["ignore", "ignore", "pipe"],
     });
@@ -78,12 +104,67 @@ export class TestPostgres {
     }
   }
 
+  /**
+   * Returns the statements that create the schema, without the list of the last migration and what
+   * newer servers note at columns for themselves.
+   */
+  async dumpSchema(database: string): Promise<string[]> {
+    const options = ["--schema-only", "--exclude-schema=morvint_studio"];
+    const { stdout } = await withOlderServer(this.#port, (port) =>
+      promisify(execFile)(
+        postgresProgram("pg_dump"),
+        [
+          ...options,
+          `postgresql://postgres@127.0.0.1:${port}/${database}?sslmode=disable&gssencmode=disable`,
+        ],
+        { maxBuffer: Infinity },
+      ),
+    );
+    const text = stdout.replaceAll(/^(--|\\).*$|, pg_attver=\d+|^.* SET \(pg_attver=\d+\);$/gm, "");
+    return text.split(/;\n/).map((entry) => entry.trim());
+  }
+
   /** Runs one or several statements and returns the rows of the last. */
   query(database: string, sql: string): Promise<Record<string, unknown>[]> {
     return this.withClient(database, async (client) => {
       const results = [await client.query<Record<string, unknown>>(sql)].flat();
       return results.at(-1)?.rows ?? [];
     });
+  }
+}
+
+/** Another user may not be able to read the package, which also lacks its links. */
+function copyPrograms(version: PostgresVersion, folder: string) {
+  const source = packageOf(version);
+  cpSync(source, join(folder, "native"), { recursive: true });
+  const links = JSON.parse(readFileSync(join(source, "pg-symlinks.json"), "utf8")) as {
+    source: string;
+    target: string;
+  }[];
+  for (const link of links) symlinkSync(basename(link.source), join(folder, link.target));
+  return (name: string) => join(folder, "native/bin", name);
+}
+
+/**
+ * The system's `pg_dump` reads newer servers as well, but refuses to. So it is told that the server
+ * is as old as itself.
+ */
+async function withOlderServer<T>(port: number, work: (port: number) => Promise<T>): Promise<T> {
+  const proxy = createServer((client) => {
+    const server = connect(port, "127.0.0.1");
+    client.on("error", () => server.destroy()).pipe(server);
+    server.on("error", () => client.destroy());
+    server.once("data", (start: Buffer) => {
+      const version = /(?<=server_version\0)\d\d/;
+      client.write(start.toString("latin1").replace(version, "15"), "latin1");
+      server.pipe(client);
+    });
+  }).listen(0, "127.0.0.1");
+  await once(proxy, "listening");
+  try {
+    return await work((proxy.address() as AddressInfo).port);
+  } finally {
+    proxy.close();
   }
 }
 

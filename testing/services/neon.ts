@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type * as api from "@neondatabase/api-client";
 import { DatabaseError } from "pg";
-import { TestPostgres } from "../postgres.ts";
+import { newestPostgres, TestPostgres } from "../postgres.ts";
 import { hasValidToken } from "./oauth-relay.ts";
 import { dispatch, found, Refusal, type Routes } from "./routes.ts";
 import type { LocalService } from "./server.ts";
@@ -37,7 +37,7 @@ const bodyOf = async <T>(request: Request) => (await request.json()) as T;
 /** Neon's management API and SQL endpoint. Each branch is a database of a real PostgreSQL. */
 export class NeonService implements LocalService {
   readonly path = "/neon";
-  readonly postgres = new TestPostgres();
+  readonly postgres = new TestPostgres(newestPostgres);
   readonly projects = new Map<string, Project>();
   readonly branches = new Map<string, LocalNeonBranch>();
   #lastId = 0;

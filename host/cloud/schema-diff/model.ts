@@ -124,6 +124,8 @@ export interface Column extends ObjectBase {
   identity: Identity | null;
   /** The expression of a generated column. */
   generated: string | null;
+  /** It is generated when it is read, and stores nothing. */
+  isVirtual: boolean;
   /** It follows the same column of the table's parent. */
   isInherited: boolean;
   isPartitionKey: boolean;

@@ -1,7 +1,5 @@
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { postgresProgram, TestPostgres } from "#testing/postgres.ts";
+import { newestPostgres, TestPostgres } from "#testing/postgres.ts";
 import { applyInTransaction } from "./apply-migration.ts";
 import { assertSupportedVersion } from "./catalog/rows.ts";
 import { NotImplementedMigrationError } from "./errors.ts";
@@ -13,17 +11,9 @@ import {
 import { keptRows, knownRenames, refusedChanges, schemaPairs, swap } from "./test-support/cases.ts";
 import { randomSchema } from "./test-support/random-schema.ts";
 
-const postgres = new TestPostgres();
+let postgres: TestPostgres;
 let current: string;
 let desired: string;
-
-beforeAll(async () => {
-  await postgres.start();
-  await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer");
-  current = await postgres.createDatabase();
-  desired = await postgres.createDatabase();
-});
-afterAll(() => postgres.stop());
 
 /** Production and development. */
 async function setUp(currentSql: string, desiredSql: string) {
@@ -60,25 +50,44 @@ async function expectExactMigration() {
   return planned;
 }
 
-async function dump(database: string): Promise<string[]> {
-  const { stdout } = await promisify(execFile)(postgresProgram("pg_dump"), [
-    "--schema-only",
-    "--exclude-schema=morvint_studio",
-    postgres.url(database),
-  ]);
-  const entries = stdout.replaceAll(/^(--|\\).*$/gm, "").split(/;\n/);
-  // Grants are dumped in the order in which they were given.
-  return entries.map((entry) => entry.trim()).toSorted();
-}
+/** Grants are dumped in the order in which they were given. */
+const dump = async (database: string) => (await postgres.dumpSchema(database)).toSorted();
 
-describe("the plan turns one schema into the other", () => {
-  test.each(Object.entries(schemaPairs))("%s", async (_, { shared = "", a = "", b, oneWay }) => {
-    await setUp(shared + a, shared + b);
-    await expectExactMigration();
-    if (oneWay) return;
-    await setUp(shared + b, shared + a);
-    await expectExactMigration();
+describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL %s", (version) => {
+  beforeAll(async () => {
+    postgres = await new TestPostgres(version).start();
+    await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer");
+    current = await postgres.createDatabase();
+    desired = await postgres.createDatabase();
   });
+  afterAll(() => postgres.stop());
+
+  test.each(Object.entries(schemaPairs))(
+    "migrates %s",
+    async (_, { shared = "", a = "", b, oneWay }) => {
+      await setUp(shared + a, shared + b);
+      await expectExactMigration();
+      if (oneWay) return;
+      await setUp(shared + b, shared + a);
+      await expectExactMigration();
+    },
+  );
+
+  test.runIf(version === "18")(
+    "migrates virtual columns, and what is set for a column",
+    async () => {
+      const virtual = "CREATE TABLE t (a int, b int GENERATED ALWAYS AS (a * 2) VIRTUAL)";
+      const stored = "CREATE TABLE t (a int, b int GENERATED ALWAYS AS (a * 2) STORED)";
+      await setUp(stored, `${virtual}; ALTER TABLE t ALTER a SET (n_distinct = 5)`);
+      await expectExactMigration();
+      expect(
+        await postgres.query(
+          current,
+          "SELECT attgenerated FROM pg_attribute WHERE attrelid = 't'::regclass AND attname = 'b'",
+        ),
+      ).toEqual([{ attgenerated: "v" }]);
+    },
+  );
 
   const seeds = Array.from({ length: Number(process.env.SCHEMA_DIFF_RUNS ?? 8) }, (_, n) => n);
   test.each(seeds)("random schemas %i, whose rows survive", async (seed) => {

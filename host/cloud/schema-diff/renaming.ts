@@ -136,7 +136,7 @@ function renameInTexts(rows: CatalogRows, table: number, from: string, to: strin
   for (const row of rows.relations)
     if (row.oid === table) row.partitionKey = row.partitionKey && rename(row.partitionKey);
   for (const column of rows.columns.filter(isOwn))
-    if (column.isGenerated && column.expression) column.expression = rename(column.expression);
+    if (column.generation && column.expression) column.expression = rename(column.expression);
   for (const index of rows.indexes.filter(isOwn)) {
     const [head, ...rest] = index.definition.split(" USING ");
     index.definition = [head, rename(rest.join(" USING "))].join(" USING ");

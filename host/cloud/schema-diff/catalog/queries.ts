@@ -26,6 +26,10 @@ const creation = "(SELECT xmin FROM pg_attribute WHERE attrelid = c.oid AND attn
 /** Whether an entry was written after its table. */
 const isYoungerThanTable = (entry: string) => `${entry}.xmin <> ${creation} AS "mayBeRenamed"`;
 
+/** Those that a user can set. Newer servers also keep something of their own among them. */
+const columnOptions =
+  "ARRAY(SELECT option FROM unnest(a.attoptions) option WHERE option LIKE 'n\\_distinct%')";
+
 const owner = (role: string) => `pg_get_userbyid(${role}) AS owner`;
 
 export const catalogQueries = {
@@ -100,10 +104,10 @@ export const catalogQueries = {
       CASE WHEN a.attcollation <> t.typcollation THEN (
         SELECT format('%I.%I', ${schemaOf("collnamespace")}, collname) FROM pg_collation WHERE oid = a.attcollation
       ) END AS collation,
-      a.attnotnull AS "isRequired", a.attidentity AS identity, a.attgenerated <> '' AS "isGenerated",
+      a.attnotnull AS "isRequired", a.attidentity AS identity, a.attgenerated AS generation,
       d.oid AS "defaultOid", pg_get_expr(d.adbin, d.adrelid) AS expression, a.attinhcount > 0 AS "isInherited",
       a.attstorage AS storage, t.typstorage AS "usualStorage", a.attcompression AS compression,
-      coalesce(a.attstattarget, -1) AS statistics, coalesce(a.attoptions, '{}') AS options,
+      coalesce(a.attstattarget, -1) AS statistics, ${columnOptions} AS options,
       ${grants("a.attacl", "c.relowner")}, ${isYoungerThanTable("a")}
     FROM pg_class c
     JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped

@@ -76,7 +76,7 @@ function readColumn(
     if (parentTable) uses.set(columnId(parentTable, row.name), true);
   }
   const sequence = identity && reading.relations.get(identity.relation)?.target;
-  const generated = row.isGenerated ? row.expression : null;
+  const generated = row.generation ? row.expression : null;
   reading.add(
     {
       kind: "column",
@@ -92,6 +92,7 @@ function readColumn(
       isRequired: row.isRequired,
       identity: identity && sequence ? toIdentity(row, identity, sequence) : null,
       generated,
+      isVirtual: row.generation === "v",
       isInherited: row.isInherited,
       isPartitionKey: isInKey(partitionKey, row.name),
       settings: {
@@ -121,7 +122,7 @@ function readColumn(
       reading.address("class", identity.relation),
     );
   }
-  if (row.expression === null || row.isGenerated || !row.defaultOid) return;
+  if (row.expression === null || row.generation || !row.defaultOid) return;
   reading.add(
     {
       kind: "default",

@@ -77,7 +77,8 @@ export interface ColumnRow extends Granted {
   collation: string | null;
   isRequired: boolean;
   identity: "" | "a" | "d";
-  isGenerated: boolean;
+  /** Generated when it is written, or when it is read. */
+  generation: "" | "s" | "v";
   defaultOid: number | null;
   expression: string | null;
   isInherited: boolean;

@@ -13,7 +13,8 @@ export function columnDefinition(column: Column, { next, inlined }: Changes): st
   return [
     `${quoteIdentifier(column.name)} ${column.type}`,
     column.collation && `COLLATE ${column.collation}`,
-    column.generated !== null && `GENERATED ALWAYS AS (${column.generated}) STORED`,
+    column.generated !== null &&
+      `GENERATED ALWAYS AS (${column.generated}) ${column.isVirtual ? "VIRTUAL" : "STORED"}`,
     added && added.kind === "default" && `DEFAULT ${added.expression}`,
     column.isRequired && "NOT NULL",
     column.identity && identityClause(column, column.identity),
@@ -32,7 +33,7 @@ export const columnRules: KindRules<Column> = {
       column.identity !== null ||
       changes.next.has(idOf({ kind: "default", target: column.target }));
     const check = column.isRequired && !isFilled ? requireNoRows(column, changes) : undefined;
-    return [{ sql, isRisky: column.generated !== null, check }, ...settings];
+    return [{ sql, isRisky: column.generated !== null && !column.isVirtual, check }, ...settings];
   },
 
   drop({ table, name }) {
@@ -40,7 +41,7 @@ export const columnRules: KindRules<Column> = {
   },
 
   alter(old, next, changes) {
-    if (old.generated !== next.generated) return null;
+    if (old.generated !== next.generated || old.isVirtual !== next.isVirtual) return null;
     const prefix = prefixOf(next);
     const follows = followsParent(next, changes);
     const isConverted = changes.converted.has(idOf(next)) && !follows;
