@@ -34,7 +34,7 @@ export default defineConfig({
     sequence: { sequencer: JourneysFirst },
     projects: [
       {
-        // These need neither a page nor a process of their own: a thread costs a third of that.
+        // Tests without a page or a process of their own: a thread costs a third of that.
         test: {
           name: "plain",
           pool: "threads",

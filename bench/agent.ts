@@ -126,7 +126,7 @@ async function compareToolSteps(host: TestHost, tool: string, kind: string): Pro
     const { outcome } = await chat.send(prompt);
     if (outcome !== "completed") throw new Error(`The turn ended as ${outcome}.`);
   };
-  // The same definitions and instructions, so that both send requests of about one size.
+  // Has the definitions and instructions of our tools, so that both send about as much.
   const tools = Object.fromEntries(
     listCatalogTools(noServices).map(({ name, description, input }) => [
       name,

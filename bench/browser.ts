@@ -69,7 +69,7 @@ export async function benchmarkBrowser(): Promise<Figure[]> {
   }
 }
 
-/** Of all processes of the embedded browser, in per cent. Linux counts in hundredths of a second. */
+/** What the embedded browser's processes use, in per cent. Linux counts hundredths of a second. */
 async function cpuShare({ userData }: Studio, seconds = 5): Promise<number> {
   await wait(2_000);
   const found = execFileSync("pgrep", ["-f", `${userData}/partitions`], { encoding: "utf8" });

@@ -32,5 +32,5 @@ export const groups: Record<string, () => Promise<Figure[]>> = {
   soak: async () => (await import("./soak.ts")).benchmarkSoak(),
 };
 
-/** These take many minutes or need LibreOffice, so they run only when they are named. */
+/** Groups that take many minutes or need LibreOffice, so that they run only when they are named. */
 export const longGroups: ReadonlySet<string> = new Set(["soak", "pairs", "schemas", "formulas"]);

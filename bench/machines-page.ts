@@ -15,7 +15,7 @@ connection.start();
 const client = new RemoteMachineClient(connection);
 client.start();
 
-/** The same clock in every window. */
+/** A clock that shows the same time in every window. */
 const now = () => performance.timeOrigin + performance.now();
 const counterOf = (id: number) => client.actor(counterWindowMachine, { id });
 

@@ -26,7 +26,7 @@ export async function benchmarkMachines(): Promise<Figure[]> {
   }
 }
 
-/** Of one window, and how long until the other one knows. */
+/** How long an intent takes to its receipt, and until the other window shows it. */
 function measureIntents(windows: CounterWindows): Promise<Figure[]> {
   return windows.withPages(async ([first, second]) => {
     for (const page of [first!, second!])

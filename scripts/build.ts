@@ -71,7 +71,7 @@ async function fingerprint(): Promise<string> {
     ignore: ["**/*.test.*", "**/*.tsbuildinfo"],
   });
   const hash = createHash("sha256");
-  // These are built into the pages.
+  // The settings that are built into the pages.
   hash.update(
     JSON.stringify(
       Object.entries(process.env).filter(([name]) => name.startsWith("VITE_MORVINT_")),

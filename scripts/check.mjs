@@ -13,7 +13,7 @@ const run = (program, args) =>
 const results = [
   run("oxfmt", folders),
   run("oxlint", ["--type-aware", "--deny-warnings", ...folders]),
-  // Of the whole project: a change in these folders can break the types of others.
+  // Checks the whole project: a change in these folders can break the types of others.
   run("npm", ["run", "--silent", "typecheck"]),
 ];
 if (folders.some((folder) => folder.startsWith("e2e"))) {

@@ -46,7 +46,7 @@ export function describeOldNode() {
 function versionManagerCommands() {
   const { NVM_BIN, NVM_HOME } = process.env;
   if (NVM_BIN) return `Run: nvm install ${oldestNode} && nvm alias default ${oldestNode}`;
-  // The one for Windows is another program.
+  // The nvm for Windows is another program.
   return NVM_HOME ? `Run: nvm install ${oldestNode}\nThen run: nvm use ${oldestNode}` : null;
 }
 

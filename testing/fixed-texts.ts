@@ -20,7 +20,7 @@ export interface FixedText {
 const shown =
   /^(title|placeholder|alt|text|caption|heading|message|summary|tooltip|name)$|label$|description$|hint$|note$|text$|title$|message$|placeholder$|tooltip$/i;
 
-/** They are the same in every language. */
+/** Names that are the same in every language. */
 const properNames =
   /\b(Morvint Studio|Velkrin Studio|GitHub|Reddit|Stack Overflow|Supabase|Neon|Vercel|OpenRouter|Ollama|LM Studio|Google( Drive)?|Node\.js|npm|pnpm|Docker|Playwright|MCP|SQL|JSON|Markdown|URL|API|OAuth|PDF|HTML|CSS|ID|Ctrl)\b/g;
 

@@ -54,8 +54,8 @@ export function startTestHost() {
 }
 
 /**
- * The same outside a test, for benchmarks. A process can start only one. It may go on in the home of
- * one that was killed.
+ * Starts a host outside of a test, for benchmarks. A process can start only one. It may go on in the
+ * home of one that was killed.
  */
 export function createTestHost(home = realpathSync(mkdtempSync(join(tmpdir(), "morvint-host-")))) {
   const userData = join(home, ".config", "morvint-studio");

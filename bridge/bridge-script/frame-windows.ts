@@ -13,7 +13,7 @@ export function openPlainWindows(): void {
     return openWindow(url, name, `${features},popup`);
   };
 
-  // Of these links the browser would make a window with tabs.
+  // The browser itself would open such a link in a window with tabs.
   const openLink = (event: MouseEvent) => {
     const link = event.composedPath().find((one) => one instanceof HTMLAnchorElement);
     if (event.defaultPrevented || !link?.href || link.hasAttribute("download")) return;

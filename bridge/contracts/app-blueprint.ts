@@ -51,7 +51,7 @@ const chatRef = z.object({ chatId: z.number() });
 const visualRef = { chatId: z.number(), visualId: z.string() };
 
 export const appBlueprintContracts = {
-  /** The one that waits for the user's approval. */
+  /** The blueprint that waits for the user's approval. */
   getOpen: defineContract({
     channel: "app-blueprint:get-open",
     input: chatRef,

@@ -94,7 +94,7 @@ export const chatContracts = {
   }),
   saveDraft: defineContract({ channel: "save-draft", input: draftSchema, output: z.void() }),
   getChat: defineContract({ channel: "get-chat", input: z.number(), output: chatSchema }),
-  /** Of one app, or of all. */
+  /** The chats of one app, or of all. */
   getChats: defineContract({
     channel: "get-chats",
     input: z.number().optional(),

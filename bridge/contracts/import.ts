@@ -14,7 +14,7 @@ export const importContracts = {
     }),
     output: z.object({ appId: z.number(), chatId: z.number() }),
   }),
-  /** The same request as in the table of apps; one handler serves both. */
+  /** The request `checkAppName` of the table of apps; one handler serves both. */
   checkAppName: defineContract({
     channel: "check-app-name",
     input: z.object({ appName: z.string(), skipCopy: z.boolean().optional() }),

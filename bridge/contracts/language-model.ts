@@ -26,7 +26,7 @@ export const languageModelProviderSchema = z.object({
 export type LanguageModelProvider = z.infer<typeof languageModelProviderSchema>;
 
 export const languageModelSchema = z.object({
-  /** Of the user's own models only. */
+  /** Only the user's own models have one. */
   id: z.int().optional(),
   /** As its provider knows it. */
   apiName: z.string(),

@@ -115,7 +115,7 @@ export const miscContracts = {
     invalidates: ({ appId }) => [{ family: "env-vars" }, { family: "app", appId }],
     originHandles: () => [{ family: "env-vars" }],
   }),
-  /** Of one chat. */
+  /** What helps to find a fault in one chat. */
   getSessionDebugBundle: defineContract({
     channel: "get-session-debug-bundle",
     input: z.number(),

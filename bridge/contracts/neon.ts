@@ -12,7 +12,7 @@ const doneWithWarning = z.object({ success: z.boolean(), warning });
 const neonCreateProjectResultSchema = z.object({
   id: z.string(),
   name: z.string(),
-  /** Of the development branch, whose address is in the app's `.env.local` by then. */
+  /** The development branch, whose address is in the app's `.env.local` by then. */
   branchId: z.string(),
   warning,
 });

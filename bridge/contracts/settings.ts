@@ -8,7 +8,7 @@ import {
 } from "#bridge/shared/settings-record.ts";
 
 const tessorinBridgeStatusSchema = z.object({
-  /** Its local servers are up. */
+  /** The local servers of the bridge are up. */
   running: z.boolean(),
   extensionConnected: z.boolean(),
   lastError: z.string().nullable(),

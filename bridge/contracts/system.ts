@@ -195,7 +195,7 @@ export const systemContracts = {
     input: z.object({ url: z.string(), contentType: z.string(), data: z.unknown() }),
     output: z.void(),
   }),
-  /** Of the focused window, into the clipboard. */
+  /** Copies a picture of the focused window to the clipboard. */
   takeScreenshot: order("take-screenshot"),
   restartVelkrinStudio: order("restart-velkrinStudio"),
 };

@@ -10,7 +10,7 @@ export interface IpcContract<I extends Schema = Schema, O extends Schema = Schem
   output: O;
   /** What the windows have to fetch again after a success. */
   invalidates?(input: z.output<I>, result: z.input<O>): QueryInvalidationScope[];
-  /** Of these, what the calling window brings up to date by itself. */
+  /** The part of `invalidates` that the calling window brings up to date by itself. */
   originHandles?(input: z.output<I>, result: z.input<O>): QueryInvalidationScope[];
 }
 

@@ -39,7 +39,7 @@ export const chatTabOwnershipListSchema = z.array(chatTabOwnershipSchema).max(10
 /** What a chat tab shows; it moves with the tab to another window. */
 const chatTabPresentationSchema = z.object({
   draftInput: z.string().max(1_000_000),
-  /** Of the message list; null at its end, which it then follows. */
+  /** Where the message list stands; null at its end, which it then follows. */
   scrollTop: z.number().nonnegative().nullable(),
   selectedFile: z.object({ path, line: id.nullish() }).nullable(),
   editorCursor: z

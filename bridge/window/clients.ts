@@ -78,7 +78,7 @@ function subscriber({ channel, payload: schema }: IpcEventContract) {
   };
 }
 
-/** The same keys, renamed if need be, with what `valueFor` makes of each value. */
+/** A table with the same keys, renamed if need be, and what `valueFor` makes of each value. */
 export function mapTable<V, R>(
   table: Readonly<Record<string, V>>,
   valueFor: (value: V) => R,

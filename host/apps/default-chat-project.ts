@@ -18,7 +18,7 @@ export function ensureDefaultWorkspace(): string {
  */
 export function ensureDefaultChatProject(): AppRecord {
   const stored = db.select().from(apps).where(eq(apps.isDefaultChatProject, true)).get();
-  // One of an earlier version keeps the folder that it has used.
+  // The default project of an earlier version keeps the folder that it has used.
   if (stored && (stored.directory || existsSync(resolveAppDirectory(stored)))) return stored;
   const directory = ensureDefaultWorkspace();
   if (stored)

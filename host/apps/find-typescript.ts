@@ -22,7 +22,7 @@ export function findTypeScriptPackage(appPath: string): string | undefined {
   }
 }
 
-/** The same of the TypeScript that comes with the application. */
+/** The path of the `package.json` of the TypeScript that comes with the application. */
 export const ownTypeScriptPackage = () =>
   createRequire(import.meta.url).resolve("typescript6/package.json");
 

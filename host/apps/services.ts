@@ -83,7 +83,7 @@ export interface ClosedWork {
 
 /** What an app has in outside services. */
 export interface AppCloud {
-  /** These two exist only for tests. Each returns whether it is gone. */
+  /** The test user and branch exist only for tests. Each deletion returns whether it is gone. */
   deleteTestUser: (app: AppRecord) => Promise<boolean>;
   deleteTestBranch: (app: AppRecord) => Promise<boolean>;
   /** Returns whether the app is on its real database again. */

@@ -57,7 +57,7 @@ export function createAppsSubsystem(
       } catch (error) {
         logger.error("Failed to ensure default chat project", error);
       }
-      // These take their time and log their own failures.
+      // What follows takes its time and logs its own failures.
       void recoverProjectFolders();
       void cleanupOldMedia({ resolveAppDirectory, pruneMediaManifest });
       void scrubGitRemoteTokens({ resolveAppDirectory });

@@ -20,7 +20,7 @@ export function workInFolder<T>(appId: number, operation: string, work: Work<T>)
   return run({ appId, operation, resources: [readResourceClaim("app-path")] }, work);
 }
 
-/** The same for work that writes files there: nobody else changes any until it has ended. */
+/** `workInFolder` for work that writes files: nobody else changes any until it has ended. */
 export function writeInFolder<T>(appId: number, operation: string, work: Work<T>): Promise<T> {
   return run({ appId, operation, resources: [readResourceClaim("app-path"), "files"] }, work);
 }
@@ -29,7 +29,7 @@ function run<T>(request: AppOperationRequest, work: Work<T>): Promise<T> {
   return appOperationCoordinator.run(request, async () => {
     const app = loadApp(request.appId);
     const folder = resolveAppDirectory(app);
-    // That of a chat project is made when something comes into it.
+    // The folder of a chat project is made when something comes into it.
     if (app.type === "chat") await mkdir(folder, { recursive: true });
     return work(folder);
   });

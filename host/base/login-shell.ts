@@ -9,7 +9,7 @@ const marker = "_SHELL_ENV_DELIMITER_";
 /** A profile may wait for input, or hang on a network drive. */
 const timeLimitMs = 10_000;
 
-/** These describe the one shell that was asked, not the user's environment. */
+/** Variables that describe the one shell that was asked, not the user's environment. */
 const ofThatShell = /^(_|PWD|OLDPWD|SHLVL|DISABLE_AUTO_UPDATE)$/;
 
 /** What the user's profile exports; without a usable shell, the environment that we were given. */
@@ -23,7 +23,7 @@ export async function readLoginShellEnv({
   const variables = stripVTControlCharacters(listing).matchAll(/^([^=\s]+)=(.*)$/gm);
   const loginEnv: NodeJS.ProcessEnv = {};
   for (const [, name = "", firstLine] of variables) {
-    // Of a value with several lines, such as a key or a function, the listing shows only the first.
+    // The listing shows only the first line of a value with several, such as a key or a function.
     if (env[name]?.includes("\n")) loginEnv[name] = env[name];
     else if (!ofThatShell.test(name) && !name.startsWith("BASH_FUNC_")) loginEnv[name] = firstLine;
   }

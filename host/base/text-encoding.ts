@@ -7,7 +7,7 @@ const controlCharacter = /[\0-\x08\x0e-\x1a\x1c-\x1f]/;
 /** Places that Windows-1252 leaves empty. */
 const unassigned = /[\x81\x8d\x8f\x90\x9d]/;
 
-/** Those that a text may be in, by its first bytes. Only UTF-16 has to say what it is. */
+/** The encodings that a text may be in, by its first bytes. Only UTF-16 has to say what it is. */
 export function possibleEncodings([first, second]: Uint8Array): TextEncoding[] {
   if (first === 0xff && second === 0xfe) return ["utf-16le"];
   return first === 0xfe && second === 0xff ? ["utf-16be"] : ["utf-8", "windows-1252"];

@@ -41,7 +41,7 @@ export class BackupManager {
   constructor(options: {
     settingsFile: string;
     dbFile: string;
-    /** Of the running application. */
+    /** The version of the running application. */
     version: string;
     userData?: string;
   }) {

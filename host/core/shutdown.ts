@@ -35,7 +35,7 @@ export class QuitRelaunchRequest {
   }
 }
 
-/** The one of this process: requests may ask for a new start too. */
+/** What this process was asked for; requests may ask for a new start too. */
 export const quitRelaunchRequest = new QuitRelaunchRequest();
 
 /**

@@ -182,7 +182,7 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
   load(url: string): Promise<void>;
   /** Waits for a load that is under way, or that the page is about to start. */
   settle(): Promise<void>;
-  /** These three start the navigation, if there is one, and do not wait for its end. */
+  /** `back`, `forward` and `reload` start the navigation, if there is one, without awaiting it. */
   back(): Promise<void>;
   forward(): Promise<void>;
   reload(): Promise<void>;

@@ -129,7 +129,7 @@ export class ActorHost {
     return actor as LocalActor<T>;
   }
 
-  /** The same for host code that has only the id, since the definition is made with services. */
+  /** For host code that has only the machine's id, as its definition is made with services. */
   ensureById<T extends MachineTypes>(machineId: string, key: T["key"]): LocalActor<T> {
     return this.ensure(this.#machine(machineId).definition, key) as LocalActor<T>;
   }

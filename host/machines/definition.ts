@@ -156,7 +156,7 @@ interface RemoteMachineConfig<T extends MachineTypes = MachineTypes> extends Rem
   projectSnapshot(state: T["state"], key: T["key"], metadata: ActorMetadata): T["snapshot"];
   /** Throws to refuse; an error of kind "auth" denies, any other one fails the request. */
   authorizeSubscribe(request: { sender: RemoteSender; key: T["key"] }): MaybePromise<void>;
-  /** The same for an intent. Without `remoteIntent` it may write the sender into the intent. */
+  /** Throws to refuse an intent. Without `remoteIntent` it may write the sender into the intent. */
   authorizeDispatch(request: {
     sender: RemoteSender;
     key: T["key"];

@@ -27,7 +27,7 @@ const host = startTestHost();
 const { settings, ...otherTables } = { ...requestTables, ...unkeyedRequestTables };
 const contracts = [...Object.values(otherTables), settings]
   .flatMap((table) => Object.values<IpcContract>(table))
-  // These take nothing, so the registrar refuses all junk.
+  // When a request takes nothing, the registrar refuses all junk.
   .filter(({ input }) => input.def.type !== "void");
 
 /** Deep enough that what leads upwards from it stays in the home, where the test looks for it. */
@@ -47,7 +47,7 @@ beforeAll(() => {
 
 let current: { id: number; folder: string; known: KnownValues } | undefined;
 
-/** Of one app, until a request deletes or moves it: a new one for each would take most of the time. */
+/** The ids and paths of one app. A new app for each request would take most of the time. */
 async function knownValues(): Promise<KnownValues> {
   const isIntact =
     current &&

@@ -82,7 +82,7 @@ const logFileIn = (userData: string) => join(userData, "logs", "main.log");
 const notFromEnvFile =
   /^((NODE|LD|DYLD|GIT)_\w+|PATH|SHELL|E2E_TEST_BUILD|VITEST|LOCAL_GIT_DIRECTORY|MORVINT_(BROWSER|PAGE_SERVER|COMPONENT_TAGGER)|VELKRIN_STUDIO_AGENT_RUNTIME\w*)$/i;
 
-/** That of the application, never one in the folder in which somebody happens to start it. */
+/** Reads the application's own `.env`, never one in the folder where somebody starts it. */
 function loadEnvFile(): void {
   const path = join(applicationFolder, ".env");
   if (!existsSync(path)) return;

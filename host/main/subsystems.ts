@@ -90,8 +90,8 @@ export function createSubsystems(shell: () => Shell) {
     cloud: cloud.apps,
     turns: appTurns,
     typeChecks: agent.typeChecks,
-    // Of the others, runner, chat and cloud have services of their own above, and the phones' shells
-    // belong to the runner. What core, models, mcp, browser and agent keep belongs to no app.
+    // The runner, chat and cloud have services of their own above, and the phones' shells belong to
+    // the runner. What core, models, mcp, browser and agent keep belongs to no app.
     backgroundWork: [
       automation.backgroundWork,
       tests.backgroundWork,

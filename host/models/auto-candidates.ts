@@ -40,7 +40,7 @@ export async function findAutoAlias(settings: UserSettings) {
   return undefined;
 }
 
-/** Of a provider that the user added, or of a local server that runs. */
+/** A model of a provider that the user added, or of a local server that runs. */
 async function findOwnModel(): Promise<ModelSelection | undefined> {
   for (const { id, type } of await listLanguageModelProviders()) {
     const [model] = type === "custom" ? listCustomModels(id) : [];

@@ -16,7 +16,7 @@ type HelpMessage = { role: "user" | "assistant"; content: string };
 
 interface HelpSession {
   history: HelpMessage[];
-  /** Of the session's latest question. */
+  /** Ends the answer to the session's latest question. */
   controller?: AbortController;
 }
 

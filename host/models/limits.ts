@@ -15,7 +15,7 @@ const COMPACTION_MARGIN_SHARE = 0.25;
 const COMPACTION_CAPS: Readonly<Record<string, number>> = { google: 190_000, openai: 220_000 };
 const DEFAULT_COMPACTION_CAP = 250_000;
 
-/** Those of local models are in no catalog: their servers decide. */
+/** Asks the servers of local models for their context windows, which are in no catalog. */
 const localWindows: Readonly<Record<string, (name: string) => Promise<number>>> = {
   ollama: async (name) => ollamaWindow(name, (await findOllamaModel(name)) ?? {}),
   lmstudio: lmStudioWindow,

@@ -14,7 +14,7 @@ export async function findProviderKey(
   return normalizeApiKey(await getShellEnvVar(envVarName), name);
 }
 
-/** The same for a call that a cloud provider refuses without a key. */
+/** Like `findProviderKey`, but throws when a cloud provider has no key. */
 export async function requireProviderKey(
   ...[provider, settings]: Parameters<typeof findProviderKey>
 ): Promise<string | undefined> {

@@ -20,7 +20,7 @@ import type { RelayClient } from "./transport/relay-client.ts";
 
 const log = createLogger("morvint-bridge");
 
-/** Both are saved, also when the login then fails. */
+/** What is saved of a login, also when it then fails. */
 interface LoginOptions {
   deviceName?: string;
   cloudUrl?: string;

@@ -20,7 +20,7 @@ export class PhoneLink {
   readonly #relay: RelayClient;
   readonly #engine: LocalEngine;
   readonly #sessions: E2eeSessionManager;
-  /** Those that no phone has received yet, by their id. */
+  /** The approvals that no phone has received yet, by their id. */
   readonly #heldApprovals = new Map<string, MissionApprovalRequest>();
 
   constructor(keyStore: KeyStore, relay: RelayClient, engine: LocalEngine) {

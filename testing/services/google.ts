@@ -27,7 +27,7 @@ export class GoogleService implements LocalService {
   readonly files = new Map<string, DriveFile>();
   /** Drive may send shorter pages than were asked for. */
   largestPage = 1000;
-  /** Those that Drive accepts. */
+  /** The tokens that Drive accepts. */
   readonly accessTokens = new Set<string>();
   #emulator!: Emulator;
   #clock = Date.now();

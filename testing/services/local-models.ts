@@ -1,7 +1,7 @@
 import { dispatch, type Routes } from "./routes.ts";
 
 interface LocalCall {
-  /** Of the loaded models, in tokens. */
+  /** The context windows of the loaded models, in tokens. */
   windows: Map<string, number>;
   body: Record<string, unknown>;
   model: string;

@@ -4,12 +4,12 @@ import { isRecord } from "#bridge/shared/json.ts";
 export interface ModelCall {
   provider: string;
   url: URL;
-  /** Of the account, in any of the places where providers look for it. */
+  /** The account's key, from any of the places where providers look for it. */
   key: string;
   model: string;
   body: Record<string, unknown>;
   text: string;
-  /** Of a local model, in tokens. */
+  /** The context window of a local model, in tokens. */
   contextWindow: number;
 }
 

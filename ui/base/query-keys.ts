@@ -30,7 +30,7 @@ export const queryKeys = {
   appCollections: { all: ["appCollections"] },
   chats: {
     all: ["chats"],
-    /** Of all apps when `appId` is null. */
+    /** The chats of all apps when `appId` is null. */
     list: ({ appId }: { appId: number | null }) => ["chats", appId] as const,
     detail: ({ chatId }: Chat) => ["chats", "detail", chatId] as const,
     undoneTurn: ({ chatId }: Chat) => ["chats", "detail", chatId, "undoneTurn"] as const,
@@ -64,7 +64,7 @@ export const queryKeys = {
     all: ["proposal"],
     detail: ({ chatId }: Chat) => ["proposal", chatId] as const,
     sqlWarnings: ({ sql }: { sql: string }) => ["proposal", "sql", sql] as const,
-    /** Of the mutation that approves one. */
+    /** The key of the mutation that approves a proposal. */
     approval: ({ chatId }: Chat) => ["proposal", chatId, "approval"] as const,
   },
   versions: {

@@ -4,7 +4,7 @@ import { phrase } from "#ui/base/translations/translator.ts";
 
 const webScheme = /^https?:\/\//i;
 const hostAndPath = /^[\w.-]+\.[a-z]{2,}(:\d+)?([/?#].*)?$/i;
-/** Of this machine or its network, where hardly any server has a certificate. */
+/** An address on this machine or its network, where hardly any server has a certificate. */
 const localHostAndPath =
   /^(localhost|[\w-]+\.(localhost|local)|\d+(\.\d+){3}|\[[\da-f:]+\]|[\w-]+(?=:\d))(:\d+)?([/?#].*)?$/i;
 

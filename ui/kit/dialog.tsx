@@ -37,7 +37,7 @@ export interface DialogProps {
   alert?: boolean;
   /** Takes the focus instead of the first control. */
   initialFocus?: RefObject<HTMLElement | null>;
-  /** Of the dialog itself. */
+  /** For the dialog itself. */
   className?: string;
   "data-testid"?: string;
   children?: ReactNode;

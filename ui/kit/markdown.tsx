@@ -69,7 +69,7 @@ export function Markdown({ text, streaming, components, onOpenLink, className }:
       {markdown && !isPlain ? (
         <LazyStack
           items={segments}
-          // Of a huge text, a segment can be a list of a thousand links.
+          // A segment of a huge text can be a list of a thousand links.
           pageSize={text.length > hugeText ? 1 : 8}
           itemHeight={400}
         >

@@ -12,7 +12,7 @@ interface OptionButtonProps extends Omit<ButtonProps, "variant" | "size" | "titl
   children: ReactNode;
 }
 
-/** One of the ways on from a dialog: a click takes it at once. */
+/** A way on from a dialog: a click takes it at once. */
 export function OptionButton({
   icon,
   title,

@@ -20,7 +20,7 @@ export function Picture({ src, type, ...props }: PictureProps) {
   );
 }
 
-/** Of an address that tells no type the host sends no drawing to an `img`. */
+/** Whether it is an SVG. The host sends none to an `img` from an address that tells no type. */
 const isDrawing = (src: string | Blob, type = typeof src === "string" ? "" : src.type) =>
   type.startsWith("image/svg") || (typeof src === "string" && /\.svg$/i.test(src));
 

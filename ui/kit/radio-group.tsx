@@ -19,7 +19,7 @@ interface RadioGroupProps<Value> {
   className?: string;
 }
 
-/** One of several, each with its description in sight. Short ones stand in a `Choice`. */
+/** Chooses one of several things that need a description. Short ones stand in a `Choice`. */
 export function RadioGroup<Value>({
   options,
   onValueChange,

@@ -11,7 +11,7 @@ interface TileChoiceProps<Value> {
   options: readonly { value: Value; label: string; description?: string; icon?: ReactNode }[];
 }
 
-/** One of a few, as tiles; each may have an icon and a description. */
+/** Chooses one of a few things, as tiles; each may have an icon and a description. */
 export function TileChoice<Value>({
   label,
   value,

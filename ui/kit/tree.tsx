@@ -79,7 +79,7 @@ function stepFor(key: string, rows: HTMLElement[], row: HTMLElement) {
 interface TreeRowProps extends ComponentProps<"div"> {
   /** 0 at the top. */
   level: number;
-  /** Of a folder; leave it out for a leaf. */
+  /** Whether a folder is open; leave it out for a leaf. */
   expanded?: boolean;
   selected?: boolean;
   /** Turn it off in a narrow tree whose icons show which folders are open. */

@@ -6,7 +6,7 @@ export interface LabelProps {
   label?: ReactNode;
   /** A line under the label. */
   description?: ReactNode;
-  /** Of the whole, label and all. */
+  /** For the label and the control together. */
   className?: string;
 }
 

@@ -15,7 +15,7 @@ export type ObservedRevision =
 
 export interface DispatchOptions {
   expected?: ObservedRevision;
-  /** Of a request that may be sent again. */
+  /** Identifies a request that may be sent again. */
   requestIdentity?: Omit<RequestIdentity, "windowSessionId">;
   messageId?: string;
   correlationId?: string;

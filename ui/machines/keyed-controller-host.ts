@@ -47,7 +47,7 @@ export class KeyedControllerHost<Key, C extends Controller> {
     };
   }
 
-  /** Those who listen are notified that the key has no controller any more. */
+  /** Tells the key's listeners that it has no controller any more. */
   disposeKey(key: Key): void {
     if (!this.#entries.has(key)) return;
     this.#end(key);

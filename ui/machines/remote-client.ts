@@ -24,7 +24,7 @@ export class RemoteMachineClient implements StoreOwner {
   readonly #reportError: ((error: unknown) => void) | undefined;
   /** By machine and text of the key, so that equal keys share a store. */
   readonly #stores = new Map<string, RemoteActorStore>();
-  /** Those that this window has asked for, by their ids. */
+  /** The machines that this window has asked for, by their ids. */
   readonly #machines = new Map<string, WindowMachineDefinition>();
   /** How to fail the dispatches that wait for their receipt. */
   readonly #waiting = new Set<(error: unknown) => void>();

@@ -7,7 +7,7 @@ export const nameAttribute = "data-velkrin-studio-name";
 /** Written when an element is selected; tells apart the elements that share one id. */
 export const runtimeIdAttribute = "data-velkrin-studio-runtime-id";
 
-/** Of the boxes that the selector draws over the page. */
+/** The class of the boxes that the selector draws over the page. */
 export const overlayClass = "__velkrin_studio_overlay__";
 
 export function findByAttribute(name: string, value: string): HTMLElement | null {

@@ -118,7 +118,7 @@ export const chatStreamSnapshotSchema = z.strictObject({
   chatId: id,
   revision,
   phase: z.enum(phases),
-  /** Of the turn in progress. */
+  /** The turn in progress. */
   invocationRef: chatStreamInvocationRefSchema.nullable(),
   error: z.string().nullable(),
   queueRevision: revision,

@@ -47,7 +47,7 @@ test("the payload text has a fixed order and leaves out what is absent", () => {
 });
 
 test("the hash seals the payload, and nothing else", async () => {
-  // Of {"schemaVersion":1,"intentId":"t1","chatId":7,"prompt":"hi"}.
+  // The SHA-256 of {"schemaVersion":1,"intentId":"t1","chatId":7,"prompt":"hi"}.
   const sealed = "e07e5c7748b6a18cbe067f2618712ed557ca6d39f48d73c694776511969a30b3";
   const unsealed = { originWindowSessionId: "w", streamId: 3 };
   expect(await hashChatTurnPayload({ ...turn, ...unsealed })).toBe(sealed);

@@ -74,7 +74,7 @@ const componentMembers: readonly (keyof SelectedComponent)[] = [
 ];
 const ownerMembers = ["kind", "requestId", "handoffId"] as const;
 
-/** The same text for the same turn, whatever the order in which its records were built. */
+/** Gives a turn the same text, whatever the order in which its records were built. */
 export function canonicalChatTurnPayload(intent: ChatTurnPayload): string {
   const { invocationRef, attachments, selectedComponents, owner } = intent;
   const payload = {

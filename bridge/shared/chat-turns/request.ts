@@ -12,7 +12,7 @@ export const chatTurnLimits = {
   selectedComponents: 256,
   componentText: 4096,
   id: 256,
-  /** Of a failure that a window reports to the chat. */
+  /** The message of a failure that a window reports to the chat. */
   errorText: 65_536,
 };
 

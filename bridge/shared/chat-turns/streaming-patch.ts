@@ -4,7 +4,7 @@ import { z } from "zod";
 export const streamingPatchSchema = z.object({
   offset: z.int().nonnegative(),
   content: z.string(),
-  /** Of the text before `offset`: tells a receiver that its copy has drifted. */
+  /** The hash of the text before `offset`: it tells a receiver that its copy has drifted. */
   prefixHash: z.int().nonnegative().optional(),
 });
 export type StreamingPatch = z.infer<typeof streamingPatchSchema>;

@@ -69,7 +69,7 @@ export type GitHubOp = z.infer<typeof gitHubOpSchema>;
 
 const gitHubOpsBannerSchema = z.strictObject({
   kind: z.enum(["success", "error", "info"]),
-  /** Of a failed operation. */
+  /** Set when the operation has failed. */
   code: z.string().optional(),
   completedOperation: z
     .enum([

@@ -3,7 +3,7 @@ import { parseTagAttributes } from "./parser.ts";
 /** A file that went with a prompt, as the host has stored it in the message. */
 export interface MessageAttachment {
   name: string;
-  /** Its media type. */
+  /** The file's media type. */
   type: string;
   url: string;
   path: string;

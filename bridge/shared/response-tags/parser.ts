@@ -54,7 +54,7 @@ const tagsWithBody = (...bodies: string[]): ReadonlySet<string> =>
       bodies.includes(body) ? RESPONSE_TAG_PREFIX + kind : [],
     ),
   );
-/** These are also written as `<name ... />`. In any other tag a final slash means nothing. */
+/** Tags that are also written as `<name ... />`. In any other tag a final slash means nothing. */
 const selfClosingTags = tagsWithBody("none");
 const fileTags = tagsWithBody("file");
 

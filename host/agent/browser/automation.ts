@@ -34,11 +34,11 @@ export interface BrowserAutomationServices {
 }
 
 interface Caller {
-  /** The one that sent the chat request, if it is open. */
+  /** The window that sent the chat request, if it is open. */
   window: WindowEndpoint | undefined;
   abortSignal: AbortSignal | undefined;
   chatId: number;
-  /** Of a result, in characters. */
+  /** How long a result may be, in characters. */
   maxLength: number;
 }
 
@@ -134,7 +134,7 @@ export class BrowserAutomation {
     return output;
   }
 
-  /** They are for the model, and in the way of the user. */
+  /** The numbers beside the elements are for the model, and in the way of the user. */
   #removeNumbersAfterTurn(chatId: number, page: EmbeddedView): void {
     const pages = this.#numberedPages.get(chatId) ?? new Set();
     pages.add(page);
@@ -204,7 +204,7 @@ function formatReading(result: unknown, maxLength: number): string | undefined {
   );
 }
 
-/** Their results hold what the page says. */
+/** The operations whose results hold what the page says. */
 const readsPage = new Set(["read_page", "get_dropdown_options", "execute_js", "cache_content"]);
 
 function isExternalMode(): boolean {

@@ -2,7 +2,7 @@ import { eq } from "drizzle-orm";
 import type { McpToolConsent, McpToolConsentRecord } from "#bridge/contracts/mcp.ts";
 import { db, mcpToolConsents } from "#host/core/database/index.ts";
 
-/** Of one server, or of all. A tool without a record is asked for. */
+/** The consents for one server's tools, or for all. A tool without a record is asked for. */
 export function listToolConsents(serverId?: number): McpToolConsentRecord[] {
   const ofServer = serverId === undefined ? undefined : eq(mcpToolConsents.serverId, serverId);
   return db.select().from(mcpToolConsents).where(ofServer).all();

@@ -129,7 +129,7 @@ export function settleLostApproval(
   return mission;
 }
 
-/** Those of calls that are gone become rejected: their worker begins again, and asks again. */
+/** Rejects approvals whose calls are gone: their worker begins again, and asks again. */
 export function withoutLostApprovals(approvals: MissionPendingApproval[]) {
   return approvals.map((approval) =>
     approval.status === "pending" && !pendingMissionApprovals.has(approval.id)

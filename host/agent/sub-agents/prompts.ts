@@ -48,7 +48,7 @@ export function buildSubAgentSystemPrompt(options: {
   maxSteps: number;
   maxOutputTokens: number;
   allowedFiles: string[] | undefined;
-  /** Those of the app, for roles that write or judge code. */
+  /** The rules of the app, for roles that write or judge code. */
   aiRules: string | undefined;
 }): string {
   const { role, appPath, aiRules } = options;

@@ -12,7 +12,7 @@ export type SubAgentRole = (typeof subAgentRoles)[number];
 export interface SubAgentRoleBudget {
   /** In tokens. */
   contextBudget: number;
-  /** Of one answer, reasoning and written files included. */
+  /** The limit of one answer, reasoning and written files included. */
   outputBudget: number;
   /** In model steps. */
   executionBudget: number;

@@ -22,7 +22,7 @@ export interface Subtask {
 
 export interface SubtaskTools {
   tools: AgentToolSet;
-  /** Those that the model is not shown in its next step. */
+  /** The tools that the model is not shown in its next step. */
   hidden?: ReadonlySet<string>;
   /** What the model must know about tools that it was to get, and has not. */
   missing?: string[];

@@ -22,7 +22,7 @@ export function objectToolSchema(input: z.ZodType): Schema {
   });
 }
 
-/** The same for the tool of a server, which refuses a call by its own schema. */
+/** The input of an MCP server's tool. The server itself refuses a call that does not fit. */
 export function mcpToolSchema(schema: JSONSchema7): Schema {
   return jsonSchema(schema, {
     validate(value) {

@@ -52,7 +52,7 @@ export interface AgentTool<Input = unknown> {
   topic?: ToolTopic;
   /** Takes long and leaves alone what other calls read, so several may run at the same time. */
   runsBeside?: true;
-  /** Of no use in a chat project. */
+  /** The tool is of no use in a chat project. */
   needsCode?: boolean;
   /** Whether the turn has what the tool needs; a model pays for each tool that it is sent. */
   isUsable?(turn: TurnToolContext): boolean;

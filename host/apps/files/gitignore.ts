@@ -47,7 +47,7 @@ export function isIgnoredBy(rules: IgnoreRules, path: string, isDirectory: boole
   return ignoreTestFor(rules, dirname(path))(basename(path), isDirectory);
 }
 
-/** The same for many entries of one folder, by their names: it works the paths out only once. */
+/** Tells which of a folder's entries are ignored, by name: it works the paths out only once. */
 export function ignoreTestFor(
   rules: IgnoreRules,
   parent: string,

@@ -6,7 +6,7 @@ interface Rule {
   isForFolders: boolean;
 }
 
-/** Of usual systems. A regular expression fails for lines that are much longer. */
+/** The longest path on usual systems. A regular expression fails for lines that are much longer. */
 const longestPath = 4_096;
 
 type Verdict = "ignored" | "kept" | undefined;

@@ -88,7 +88,7 @@ async function addMediaManifestEntries(
   const listed = await readAppManifest(appFolder);
   const byName = new Map(listed.map((entry) => [entry.logicalName, entry]));
   const usedNames = new Set(byName.keys());
-  // Of several entries for a file, the first one is left.
+  // A file with several entries keeps the first one.
   const byFile = new Map(
     [...byName.values()].toReversed().map((entry) => [entry.storedFileName, entry]),
   );

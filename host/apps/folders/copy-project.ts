@@ -50,7 +50,7 @@ export async function linkProject(source: string, target: string): Promise<void>
   else await repeatProject(source, target, without(["node_modules"]), { placeFile: linkOrCopy });
 }
 
-/** Of a submodule or a worktree only a pointer was copied: the copy would change the original. */
+/** A submodule or worktree is copied as a pointer only: the copy would change the original. */
 async function dropForeignRepository(folder: string): Promise<void> {
   const git = join(folder, ".git");
   if ((await lstat(git).catch(() => null))?.isDirectory() === false) await rm(git);

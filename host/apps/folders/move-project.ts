@@ -48,7 +48,7 @@ export async function moveProject({
         });
       }),
     );
-    // Of a linked folder only the link goes.
+    // A linked folder keeps its content: only the link goes.
     if ((await lstat(from)).isDirectory()) await discardPackagesInBackground(from);
     await discardFolder(from).catch((error: unknown) =>
       log.warn(`Error deleting old app directory ${from}:`, error),

@@ -42,7 +42,7 @@ export async function readSourceFile(folder: string, path: string): Promise<Sour
 const beginningWith = ({ code, elements }: SourceFile, text: string): JSXElement[] =>
   [...elements.values()].filter(({ start }) => code.startsWith(text, start));
 
-/** Of the element's code up to `end`. */
+/** Identifies an element by its code up to `end`. */
 export function markOf(file: SourceFile, element: JSXElement, end: number): ElementMark {
   const code = file.code.slice(element.start, end);
   const twins = beginningWith(file, code);
@@ -58,7 +58,7 @@ export function findElement(
   { lineNumber, columnNumber }: ComponentLocation,
   { componentName: name, mark }: Partial<VisualEditingChange> = {},
 ): JSXElement {
-  // The same line ends as for the parser of the component tagger.
+  // Lines end where the parser of the component tagger ends them.
   const lineEnds = file.code.matchAll(/\r\n|[\n\r\u2028\u2029]/g);
   const lineStarts = [0, ...Array.from(lineEnds, (end) => end.index + end[0].length)];
   const inPlace = file.elements.get((lineStarts[lineNumber - 1] ?? Number.NaN) + columnNumber);

@@ -166,7 +166,7 @@ async function writeFiles(
     ...(await locate(path)),
     content,
   }));
-  // Of several tags for one file the last one counts.
+  // When several tags write one file, the last one counts.
   const files = [...new Map(located.map((file) => [file.fullPath, file])).values()];
   for (const folder of new Set(files.map(({ fullPath }) => dirname(fullPath)))) {
     await mkdir(folder, { recursive: true });

@@ -42,11 +42,11 @@ export async function locateRemovable(appPath: string, path: string): Promise<Ap
 /** What is to be deleted or renamed. No undo takes that back for a repository inside of it. */
 export async function locateUndoable(appPath: string, path: string): Promise<AppEntry> {
   const entry = await locateRemovable(appPath, path);
-  // Of a link, only the link is deleted.
+  // A link is deleted itself, not what it leads to.
   const folders = (await findEntry(entry.fullPath))?.isDirectory() ? [entry.fullPath] : [];
   for (const folder of folders)
     for (const inner of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-      // That of a submodule is a file.
+      // In a submodule `.git` is a file.
       if (inner.name === ".git")
         throw new VelkrinStudioError(
           `${entry.relativePath} holds a git repository of its own, with its history. Ask the user to delete or rename it.`,

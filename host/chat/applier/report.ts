@@ -6,7 +6,7 @@ export const logger = createLogger("response_processor");
 
 /** What went wrong while an answer was applied, without stopping it. */
 export class ApplyReport {
-  /** Of the install; they are shown as toasts and not stored in the message. */
+  /** What the install warned of; shown as toasts and not stored in the message. */
   readonly warningMessages = new Set<string>();
   readonly #tags = { warning: [] as string[], error: [] as string[] };
 

@@ -55,7 +55,7 @@ export function continueCodebase(
   return { codebase: formatFiles(listFiles(sent.files)), changes };
 }
 
-/** Else a model would apply the changes of the earlier answers to it a second time. */
+/** Without this a model would apply the changes of earlier answers to it a second time. */
 const holdsChanges =
   "My codebase, as it stands above, already holds every change that was made before this message.";
 

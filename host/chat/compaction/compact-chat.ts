@@ -39,7 +39,7 @@ const summaryHeading =
 
 /** A history that takes less of the threshold is not what fills the requests. */
 const minHistoryShare = 0.1;
-/** The same after a request that was too long: the model's window may be smaller than we know. */
+/** A history of fewer tokens never fills a request, even if the window is smaller than we know. */
 const minFullHistory = 2000;
 const maxFailures = 2;
 

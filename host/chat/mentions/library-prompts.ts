@@ -12,7 +12,7 @@ export function inlinePromptReferences(text: string): string {
   );
 }
 
-/** The same for each slash reference. */
+/** Replaces each slash reference by the prompt that it names. */
 export function expandSlashReferences(text: string): string {
   return text.replace(
     slashReference,

@@ -20,7 +20,7 @@ export function findAnswer(chatId: number, messageId: number) {
     .get();
 }
 
-/** Of the user's message that an answer belongs to. */
+/** The title of the user's message that an answer belongs to. */
 export function titleOfPrompt(chatId: number, answerId: number): string | undefined {
   const { id, role, content } = messages;
   const prompt = db

@@ -40,7 +40,7 @@ export function registerGetOrCreateSecurityFixChat(): void {
   );
 }
 
-/** That of the review, in which the user works: build mode makes a version of each fix. */
+/** The mode of the review, in which the user works: build mode makes a version of each fix. */
 function modeForFixes({ chatMode }: Pick<ChatRow, "chatMode">): ChatMode {
   const mode = resolveChatMode({ storedChatMode: chatMode, settings: readSettings() });
   return mode === "build" ? mode : "local-agent";

@@ -21,7 +21,7 @@ function write(markup: ModelMarkup, text: string, size: number): void {
   markup.pause();
 }
 
-/** The same for pieces of every size. */
+/** Returns what is stored, which must not depend on the size of the pieces. */
 function store(text: string): string {
   const results = [text.length, 1, 2, 3, 5, 8, 13, 21, 34, 55].map((size) => {
     const answer = new Answer();

@@ -159,7 +159,7 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
   return end;
 };
 
-/** Those of the edits that the model has written again, whether they fit now or not. */
+/** The edits that the model has written again, whether they fit now or not. */
 function findRepeated(asked: readonly SearchReplaceIssue[], repaired: string): FileTag[] {
   const { writes, edits } = parseFileChanges(repaired);
   const tags = asked.map(({ tag }) => tag);
@@ -172,7 +172,7 @@ function findRepeated(asked: readonly SearchReplaceIssue[], repaired: string): F
     if (writes.some(ofFile) || (!fileText && hasOtherFile)) return true;
     const blocks = edits.filter(ofFile).flatMap(blocksOf);
     if (blocks.length >= tags.filter(ofFile).flatMap(blocksOf).length) return true;
-    // Of fewer than it was asked for, the lines tell which they are.
+    // The model wrote fewer blocks than it was asked for: their lines tell which ones.
     const repeated = new Set(blocks.flatMap(changedLines));
     return blocksOf(tag).every((block) => {
       const lines = changedLines(block);

@@ -31,7 +31,7 @@ export function readExceptionDetails(
   if (platform === "win32") return windowsDetails(code, parameters, faultAt);
   const address = bytes.u64(at + 24);
   if (platform === "darwin") {
-    // These two kinds of bad access carry no address.
+    // Two kinds of bad access carry no address.
     const hasNoAddress = parameters[1] === 13n || parameters[1] === 5n;
     return code === 1 && !hasNoAddress ? faultAt(address) : {};
   }

@@ -41,7 +41,7 @@ export interface BrowserProcess {
   stop(): Promise<void>;
 }
 
-/** One of the two is null. */
+/** How a browser ended: either the code or the signal is null. */
 export interface BrowserExit {
   exitCode: number | null;
   signal: NodeJS.Signals | null;

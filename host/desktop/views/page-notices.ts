@@ -20,7 +20,7 @@ const noticeSchema: z.ZodType<ViewNotice> = z.discriminatedUnion("type", [
   }),
 ]);
 
-/** These come from the process of a visited page, and go on to one of our windows. */
+/** Reads what comes from the process of a visited page and goes on to one of our windows. */
 export function parseViewNotice(payload: string): ViewNotice | undefined {
   return noticeSchema.safeParse(parseJson(payload)).data;
 }

@@ -35,7 +35,7 @@ export class Screencast {
     return this.#wanted.pixelRatio;
   }
 
-  /** Of the changes that arrive while the browser is busy, only the sum is applied. Never rejects. */
+  /** Changes that arrive while the browser is busy are applied together. Never rejects. */
   update(change: Partial<CastSettings>, { force = false } = {}): Promise<void> {
     this.#wanted = { ...this.#wanted, ...change };
     this.#queue = this.#queue.then(async () => {

@@ -59,7 +59,7 @@ export class Page implements PageEndpoint {
   #document = new PageDocument("", () => {});
   readonly #menus: PageMenus;
   readonly #children = new ChildWindows();
-  /** Of previewed apps: frames, and the windows that these have opened. */
+  /** The frames that show previewed apps, and the windows that these have opened. */
   readonly #appPages = new Map<string, ProtocolSession>();
   readonly #appWindows = new Set<string>();
   #isDestroyed = false;

@@ -56,7 +56,7 @@ export function claimsOf(
   if (type === "disconnect") return { appId, operation, resources: ["metadata"] };
   const resources: AppOperationRequest["resources"] = [readResourceClaim("app-path"), "repository"];
   if (type === "connect-repo") resources.push("metadata");
-  // The others wait for the network, and claim the files for their local steps.
+  // Other operations wait for the network, and claim the files for their local steps.
   if (localFileOps.has(type)) resources.push("files");
   return { appId, operation, resources, refuseWhenRecording: actions[type] };
 }

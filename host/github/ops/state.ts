@@ -11,7 +11,7 @@ export interface GitHubOpsActorState {
   state: GitHubOpsState;
   /** The operation or the probe that led to the state; null while it is idle. */
   activeInvocationRef: GitHubOpInvocationRef | null;
-  /** Of the one window that is handing the conflicts to a chat; it never leaves the host. */
+  /** Names the one window that is handing the conflicts to a chat; it never leaves the host. */
   conflictResolutionClaimId: string | null;
 }
 

@@ -29,7 +29,7 @@ export async function pushToGitHub(
     : followCurrentBranch(appId, "sync"));
   if (mode === "normal") {
     await pullIfOnRemote(appId, link);
-    // The other modes are offered after this one.
+    // Other ways to sync are offered after this one.
     if (!withSecrets) await assertNoNewSecrets(link);
   }
   await gitPush({ ...link, force: mode === "force", forceWithLease: mode === "lease" });

@@ -102,7 +102,7 @@ export function createCounterMachine(
   };
 }
 
-/** The same counter with tracked work, and the registry that knows the work under way. */
+/** The counter with tracked work, and the registry that knows the work under way. */
 export function createTrackedCounterMachine(work?: (operationId: string) => Promise<void>) {
   const operations = new OperationRegistry<CounterOutcome>({
     maxUnresolved: 256,

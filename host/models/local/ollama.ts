@@ -7,7 +7,7 @@ import { fitWindow } from "./window.ts";
 
 const modelSchema = z.object({
   capabilities: z.array(z.string()).optional(),
-  /** Of its Modelfile, one a line. */
+  /** The parameters in the model's Modelfile, one a line. */
   parameters: z.string().default(""),
   model_info: z.record(z.string(), z.unknown()),
 });

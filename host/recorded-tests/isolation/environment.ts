@@ -33,7 +33,7 @@ export interface IsolatedTestEnvironment {
   isolation: TestIsolation;
   /** Environment variables for the generated sign-in fixtures. */
   testCredentials?: Record<string, string>;
-  /** The same user, for the sign-in script of the preview. */
+  /** The test user, for the sign-in script of the preview. */
   authSetup?: RecordingAuthSetup;
   /** The set-up failed, and nothing may run. */
   infraError?: TestInfraError;

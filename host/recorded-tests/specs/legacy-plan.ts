@@ -15,7 +15,7 @@ export interface LegacyTestMigrationPlan {
   movableSpecs: string[];
   supportFiles: string[];
   blockedSpecs: { file: string; reason: string }[];
-  /** Those of the blocked specs. */
+  /** The support files of the blocked specs. */
   skippedSupportFiles: string[];
 }
 

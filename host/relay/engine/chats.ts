@@ -17,7 +17,7 @@ import {
 } from "#host/core/database/index.ts";
 import { findWorkspace, optional, optionalText, rowNumber } from "./ids.ts";
 
-/** Of all messages of one page together, in UTF-16 code units. */
+/** How long all messages of one page may be together, in UTF-16 code units. */
 const historyBudget = 140_000;
 
 const historyRequestSchema = z.object({

@@ -27,7 +27,7 @@ export function hasExecutable(version: string): boolean {
   return existsSync(join(binFolderOf(join(getManagedNodeRoot(), version)), nodeExecutableName));
 }
 
-/** That of the pinned version; until that is installed, that of an earlier one. */
+/** The folder of the pinned version; until that is installed, the one of an earlier version. */
 export function managedNodeBinFolder(): string {
   const version = [managedNodeVersion, ...installedVersions()].find(hasExecutable);
   return binFolderOf(join(getManagedNodeRoot(), version ?? managedNodeVersion));

@@ -22,7 +22,7 @@ const newestMajor = 11;
 let runningInstall: Promise<string> | null = null;
 let hasInstallFailed = false;
 
-/** That of the pnpm which the host has installed, else of the one that it prefers. */
+/** The major version of the pnpm which the host has installed, else of the one that it prefers. */
 export function managedPnpmMajor(): number {
   const version = readManifestText(join(managedPnpmDir(), "node_modules", "pnpm"), "version");
   return Number.parseInt(version ?? "") || newestMajor;

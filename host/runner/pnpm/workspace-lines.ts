@@ -72,7 +72,7 @@ export function writeKey(packageName: string): string {
   return /^[\w./-]+$/.test(packageName) ? packageName : JSON.stringify(packageName);
 }
 
-/** That of the section's entries: YAML allows no other beside it. */
+/** How far the section's entries are indented: YAML allows no other indentation beside it. */
 export function sectionIndentation(lines: readonly string[]): string {
   const [first] = sectionEntries(lines);
   return (first && /^\s+/.exec(lines[first.line] ?? "")?.[0]) || "  ";

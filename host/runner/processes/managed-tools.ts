@@ -25,7 +25,7 @@ export function managedPnpmEnv(env: NodeJS.ProcessEnv = userEnvironment()): Node
     COREPACK_ENABLE_STRICT: "0",
     npm_config_package_manager_strict: "false",
     npm_config_pm_on_fail: "ignore",
-    // The same for pnpm 10, which would download the pinned version and run that.
+    // pnpm 10 would download the pinned version and run that.
     npm_config_manage_package_manager_versions: "false",
     // Its advice on how to update does not apply to the managed pnpm. pnpm 11 reads the second.
     npm_config_update_notifier: "false",

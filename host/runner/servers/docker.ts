@@ -14,7 +14,7 @@ const log = createLogger("app_runtime_service");
 const dockerfileName = "Dockerfile.velkrinStudio";
 const dockerfile = "FROM node:22-alpine\n\n# Install pnpm\nRUN npm install -g pnpm\n";
 
-/** Also that of the app's image. */
+/** The name of the app's container and of its image. */
 const containerName = (appId: number) => `velkrin-studio-app-${appId}`;
 const volumeName = (appId: number) => `velkrin-studio-pnpm-${appId}`;
 

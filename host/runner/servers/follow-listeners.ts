@@ -41,7 +41,7 @@ export async function listPorts(run: LocalRun): Promise<number[]> {
   return [...new Set(ports)];
 }
 
-/** Of several, a page is preferred to an API. A debugger's port is none of them. */
+/** Prefers a page to an API, and never takes a debugger's port. */
 async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefined> {
   const ownPort = getAppPort(run.appId);
   const ports = await listPorts(run);

@@ -19,7 +19,7 @@ const floodLimit = { characters: 256 * 1024, periodMs: 100 };
 
 const keptOutputLength = 65_536;
 
-/** Of each piece; a flood would push everything else out of our own log. */
+/** How much of each piece is logged; a flood would push everything else out of our own log. */
 const loggedLength = 4_096;
 
 /** Passes a server's output on and acts on it. Returns a function that reads the end of it. */

@@ -51,7 +51,7 @@ interface Run {
 
 export interface LocalRun extends Run {
   readonly mode: "host" | "docker";
-  /** The one on which its server was told to listen. */
+  /** The address on which the app's server was told to listen. */
   readonly address?: string | undefined;
   /** The shell that runs the command, or the `docker run` client. */
   readonly process: ChildProcessWithoutNullStreams;

@@ -3,7 +3,7 @@ import { isUtf8Continuation } from "#host/base/tail-output-buffer.ts";
 
 const maxBytes = 2 * 1024 * 1024;
 
-/** Of a terminal's switches, those that are on at the start: wrapping, and a visible cursor. */
+/** The switches of a terminal that are on at the start: wrapping, and a visible cursor. */
 const modesOnAtStart = new Set(["7", "25"]);
 
 /** The end of a terminal's output, for a window that attaches later. */

@@ -10,7 +10,7 @@ import { CardBadges } from "./card-badges.tsx";
 
 interface PlannerTaskCardProps {
   card: PlannerTask;
-  // These three must stay the same functions: only a changed card renders again.
+  // The callbacks must stay the same functions: only a changed card renders again.
   onOpen: (cardId: number) => void;
   onEdit: (card: PlannerTask) => void;
   onDelete: (card: PlannerTask) => void;

@@ -4,7 +4,7 @@ const chatIds = z.array(z.number());
 
 const windowSessionSchema = z.object({
   version: z.literal(2),
-  /** The same as in the record's key. */
+  /** The id in the record's key. */
   windowSessionId: z.string(),
   /** Front first. */
   tabs: z.array(z.object({ tabInstanceId: z.string(), chatId: z.number() })),

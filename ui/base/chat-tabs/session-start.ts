@@ -55,7 +55,7 @@ export function pruneChatTabWindowSessions(
   }
 }
 
-/** Of two sessions that changed at the same time, the one with the greater id comes first. */
+/** When two sessions changed at the same time, the one with the greater id comes first. */
 function latestFirst(a: ChatTabWindowSession, b: ChatTabWindowSession): number {
   return b.updatedAt - a.updatedAt || (b.windowSessionId > a.windowSessionId ? 1 : -1);
 }

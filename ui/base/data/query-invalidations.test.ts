@@ -117,7 +117,7 @@ test("nothing is lost while the host does not answer, nor asked for twice later"
   host.answer(bootstrap, () => {
     const answer = answers.shift();
     if (answer instanceof Error) throw answer;
-    // These arrive before the page has the answer.
+    // The changes arrive before the page has the answer.
     if (answers.length === 1) for (const epoch of [2, 3]) announce(epoch);
     return {
       windowSessionId: own,

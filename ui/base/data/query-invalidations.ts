@@ -73,7 +73,7 @@ export class QueryInvalidationConsumer {
       .findAll({ ...changed, fetchStatus: "fetching" })
       .filter((query) => !query.isActive() || query.state.data === undefined);
     void this.#queryClient.invalidateQueries(changed);
-    // These go on, and their answers, which may be older than the change, would count as new.
+    // A query under way goes on, and its answer, maybe older than the change, would count as new.
     for (const { promise, queryKey } of underWay) {
       const askAgain = () => this.#queryClient.invalidateQueries({ queryKey, exact: true });
       promise?.then(askAgain, () => {});

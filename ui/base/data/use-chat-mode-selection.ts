@@ -40,9 +40,9 @@ export function useChatModeSelection(chatId: number | null = null) {
     selectedMode,
     /** The mode in which the next turn runs: no mode falls back to another one. */
     effectiveMode: selectedMode,
-    /** Of the settings, while the chat has none: then it lacks an effort level. */
+    /** The model of the settings while the chat has none: then it lacks an effort level. */
     selectedModel: chat?.modelSelection ?? settings?.selectedModel,
-    /** These two show a failure, and reject. */
+    /** `setChatSelection` and `setChatMode` show a failure, and reject. */
     setChatSelection,
     setChatMode: async (chatMode: ChatMode | null) => {
       if (chatId !== null) await setChatSelection({ chatMode });

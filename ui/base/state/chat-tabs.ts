@@ -14,7 +14,7 @@ const mostReopenable = 10;
 /** The chats with tabs, front first. */
 export const openChatTabsAtom = atom<readonly number[]>([]);
 
-/** The same chats, and those that have not found their place in the order yet. */
+/** The chats with a tab, and those that have not found their place in the order yet. */
 export const openChatTabIdSetAtom = atom<ReadonlySet<number>>(new Set<number>());
 
 /** Chats closed in this window; a reload does not bring them back. */

@@ -60,7 +60,7 @@ export interface Translator<Own extends Namespace = "common"> {
   language: string;
 }
 
-/** Those of the shown language, by their namespaces. */
+/** The translators of the shown language, by their namespaces. */
 let translators = new Map<string, Translator>();
 const views = new Set<() => void>();
 

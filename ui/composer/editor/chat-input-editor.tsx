@@ -38,7 +38,7 @@ interface ChatInputEditorProps {
   disableSendButton?: boolean;
   /** Earlier prompts, newest first. */
   messageHistory?: readonly string[];
-  /** Of the row. Its least height is that of the editable area. */
+  /** For the whole row. Its least height is that of the editable area. */
   className?: string;
   /** The buttons at the right. */
   children?: ReactNode;

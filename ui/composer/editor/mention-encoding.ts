@@ -4,7 +4,7 @@ import { escapeRegExp } from "#bridge/shared/escaping.ts";
 export interface MentionTarget {
   type: "media" | "app" | "prompt" | "file";
   value: string;
-  /** Of a prompt. */
+  /** The id of a mentioned prompt. */
   id?: number;
 }
 

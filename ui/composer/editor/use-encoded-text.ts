@@ -50,7 +50,7 @@ export function useEncodedText(
     const pieces = decodeMentions(value, names);
     const shown = editor.getEditorState().read($getText);
     const isShown = pieces.map(({ text }) => text).join("") === shown;
-    // The same words of another chat may be selected, or stand for other mentions.
+    // Text of another chat with the same words may be selected, or stand for other mentions.
     if (isShown && !(isOtherChat && shown)) return;
 
     // Dictated words arrive whenever they are recognized, also in the middle of a typed word.

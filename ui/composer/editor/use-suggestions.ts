@@ -94,7 +94,7 @@ function chipOf({ type, ...item }: MentionItem) {
   return { text: `@${item.value}`, encoding: encodingOf({ type, ...item }) };
 }
 
-/** The same object for as long as the query is the same. */
+/** Returns the same object for as long as the query is the same. */
 function useMentionQuery(editor: LexicalEditor): MentionQuery | null {
   const [query, setQuery] = useState<MentionQuery | null>(null);
   useEffect(

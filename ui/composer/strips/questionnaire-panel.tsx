@@ -34,7 +34,7 @@ export function QuestionnairePanel({ chatId }: { chatId: number }) {
   return questionnaire && <Questionnaire key={questionnaire.requestId} {...questionnaire} />;
 }
 
-/** Of a group of radio buttons, the one that Tab leads to. A text field takes the focus by itself. */
+/** What Tab leads to: one of a group of radio buttons. A text field takes the focus by itself. */
 const answerControls = "[role=radio][tabindex='0'], [role=checkbox]";
 
 interface Entries {

@@ -25,7 +25,7 @@ interface RowActions {
 
 interface QueuedMessagesPanelProps extends RowActions {
   messages: readonly QueuedMessage[];
-  /** The one that stands in the editor. */
+  /** The id of the message that stands in the editor. */
   editedId?: string;
   isStreaming: boolean;
   hasError: boolean;

@@ -31,7 +31,7 @@ export function ContextLimitBanner({ chatId }: { chatId: number }) {
   const [isChoosing, setChoosing] = useState(false);
   if (!result) return null;
   const { codebaseTokens, contextWindow, actualMaxTokens } = result;
-  // Neither a summary nor a new chat would help.
+  // A large codebase would fill a new chat as well, and a summary leaves it as it is.
   const isCodeLarge = effectiveMode === "build" && codebaseTokens > contextWindow / 2;
   const warning = contextWarning(actualMaxTokens, contextWindow);
   return (

@@ -29,7 +29,7 @@ export type SpeechAnswer =
 
 /** The on-device speech models. Their worker starts on first use and stays until a job fails. */
 class SpeechRuntime {
-  /** Of the models that are being fetched for the first time. */
+  /** The progress of fetching the models for the first time. */
   readonly download = new SnapshotStore<Download | null>(null);
   readonly #modelHub: string;
   readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>();

@@ -34,7 +34,7 @@ export class VoiceCall {
     onError: (message) => this.#fail(message),
   });
   #handledAnswerId: number | undefined;
-  /** Of the answer that is being synthesized or played. */
+  /** Ends the answer that is being synthesized or played. */
   #playback: AbortController | null = null;
 
   constructor() {

@@ -15,7 +15,7 @@ export type ConflictChoice = "rename" | "overwrite" | "skip";
 
 export interface TransferPlan {
   transfers: FileTransfer[];
-  /** Those of the transfers whose destination exists. */
+  /** The transfers whose destination exists. */
   conflicts: FileTransfer[];
   /** The files and folders of the project. */
   taken: ReadonlySet<string>;

@@ -51,7 +51,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   readonly #file: AppFile;
   readonly #store: Store;
   readonly #unsubscribe: () => void;
-  /** Of the content that the edits are based on. */
+  /** The version of the content that the edits are based on. */
   #version: string | null;
   #hasConflict = false;
   #mayOverwrite = false;

@@ -16,7 +16,7 @@ interface AppGridProps {
 }
 
 export function AppGrid({ apps, selection = null, onToggleSelect, ...props }: AppGridProps) {
-  // Of all apps, so that a search asks for no more pictures.
+  // Asks for the pictures of all apps, so that a search asks for no more.
   const thumbnails = useAppThumbnails(useApps().apps.map(({ id }) => id));
   const openAppDetails = useOpenAppDetails();
   return (

@@ -11,7 +11,7 @@ import { DeleteAppsDialog } from "./delete-apps-dialog.tsx";
 
 interface SelectionBarProps {
   selection: ReadonlySet<number>;
-  /** Of the apps that the search has left. */
+  /** The apps that the search has left. */
   visibleIds: readonly number[];
   /** Null ends the selecting. */
   onSelectionChange: (selection: ReadonlySet<number> | null) => void;

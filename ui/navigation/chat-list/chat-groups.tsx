@@ -10,7 +10,7 @@ import { groupChats } from "./group-chats.ts";
 
 interface ChatGroupsProps {
   chats: readonly ChatListItem[];
-  // These stay the same from one render to the next, or every row is rendered again.
+  // The callbacks stay the same from one render to the next, or every row is rendered again.
   onSelect: (chat: { chatId: number; appId: number }) => void;
   onRename: (chat: ChatListItem) => void;
   onDelete: (chat: ChatListItem) => void;

@@ -9,7 +9,7 @@ export type Tool = "select" | "draw" | "text";
 const cursors = { select: "cursor-default", draw: "cursor-crosshair", text: "cursor-text" };
 
 interface DrawingSurfaceProps {
-  /** Of the screenshot below it. */
+  /** The size of the screenshot below it. */
   size: { width: number; height: number };
   marks: readonly Mark[];
   tool: Tool;

@@ -22,7 +22,7 @@ export function readStartupLog(
     ({ timestamp, type, level, message }) =>
       timestamp >= attemptStart && (type === "server" || level !== "info") && message.trim() !== "",
   );
-  // Of repeated ones the last counts: it may be the reason of the exit.
+  // A repeated error counts where it came last: it may be the reason of the exit.
   const messages = entries.filter(isStartupErrorEntry).map(({ message }) => message);
   const errors = [...new Set(messages.toReversed())].toReversed();
   const hasFailed = Boolean(exit?.exitCode) && (exit?.timestamp ?? -1) >= attemptStart;

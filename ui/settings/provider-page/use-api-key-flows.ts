@@ -6,7 +6,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useSaveProviderSetting } from "./use-save-provider-setting.ts";
 
-/** Those whose keys the host can check. */
+/** The providers whose keys the host can check. */
 const keyValidationProviders = ["google", "openrouter", "auto"] as const;
 
 export interface ApiKeyValidationFailure {

@@ -9,7 +9,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 interface RowProps {
-  /** Of the control. */
+  /** The control's id. */
   id: string;
   label: string;
   description: ReactNode;

@@ -4,7 +4,7 @@ import { useSettings } from "#ui/base/data/use-settings.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 
 interface TypedModel {
-  /** Of the stored model that the user began to change. */
+  /** The key of the stored model that the user began to change. */
   storedKey: string | undefined;
   provider: string | null;
   name: string;

@@ -13,7 +13,7 @@ export function buildAppMediaUrl(appId: number, fileName: string): string {
   return mediaAddress(`app-id/${appId}`, fileName);
 }
 
-/** The same for an app that is known by its absolute folder. */
+/** The address of a media file in an app that is known by its absolute folder. */
 export function buildAppPathMediaUrl(appPath: string, fileName: string): string {
   return mediaAddress(encodeURIComponent(appPath), fileName);
 }

@@ -7,7 +7,7 @@ import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 export interface ThemeSourceImage {
-  /** Of the host's temporary copy. */
+  /** Where the host's temporary copy is. */
   path: string;
   /** An object URL of the same file. */
   preview: string;

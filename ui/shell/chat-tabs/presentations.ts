@@ -94,7 +94,7 @@ export class ChatTabPresentations {
     };
   }
 
-  /** Of a chat that was never shown. */
+  /** What the tab of a chat shows that was never opened. */
   defaultTabPresentation(chatId: number): ChatTabPresentation {
     const { store } = this.#window;
     return {

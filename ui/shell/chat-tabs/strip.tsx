@@ -25,7 +25,7 @@ import { offerChatTab } from "./transfer-source.ts";
 import { useChatTabs } from "./use-chat-tabs.ts";
 
 interface ChatTabStripProps {
-  /** Those of the first render count. */
+  /** The services of the first render count. */
   services?: ChatTabServices;
 }
 

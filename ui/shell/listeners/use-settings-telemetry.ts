@@ -7,7 +7,7 @@ import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useSystemPlatform } from "#ui/base/data/use-system-platform.ts";
 import { getTelemetry, mirrorTelemetryConsent } from "#ui/base/telemetry/telemetry.ts";
 
-/** Of this page. */
+/** Whether this page has reported the settings that it started with. */
 let isInitialLoadSent = false;
 
 /** Keeps telemetry in step with the user's consent, and reports once that the page has loaded. */

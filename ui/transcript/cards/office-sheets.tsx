@@ -7,7 +7,7 @@ import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ToolCardNote, ToolCardSection } from "./frame/card-texts.tsx";
 import { asList, asRecord, asText } from "./json.ts";
 
-/** Of the rows of a sheet, and the cells of a row. A workbook of 100,000 cells would freeze the chat. */
+/** How many rows of a sheet, and cells of a row, are shown. 100,000 cells would freeze the chat. */
 const maxShown = 100;
 
 export default function OfficeSheets({ workbook }: { workbook: unknown }) {

@@ -117,7 +117,7 @@ const cards: Record<ResponseTagName, ComponentType<CardInput> | null> = {
   "velkrin-studio-test-assertions": TestAssertions,
 };
 
-/** Their attribute `state` holds over whether the tag is closed. */
+/** Tags whose attribute `state` holds over whether they are closed. */
 const tagsWithOwnState: ReadonlySet<ResponseTagName> = new Set([
   "velkrin-studio-status",
   "velkrin-studio-search-chats",

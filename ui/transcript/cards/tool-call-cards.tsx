@@ -109,7 +109,7 @@ interface ToolNameProps {
 }
 
 function ToolName({ properties: { server, tool }, subject }: ToolNameProps) {
-  // Of a path the end matters, of a command or a question the beginning.
+  // When it is cut, a path keeps its end, a command or a question its beginning.
   const isCommand = subject?.includes(" ");
   return (
     <>

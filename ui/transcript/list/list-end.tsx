@@ -13,7 +13,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 export function SetupBanner({ chatId, children }: { chatId: number | null; children?: ReactNode }) {
   const { selectedModel: model } = useChatModeSelection(chatId);
   const { isProviderSetup, isAnyProviderSetup, data } = useLanguageModelProviders();
-  // Also a list that could not be loaded: the panel would ask for it again, and so come and go for ever.
+  // The panel would ask again for a list that could not be loaded, and so come and go for ever.
   if (!data || !model) return children;
   if (model.provider === "auto" && model.name === "free" && !isProviderSetup("openrouter"))
     return <OpenRouterSetupButton className="w-full" />;

@@ -5,7 +5,7 @@ import { useChatMessages } from "#ui/base/data/use-chat-messages.ts";
 import { ChatMessageView } from "../message/chat-message-view.tsx";
 
 const pageSize = 25;
-/** These many messages at the end are rendered at once and stay; they fill most windows. */
+/** How many messages at the end are rendered at once and stay; they fill most windows. */
 const eagerAtEnd = 4;
 
 /** By message id. They outlive the list, so that a chat comes back as high as it was left. */

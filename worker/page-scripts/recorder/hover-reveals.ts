@@ -87,7 +87,7 @@ function rulesIn(rules: CSSStyleSheet | CSSRule): Iterable<CSSRule> {
   try {
     return "cssRules" in rules ? rules.cssRules : [];
   } catch {
-    // Of another site.
+    // A style sheet of another site can't be read.
     return [];
   }
 }

@@ -13,7 +13,7 @@ export class Steps {
   recordKey: (() => void) | undefined;
   #last = { text: "", time: -Infinity };
   #decide: (() => void) | undefined;
-  /** Those to what the app has asked while it handled a step that still has to be decided. */
+  /** The answers to what the app has asked while it handled a step that still has to be decided. */
   #answers: RecordedAction[] = [];
 
   post(action: RecordedAction, event?: Pick<Event, "timeStamp">): void {

@@ -115,7 +115,7 @@ const maxBlocks = 4;
 /** The formulas by the blocks of rows that they read, in whatever sheet. */
 class FormulaIndex {
   readonly #blocks = new Map<number, Parameters<FormulaVisit>[]>();
-  /** Those that read many rows. */
+  /** The formulas that read many rows. */
   readonly #tall: Parameters<FormulaVisit>[] = [];
 
   constructor(workbook: Workbook) {

@@ -22,7 +22,7 @@ type Matrix = FormulaValue[][];
 export interface EvaluationContext {
   position: CellPosition;
   getCell(sheet: string | null, position: CellPosition): FormulaValue;
-  /** Of a very large range only the beginning, which holds all that is filled. */
+  /** Returns only the beginning of a very large range, which holds all that is filled. */
   getRange(sheet: string | null, range: CellRange): Matrix;
   /** Without subtotals. Throws when some rows are hidden, which don't count either. */
   getShownRange(sheet: string | null, range: CellRange): Matrix;

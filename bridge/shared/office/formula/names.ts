@@ -53,7 +53,7 @@ const isSame = (a: string | undefined, b: string) => a?.toLowerCase() === b.toLo
 const isReference = (formula: string) =>
   /^(?:'[^']+'!|[\w.]+!)?\$?[\w$]+(?::[\w$]+)?$/.test(formula);
 
-/** Such a name means another cell wherever it is used. */
+/** A name with a relative reference means another cell wherever it is used. */
 function hasRelativeReference(formula: string): boolean {
   let isRelative = false;
   rewriteReferences(formula, (reference) => {

@@ -48,9 +48,9 @@ interface SheetRun {
 
 type Task = { sheet: SheetRun; row: number; col: number };
 
-/** Of a cell. Also ends chains of formulas that each double a text. */
+/** The longest text in a cell. The limit also ends chains of formulas that each double a text. */
 const maxTextLength = 32_767;
-/** Of a larger range no more counts than what the largest sheet has. */
+/** How much of a larger range counts; more only if a sheet has more. */
 const usualRows = 1000;
 const usualColumns = 100;
 /** How many references are followed by recursion before the call stack is unwound. */

@@ -33,7 +33,7 @@ const range = `${cell}:${cell}|${cell}|${column}:${column}|${row}:${row}`;
 const end = String.raw`(?![\p{L}\p{N}_(!.])`;
 
 export const referenceStart = new RegExp(`(${prefix})?(${range})${end}`, "iuy");
-/** Also of a cell that was deleted from a sheet. */
+/** An error in a formula. It follows a sheet's name where a cell of that sheet was deleted. */
 export const errorLiteral = new RegExp(
   String.raw`(?:${prefix})?(#(?:[A-Z]+[!?]|DIV/0!|N/A))`,
   "uy",

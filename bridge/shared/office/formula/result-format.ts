@@ -8,7 +8,7 @@ import { FormulaError } from "./values.ts";
 type FormatAt = (sheet: string | null, position: CellPosition) => string | undefined;
 
 const dateFunctions = new Set("TODAY DATE EDATE EOMONTH WORKDAY DATEVALUE".split(" "));
-/** Their result is like the argument at this position. */
+/** The result of these functions looks like the argument at this position. */
 const likeArgument: Partial<Record<string, number>> = {
   ...Object.fromEntries(
     `SUM AVERAGE MIN MAX MEDIAN LARGE SMALL ROUND ROUNDUP ROUNDDOWN ABS INDEX IFERROR IFNA SUMIFS

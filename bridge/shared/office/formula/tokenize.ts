@@ -38,7 +38,7 @@ const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
     /(?:(true)|false)(?![\p{L}\p{N}_.])/iuy,
     ([, isTrue]) => ({ kind: "bool", value: Boolean(isTrue) }),
   ],
-  // Of a range, of a table, or of one of its columns.
+  // The name of a range, of a table, or of one of its columns.
   [
     /[\p{L}_][\p{L}\p{N}_.]*(?:\[(?:[^[\]]|\[[^[\]]*\])*\])?/uy,
     ([name]) => ({ kind: "name", name }),

@@ -16,7 +16,7 @@ const browserProfiles: BrowserProfile[] = [
 ];
 
 export interface BrowserSession {
-  /** That of its view. */
+  /** The id of the session's view. */
   id: string;
   view: EmbeddedView;
   currentPage: CurrentPage;
@@ -42,7 +42,7 @@ export class CurrentPage {
   get = () => this.#opened.at(-1) ?? this.#view;
   isInPanel = () => this.#opened.length === 0;
 
-  /** The other windows stay open for the user. */
+  /** Leaves the other windows, which stay open for the user. */
   backToPanel(): void {
     this.#left.push(...this.#opened);
     this.#opened = [];

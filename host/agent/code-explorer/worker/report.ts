@@ -12,7 +12,7 @@ const limits = {
   characters: 40_000,
 };
 const contextLines = 4;
-/** Of the best symbol's score: what a symbol needs for its source to be shown. */
+/** A symbol's source is shown if its score is at least this share of the best one's. */
 const shownShare = 0.7;
 /** Windows this close to each other become one. */
 const mergeDistance = 12;

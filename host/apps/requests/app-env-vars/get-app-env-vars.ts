@@ -15,7 +15,7 @@ export function registerGetAppEnvVars(): void {
   registerContractHandler(
     miscContracts.revealAppEnvVar,
     async (_event, { appId, key }) =>
-      // Of several assignments the last one counts.
+      // When a key is assigned several times, the last one counts.
       (await read(appId)).findLast((entry) => entry.key === key)?.value ?? "",
   );
 }

@@ -9,7 +9,7 @@ const lowestNodeMajor = 20;
 export function registerIsCapacitor(): void {
   registerContractHandler(capacitorContracts.isCapacitor, async (_event, { appId }) => {
     const { appPath } = locateApp(appId);
-    // The one that runs the commands of apps, not the one that runs this host.
+    // The Node that runs the commands of apps, not the one that runs this host.
     const version = (await runProgram("node", ["--version"])).output.trim();
     if (Number.parseInt(version.replace(/^v/, "")) < lowestNodeMajor) {
       throw new Error(

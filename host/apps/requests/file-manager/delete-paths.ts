@@ -5,7 +5,7 @@ import { removeTree } from "../../folders/staging.ts";
 import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 
-/** Of a link, only the link itself is deleted. */
+/** Deletes a link itself, not what it leads to. */
 export function registerDeletePaths(changeProject: ChangeProject): void {
   registerContractHandler(fileManagerContracts.deletePaths, (_event, { appId, paths }) =>
     changeProject(appId, ({ folder, stage }) =>

@@ -26,7 +26,7 @@ export function registerImportExternalFiles(changeProject: ChangeProject): void 
   );
 }
 
-/** Of a link, what it leads to is imported. */
+/** What a link leads to is imported in its place. */
 async function locateSource(path: string): Promise<string> {
   try {
     return await realpath(path);

@@ -117,7 +117,7 @@ export const drafts = sqliteTable("drafts", {
   /** Null for the composer of the home screen. */
   chatId: integer("chat_id").references(() => chats.id, { onDelete: "cascade" }),
   text: text("text").notNull(),
-  /** Of a queued prompt; the files in a composer are kept by its window. */
+  /** The files of a queued prompt; those in a composer are kept by its window. */
   attachments: text("attachments", { mode: "json" }).$type<EncodedAttachment[]>(),
 });
 

@@ -30,5 +30,5 @@ async function readLines(choose: (lines: string[]) => string[]): Promise<string>
   return choose(text.trimEnd().split("\n")).join("\n");
 }
 
-/** Of a line of ours. Many servers write theirs in a similar way. */
+/** The level of a line of our own log. Many servers write theirs in a similar way. */
 const levelOf = (line: string) => /^\[\d{4}-\d\d-\d\d [\d:.]+\] \[(\w+)\]/.exec(line)?.[1];

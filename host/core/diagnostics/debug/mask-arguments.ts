@@ -6,7 +6,7 @@ const secretWord =
 /** From its beginning: in a long text without one, other places to start would take minutes. */
 const secretName = `(?<![\\w.-])(?=[\\w.-]*${secretWord})[\\w.-]+`;
 const secretOption = new RegExp(`^(?=-)${secretName}$`, "i");
-/** Those in which programs take a login, password, token or key, though each also has other uses. */
+/** Options that take a login, password, token or key in many programs, and other things in some. */
 const shortOption = /^-[akpstu]$/i;
 /** With its value behind it. What has only small letters is an option of several letters. */
 const joinedOption = /^(-[akpstu]=|-p(?![a-z-]+(?:=|$)))(.+)$/;
@@ -28,12 +28,12 @@ export function maskArguments(args: readonly string[]): string[] {
   });
 }
 
-/** The same for a single argument. */
+/** Masks the secrets in a single argument. */
 export function maskUrl(text: string): string {
   return text.replace(userInfo, `$1${masked}@`).replace(assignment, `$1${masked}`);
 }
 
-/** The same for a whole command line. */
+/** Masks the secrets in a whole command line. */
 export function maskCommand(line: string): string {
   const words = line.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+|["']/g) ?? [];
   return maskArguments(words).join(" ");

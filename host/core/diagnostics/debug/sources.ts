@@ -6,7 +6,7 @@ import type { RunningApp } from "./memory/process-trees.ts";
 /** What the rest of the host tells for a problem report. */
 export interface DebugSources {
   shell(): Pick<Shell, "browserVersion" | "processes" | "windows">;
-  /** Of this application. */
+  /** The version of this application. */
   version: string;
   /** Where the script of the usage analytics comes from; empty when there is none. */
   telemetryUrl: string;

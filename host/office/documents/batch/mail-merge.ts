@@ -30,7 +30,7 @@ export interface MailMergeReport {
   failed: number;
   firstPaths: string[];
   firstFailures: string[];
-  /** Of the first record. */
+  /** What the first record leaves unfilled in the template. */
   leftovers: string;
 }
 

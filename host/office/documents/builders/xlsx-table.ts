@@ -68,7 +68,7 @@ const clockHeader =
   /\b(?:start|begin|end|finish|arrival|departure|beginn|ende|uhrzeit|inicio|fin)\b|^(?:from|to|von|bis)$|(?:^|\b(?:time|clock|check)[\s-])(?:in|out)$/iu;
 const totalLabel =
   /^\s*(?:grand |sub-?)?(?:(?:totals?|sum|summe|suma)\b|gesamt)|^(?:合计|总计|합계|총계)/iu;
-/** Of figures that are read, not counted: without a thousands separator. */
+/** How figures look that are read, not counted: without a thousands separator. */
 const plainFormat = "0";
 
 /** In a column of postcodes or article numbers, those without a leading zero are texts as well. */

@@ -111,7 +111,7 @@ export class OfficePackage {
     return path;
   }
 
-  /** Those whose target exists in the package. */
+  /** The part's relationships whose target exists in the package. */
   relationships(from: string): Relationship[] {
     const path = relationshipsPart(from);
     if (!this.#parts.has(path)) return [];

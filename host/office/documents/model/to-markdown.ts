@@ -80,7 +80,7 @@ function paragraphText({ text, children = [], heading }: Paragraph): string {
 }
 
 function tableToMarkdown({ rows }: Table): string {
-  // Those of the last row: a header may be centred above amounts on the right.
+  // The last row decides the alignment: a header may be centred above amounts on the right.
   const rules = rows.at(-1)?.cells.map(({ children: [block] }) => {
     const alignment = block && "paragraph" in block ? block.paragraph.alignment : undefined;
     return alignmentRules.get(alignment);

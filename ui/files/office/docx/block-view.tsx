@@ -12,7 +12,7 @@ import { cellToHtml } from "./write-document.ts";
 
 interface BlockProps<Block = DocxBlock> {
   block: Block;
-  /** Of an item in a numbered list. */
+  /** The number of an item in a numbered list. */
   itemNumber?: number;
   session: DocumentSession;
 }

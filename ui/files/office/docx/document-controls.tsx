@@ -71,7 +71,7 @@ const pressedCommands = () =>
 const button = { size: "sm", onMouseDown: (event: MouseEvent) => event.preventDefault() } as const;
 
 interface DocumentControlsProps {
-  /** Of the focused block; a table cell has none. */
+  /** The look of the focused block; a table cell has none. */
   look?: ParagraphLook;
   focusedArea?: HTMLElement;
   onFormat: (command: string) => void;

@@ -59,7 +59,7 @@ export function likeParagraph(paragraph: Paragraph, runs: Run[]): Paragraph {
     rest -= text.length;
     end.unshift({ ...run, text });
   }
-  // Of an empty one, the font for what will be typed.
+  // An empty paragraph keeps the font for what will be typed.
   if (runs.length === 0) return { ...look, children: withFontOf(paragraph, [{ text: "" }]) };
   const isEnd = rest === 0 && JSON.stringify(simplify(end)) === JSON.stringify(simplify(runs));
   return { ...look, children: isEnd ? end : withFontOf(paragraph, runs) };

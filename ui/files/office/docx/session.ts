@@ -153,7 +153,7 @@ export class DocumentSession extends EditSession<DocumentState> {
     const index = this.blocks.findIndex((block) => block.id === id);
     const [previous, block] = [this.blocks[index - 1], this.blocks[index]];
     const [target, area] = [this.areas.get(previous?.id ?? ""), this.areas.get(id)];
-    // One of the file may hold notes and marks that only its own markup shows.
+    // A paragraph of the file may hold notes and marks that only its own markup shows.
     if (!block || !isTextBlock(block) || block.paragraph.sourceId || !target || !area) return false;
     this.noteCaret(id);
     const caret = this.#caret;

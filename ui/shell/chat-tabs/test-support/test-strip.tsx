@@ -15,7 +15,7 @@ import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { ChatTabServices } from "../services.ts";
 import { ChatTabStrip } from "../strip.tsx";
 
-/** Of the chats 1 to 5. */
+/** The titles of the chats 1 to 5. */
 const titles = ["Tides", "Bookings", "Night bus", "Photos", "First version"];
 const chats: ChatListItem[] = titles.map((title, index) => ({
   id: index + 1,

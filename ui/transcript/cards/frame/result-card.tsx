@@ -17,7 +17,7 @@ interface ResultCardProps {
   icon: ReactNode;
   accentColor: Hue;
   badge: string;
-  /** The other app that was looked at. */
+  /** The app that was looked at, if it is another one. */
   appName?: string;
   title?: string;
   /** Stands in parentheses. */

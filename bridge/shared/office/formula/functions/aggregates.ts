@@ -141,7 +141,7 @@ export const aggregateFunctions: FunctionTable = {
     const values = args.values();
     const filled = values.filter((value) => value !== null && value !== "").length;
     const range = args.range(0)?.range;
-    // Of a very large range, `values` lacks the end.
+    // `values` lacks the end of a very large range.
     const count = range
       ? (range.maxRow - range.minRow + 1) * (range.maxCol - range.minCol + 1)
       : values.length;

@@ -86,7 +86,7 @@ const choose = define(2, 255, (args) => {
   return position > 0 && position < args.count ? args.value(position) : raise(formulaErrors.value);
 });
 
-/** Of the argument, or of the formula itself. */
+/** The first row or column of the argument, or of the cell with the formula. */
 const firstOf = (name: "row" | "col"): FormulaFunction =>
   defineForRanges(0, 1, (args) => {
     const range = args.range(0)?.range;

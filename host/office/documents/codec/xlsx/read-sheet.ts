@@ -32,7 +32,7 @@ export interface CellContext {
    * We ask so too, but say that our results are complete.
    */
   hasOldResults: boolean;
-  /** Of the texts and formulas that were read so far. */
+  /** The length of the texts and formulas that were read so far. */
   characterCount: number;
 }
 
@@ -113,7 +113,7 @@ function createFormulaReader() {
     const { t: type, ref } = attributes;
     if ((type === "array" || type === "dataTable") && ref) {
       const range = rangeOf(readReference("", ref));
-      // Of a table of cases the file only says where its inputs are.
+      // The file says of a data table's formula only where its inputs are.
       const formula = text || "TABLE()";
       filled.push({ text: formula, ref, range });
       return { formula, arrayRange: ref };
