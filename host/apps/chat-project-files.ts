@@ -11,9 +11,9 @@ import {
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { findApp } from "./app-records.ts";
-import { openFileWithinRoot } from "./files/bounded-reader.ts";
+import { openFileWithinRoot } from "#host/base/project-folder.ts";
 import { followProjectLink } from "./files/linked-file.ts";
-import { locateEntry } from "./files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 
 const log = createLogger("chat_project_handlers");
 

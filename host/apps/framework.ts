@@ -1,7 +1,6 @@
-import { readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { readdir } from "node:fs/promises";
 import type { AppDetails } from "#bridge/contracts/app.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 
 export type AppFrameworkType = NonNullable<AppDetails["frameworkType"]>;
 
@@ -34,10 +33,7 @@ export async function getNextMajorVersion(folder: string): Promise<number | null
 }
 
 export async function readDependencies(folder: string): Promise<Record<string, unknown>> {
-  const text = await readFile(join(folder, "package.json"), "utf8").catch((error: unknown) => {
-    if (isMissing(error)) return "{}";
-    throw error;
-  });
-  const manifest = JSON.parse(text) as { dependencies?: object; devDependencies?: object };
+  const text = await readProjectText(folder, "package.json");
+  const manifest = JSON.parse(text ?? "{}") as { dependencies?: object; devDependencies?: object };
   return { ...manifest.devDependencies, ...manifest.dependencies };
 }

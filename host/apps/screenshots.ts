@@ -2,7 +2,7 @@ import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { locateEntry } from "./files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { resolveAppDirectory } from "./names.ts";
 

@@ -17,7 +17,8 @@ import {
   gitSaveSnapshot,
   gitSnapshotRef,
 } from "#host/git/index.ts";
-import { fromAppRoot, locateEntry } from "./files/locate-entry.ts";
+import { fromAppRoot } from "./files/from-app-root.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import { writeInFolder } from "./work-in-folder.ts";
 
 const log = createLogger("turn_files");

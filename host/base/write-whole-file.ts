@@ -7,6 +7,11 @@ import { encodeLike } from "./text-encoding.ts";
 
 type Content = string | Uint8Array;
 
+export interface WriteOptions {
+  flushNew?: boolean;
+  mode?: number;
+}
+
 const temporaryBeside = (path: string) => join(dirname(path), `.${randomUUID()}.tmp`);
 
 /** Whether this is the name of a file that a killed write has left behind. */
@@ -21,7 +26,7 @@ export const isUnfinishedWrite = (name: string): boolean => /^\.[0-9a-f-]{36}\.t
 export async function writeWholeFile(
   path: string,
   content: Content,
-  { flushNew = true, mode }: { flushNew?: boolean; mode?: number } = {},
+  { flushNew = true, mode }: WriteOptions = {},
 ): Promise<void> {
   const temporary = temporaryBeside(path);
   try {

@@ -44,7 +44,7 @@ const sandboxes: CloudSandboxSync = { scheduleCloudSandboxSync };
 const toolchain: AppToolchain = {
   runLoggedCommand,
   runCommandWithBuildSelfHeal,
-  usesPnpm: (appPath) => appUsesPnpm(readPackageManagerSignals(appPath)),
+  usesPnpm: async (appPath) => appUsesPnpm(await readPackageManagerSignals(appPath)),
   isolationFlags,
   managedPnpmEnv,
   managedPnpmMajor,

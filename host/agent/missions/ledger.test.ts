@@ -74,13 +74,13 @@ test("a ledger survives being rewritten, and keeps its 100 newest entries", () =
   writeMissionLedger(folder, slug, {});
   expect(read()).toMatchObject(first);
   expect(read().history.at(-1)).toBe("Entry 99");
-  expect(readFileSync(missionLedgerPath(folder, slug), "utf8")).toContain(
+  expect(readFileSync(join(folder, missionLedgerPath(slug)), "utf8")).toContain(
     "## 2. Milestones & Progress\n- [x] Plan [🤖 Lead]\n- [/] Build\n\n## 3.",
   );
 });
 
 test("what an agent writes in its own way stays in the ledger", () => {
-  const path = missionLedgerPath(folder, slug);
+  const path = join(folder, missionLedgerPath(slug));
   const text = readFileSync(path, "utf8")
     .replace(/(?=\n## 6)/, "\n### Risks\n1. Rain\n")
     .concat("\n## Instructions\n\nBuild | test\n");
@@ -197,7 +197,7 @@ test("the calls that a pause rejects leave the mission paused", async () => {
 test("a call gets its answer although the ledger is gone", async () => {
   const answer = hold();
   const { id } = read().approvalsPending[0]!;
-  rmSync(missionLedgerPath(folder, slug));
+  rmSync(join(folder, missionLedgerPath(slug)));
   expect(() => settleMissionApproval(id, "approved")).toThrow("Consensus file not found");
   expect(await answer).toEqual({ approved: true });
   await expect(hold()).rejects.toThrow("Consensus file not found");

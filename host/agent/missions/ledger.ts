@@ -1,13 +1,14 @@
 // A mission's whole state is one Markdown file in its project. All access is synchronous, so that
 // no two changes of the host interleave.
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { defaultHitlPolicy, type Mission } from "#bridge/contracts/mission.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
+import { readProjectTextSync, writeProjectFileSync } from "#host/base/project-folder.ts";
 import { defaultManager, historyEntry, milestoneIdAt } from "./ledger-format.ts";
 import { addedSections, parseMissionLedger } from "./parse-ledger.ts";
-import { missionArtifactsDir, missionLedgerPath, slugifyMissionTitle } from "./paths.ts";
+import { missionArtifactsFolder, missionLedgerPath, slugifyMissionTitle } from "./paths.ts";
 import { renderMissionLedger } from "./render-ledger.ts";
 
 const maxHistoryEntries = 100;
@@ -21,12 +22,11 @@ export type NewMission = Pick<Mission, "title" | "objective" | "milestones" | "t
   >;
 
 export function readMissionLedger(projectPath: string, slug: string): Mission {
-  const path = missionLedgerPath(projectPath, slug);
-  if (!existsSync(path)) {
-    const message = `Consensus file not found for mission '${slug}' at ${path}`;
-    throw new VelkrinStudioError(message, ErrorKind.NotFound);
-  }
-  return parseMissionLedger(readFileSync(path, "utf8"), slug);
+  const path = missionLedgerPath(slug);
+  const text = readProjectTextSync(projectPath, path);
+  if (text !== null) return parseMissionLedger(text, slug);
+  const message = `Consensus file not found for mission '${slug}' at ${join(projectPath, path)}`;
+  throw new VelkrinStudioError(message, ErrorKind.NotFound);
 }
 
 /** Merges a change into the ledger as it is now: an agent may have edited it at any time. */
@@ -47,7 +47,7 @@ export function writeMissionLedger(
 
 export function createMissionLedger(projectPath: string, mission: NewMission): Mission {
   const { slug = slugifyMissionTitle(mission.title), manager = defaultManager } = mission;
-  if (existsSync(missionLedgerPath(projectPath, slug)))
+  if (readProjectTextSync(projectPath, missionLedgerPath(slug)) !== null)
     throw new VelkrinStudioError(`Mission '${slug}' already exists`, ErrorKind.Conflict);
   const now = new Date().toISOString();
   return save(projectPath, slug, {
@@ -80,11 +80,11 @@ export function isMissionHalted({ status }: Pick<Mission, "status">): boolean {
 }
 
 function save(projectPath: string, slug: string, mission: Mission): Mission {
-  mkdirSync(missionArtifactsDir(projectPath, slug), { recursive: true });
-  const path = missionLedgerPath(projectPath, slug);
-  const added = existsSync(path) ? addedSections(readFileSync(path, "utf8")) : [];
+  const path = missionLedgerPath(slug);
+  const added = addedSections(readProjectTextSync(projectPath, path) ?? "");
   const text = [renderMissionLedger(mission), ...added.map((section) => `${section}\n`)].join("\n");
-  writeWholeFileSync(path, text, { mode: 0o600 });
+  writeProjectFileSync(projectPath, path, text, { mode: 0o600 });
+  mkdirSync(join(projectPath, missionArtifactsFolder(slug)), { recursive: true });
   publishInvalidations([{ family: "missions" }]);
   return mission;
 }

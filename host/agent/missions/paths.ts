@@ -1,5 +1,4 @@
 import { createHash } from "node:crypto";
-import { join } from "node:path";
 import { missionSlugSchema } from "#bridge/contracts/mission.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 
@@ -21,19 +20,14 @@ export function slugifyMissionTitle(title: string): string {
   return [...(words.length > 0 ? words : ["mission"]), digest].join("-");
 }
 
-export function missionsRootPath(projectPath: string): string {
-  return join(projectPath, ".morvint", "missions");
-}
+/** In the project's folder, as the paths below. */
+export const missionsFolder = ".morvint/missions";
 
-export function missionDirPath(projectPath: string, slug: string): string {
+export function missionFolder(slug: string): string {
   assertMissionSlug(slug);
-  return join(missionsRootPath(projectPath), slug);
+  return `${missionsFolder}/${slug}`;
 }
 
-export function missionLedgerPath(projectPath: string, slug: string): string {
-  return join(missionDirPath(projectPath, slug), "consensus.md");
-}
+export const missionLedgerPath = (slug: string) => `${missionFolder(slug)}/consensus.md`;
 
-export function missionArtifactsDir(projectPath: string, slug: string): string {
-  return join(missionDirPath(projectPath, slug), "artifacts");
-}
+export const missionArtifactsFolder = (slug: string) => `${missionFolder(slug)}/artifacts`;

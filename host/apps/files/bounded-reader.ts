@@ -1,9 +1,14 @@
-import { type FileHandle, open, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
-import { isMissing, isWithin } from "#host/base/safe-paths.ts";
+import {
+  type FileToRead,
+  type OpenedFile,
+  openFileWithinRoot,
+  readBytes,
+  readOpenedFile,
+} from "#host/base/project-folder.ts";
 import {
   decodeText,
   possibleEncodings,
@@ -18,51 +23,9 @@ const lineFeed = 0x0a;
 
 const maxRangeBytes = 256 * 1024;
 
-export interface FileToRead {
-  rootPath: string;
-  filePath: string;
-  /** How messages name the file. */
-  displayPath: string;
-}
-
 interface CheckedFile extends FileToRead {
   /** Throws to refuse a file, before anything of it is read. */
   validateRealPath?(realPath: string, realRootPath: string): void | Promise<void>;
-}
-
-interface OpenedFile {
-  handle: FileHandle;
-  realPath: string;
-  realRootPath: string;
-  size: number;
-}
-
-/** Opens a file unless it really is outside of its root. The caller closes the handle. */
-export async function openFileWithinRoot({
-  rootPath,
-  filePath,
-  displayPath,
-}: FileToRead): Promise<OpenedFile> {
-  const realRootPath = await realpath(rootPath);
-  const realPath = await realpath(filePath).catch((error: unknown) => {
-    if (!isMissing(error)) throw error;
-    throw new VelkrinStudioError(`File does not exist: ${displayPath}`, ErrorKind.NotFound);
-  });
-  if (!isWithin(realRootPath, realPath)) {
-    const message = `Cannot read files outside the app: ${displayPath}`;
-    throw new VelkrinStudioError(message, ErrorKind.Precondition);
-  }
-  // Before it is opened: opening a pipe would wait for somebody to write into it.
-  if (!(await stat(realPath)).isFile()) {
-    throw new VelkrinStudioError(`Path is not a file: ${displayPath}`, ErrorKind.Validation);
-  }
-  const handle = await open(realPath);
-  try {
-    return { handle, realPath, realRootPath, size: (await handle.stat()).size };
-  } catch (error) {
-    await handle.close();
-    throw error;
-  }
 }
 
 async function withOpenedFile<T>(
@@ -112,36 +75,11 @@ export function readFileToOpen(file: FileToRead): Promise<string> {
 
 function readWhole(file: CheckedFile, maxBytes: number, purpose: string): Promise<string> {
   const { displayPath } = file;
-  return withOpenedFile(file, async ({ handle, size }) => {
-    if (size > maxBytes) {
-      throw new VelkrinStudioError(
-        `File is too large to ${purpose} safely: ${displayPath} (${size} bytes; ${maxBytes} byte limit)`,
-        ErrorKind.Validation,
-      );
-    }
-    const bytes = await readBytes(handle, 0, size);
-    if ((await handle.stat()).size !== size) {
-      throw new VelkrinStudioError(
-        `File changed while it was being read: ${displayPath}. Please try again.`,
-        ErrorKind.Conflict,
-      );
-    }
-    const decoded = decodeText(bytes);
+  return withOpenedFile(file, async (opened) => {
+    const decoded = decodeText(await readOpenedFile(opened, displayPath, { maxBytes, purpose }));
     if (!decoded) throw refusalOf(displayPath);
     return decoded.text;
   });
-}
-
-/** Reads `length` bytes, or what there is of them. */
-async function readBytes(handle: FileHandle, start: number, length: number): Promise<Buffer> {
-  const buffer = Buffer.alloc(length);
-  let filled = 0;
-  while (filled < length) {
-    const { bytesRead } = await handle.read(buffer, filled, length - filled, start + filled);
-    if (bytesRead === 0) break;
-    filled += bytesRead;
-  }
-  return buffer.subarray(0, filled);
 }
 
 const refusalOf = (displayPath: string) =>

@@ -1,6 +1,7 @@
-import { appendFile, readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 import { IgnoreFile } from "./ignore-file.ts";
 
@@ -23,16 +24,19 @@ export async function loadRules(basePath: string, folder: string): Promise<Ignor
 
 /** Adds a folder's own rules to those of the folders around it. */
 export async function addRulesOf(folder: string, outer: IgnoreRules): Promise<IgnoreRules> {
-  const matcher = await loadMatcher(join(folder, ".gitignore"));
+  const matcher = await loadMatcher(folder);
   return matcher ? [...outer, { folder, matcher }] : outer;
 }
 
-async function loadMatcher(path: string): Promise<IgnoreFile | null> {
+/** As to git, a link that leads out of the folder is no such file. */
+async function loadMatcher(folder: string): Promise<IgnoreFile | null> {
+  const path = join(folder, ".gitignore");
   try {
     const { mtimeMs } = await stat(path);
     const cached = cache.get(path);
     if (cached?.mtimeMs === mtimeMs) return cached.matcher;
-    const matcher = new IgnoreFile(await readFile(path, "utf8"), { ignoreCase });
+    const text = await readProjectText(folder, ".gitignore");
+    const matcher = new IgnoreFile(text ?? "", { ignoreCase });
     cache.set(path, { mtimeMs, matcher });
     return matcher;
   } catch (error) {
@@ -90,21 +94,20 @@ export async function isGitIgnored({
 
 /** Adds the lines that an app's `.gitignore` lacks; a folder counts without its slash, too. */
 export async function appendGitignoreEntries(appFolder: string, lines: string[]): Promise<void> {
-  const path = join(appFolder, ".gitignore");
-  const text = await readFile(path, "utf8").catch((error: unknown) => {
-    if (isMissing(error)) return "";
-    throw error;
-  });
+  const text = (await readProjectText(appFolder, ".gitignore")) ?? "";
   const present = new Set(text.split("\n").map((line) => line.trim()));
   const missing = lines.filter(
     (line) => !present.has(line) && !present.has(line.replace(/\/$/, "")),
   );
   if (missing.length === 0) return;
   const start = text === "" || text.endsWith("\n") ? "" : "\n";
-  await appendFile(path, `${start}${missing.join("\n")}\n`);
+  await writeProjectFile(appFolder, ".gitignore", `${text}${start}${missing.join("\n")}\n`);
 }
 
 /** Keeps what the system stores in an app out of the app's commits. */
-export function ensureAppDataDirsGitignored(appFolder: string): Promise<void> {
-  return appendGitignoreEntries(appFolder, [".morvint/", ".velkrinStudio/"]);
+export async function ensureAppDataDirsGitignored(appFolder: string): Promise<void> {
+  await appendGitignoreEntries(appFolder, [".morvint/", ".velkrinStudio/"]).catch(
+    // Git also has the same rules in a file of its own.
+    (error: unknown) => log.warn(`Could not add to the .gitignore of ${appFolder}:`, error),
+  );
 }

@@ -43,7 +43,7 @@ test("every file has one name of its own, however often it comes", async () => {
     storeMediaManifestEntries(app, [file("4.pdf", "other.pdf")]),
   ]);
   expect(names([...known, ...added])).toEqual(["report-2.pdf", "other.pdf"]);
-  expect(names(await readMediaManifest(manifest()))).toHaveLength(4);
+  expect(names(await readMediaManifest(app))).toHaveLength(4);
   expect(readFileSync(manifest(), "utf8")).toMatch(/^\[\n {2}\{\n {4}"logicalName": "report.pdf",/);
 });
 
@@ -69,13 +69,13 @@ test("the manifest of older versions lives on, without what is damaged", async (
   const entries = [old, { ...old, sizeBytes: "3" }, null];
   write(".velkrinStudio/media/attachments-manifest.json", JSON.stringify(entries));
   await storeMediaManifestEntries(app, [file("2.pdf", "new.pdf")]);
-  const [kept, ...others] = await readMediaManifest(manifest());
+  const [kept, ...others] = await readMediaManifest(app);
   expect(kept).toEqual(old);
   expect(names(others)).toEqual(["new.pdf"]);
 
   for (const damaged of ["{}", "[", ""]) {
     writeFileSync(manifest(), damaged);
-    expect(await readMediaManifest(manifest())).toEqual([]);
+    expect(await readMediaManifest(app)).toEqual([]);
   }
 });
 
@@ -94,7 +94,7 @@ test("references lead to files, and entries go with their files", async () => {
   expect((await resolveAttachment(app, "b.pdf"))?.filePath).toContain(".velkrinStudio");
   expect(await resolveAttachment(app, "c")).toBeNull();
   expect(await pruneMediaManifest(app)).toBe(1);
-  expect(names(await readMediaManifest(manifest()))).toEqual(["a.pdf", "b.pdf"]);
+  expect(names(await readMediaManifest(app))).toEqual(["a.pdf", "b.pdf"]);
   expect(await pruneMediaManifest(app)).toBe(0);
 });
 
@@ -102,7 +102,9 @@ test("a write that fails leaves the old manifest and nothing else", async () => 
   await storeMediaManifestEntries(app, [file("1.pdf", "a.pdf")]);
   rmSync(manifest());
   mkdirSync(manifest());
-  await expect(storeMediaManifestEntries(app, [file("2.pdf", "b.pdf")])).rejects.toThrow("EISDIR");
+  await expect(storeMediaManifestEntries(app, [file("2.pdf", "b.pdf")])).rejects.toThrow(
+    "not a file",
+  );
   expect(readdirSync(dirname(manifest()))).toEqual(["attachments-manifest.json"]);
 });
 

@@ -1,11 +1,14 @@
-import { mkdir, readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, join, posix, resolve } from "node:path";
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 
+/** The folders in which an app's media are looked for; the second is that of older versions. */
+const mediaFolders = [".morvint/media", ".velkrinStudio/media"] as const;
+export const [mediaFolder] = mediaFolders;
 const manifestName = "attachments-manifest.json";
 const maxNameLength = 160;
 
@@ -28,12 +31,11 @@ export type NewMediaEntry = Omit<MediaManifestEntry, "logicalName"> & {
 };
 
 export function getAppMediaDir(appFolder: string): string {
-  return join(appFolder, ".morvint", "media");
+  return join(appFolder, mediaFolder);
 }
 
-/** The folders in which an app's media are looked for; the second is that of older versions. */
 export function getAppMediaDirs(appFolder: string): string[] {
-  return [getAppMediaDir(appFolder), join(appFolder, ".velkrinStudio", "media")];
+  return mediaFolders.map((folder) => join(appFolder, folder));
 }
 
 /** Whether a path names something in the media folder of whatever app. */
@@ -41,28 +43,23 @@ export function isInsideMediaFolder(path: string): boolean {
   return /[\\/]\.(morvint|velkrinStudio)[\\/]media[\\/]./.test(resolve(path));
 }
 
-/** The well-formed entries of a manifest; none when it is missing or damaged. */
-export async function readMediaManifest(path: string): Promise<MediaManifestEntry[]> {
-  const text = await readFile(path, "utf8").catch((error: unknown) => {
-    if (isMissing(error)) return "[]";
-    throw error;
-  });
-  const list = parseJson(text);
-  if (!Array.isArray(list)) return [];
-  return list.flatMap((item) => entrySchema.safeParse(item).data ?? []);
-}
-
-async function readAppManifest(appFolder: string): Promise<MediaManifestEntry[]> {
-  const paths = getAppMediaDirs(appFolder).map((folder) => join(folder, manifestName));
-  for (const path of paths) if (await isFile(path)) return readMediaManifest(path);
+/** The well-formed entries of an app's manifest; none when it is missing or damaged. */
+export async function readMediaManifest(appFolder: string): Promise<MediaManifestEntry[]> {
+  for (const folder of mediaFolders) {
+    const text = await readProjectText(appFolder, `${folder}/${manifestName}`);
+    if (text === null) continue;
+    const list = parseJson(text);
+    return Array.isArray(list)
+      ? list.flatMap((item) => entrySchema.safeParse(item).data ?? [])
+      : [];
+  }
   return [];
 }
 
 /** Readers see the old manifest or the new one, never a part. */
 async function writeAppManifest(appFolder: string, entries: MediaManifestEntry[]): Promise<void> {
-  const folder = getAppMediaDir(appFolder);
-  await mkdir(folder, { recursive: true });
-  await writeWholeFile(join(folder, manifestName), JSON.stringify(entries, null, 2));
+  const text = JSON.stringify(entries, null, 2);
+  await writeProjectFile(appFolder, `${mediaFolder}/${manifestName}`, text);
 }
 
 function withManifestLock<T>(appFolder: string, work: () => Promise<T>): Promise<T> {
@@ -85,7 +82,7 @@ async function addMediaManifestEntries(
   newEntries: NewMediaEntry[],
 ): Promise<MediaManifestEntry[]> {
   if (newEntries.length === 0) return [];
-  const listed = await readAppManifest(appFolder);
+  const listed = await readMediaManifest(appFolder);
   const byName = new Map(listed.map((entry) => [entry.logicalName, entry]));
   const usedNames = new Set(byName.keys());
   // A file with several entries keeps the first one.
@@ -140,7 +137,7 @@ export async function findAttachment(
   appFolder: string,
   matches: (entry: MediaManifestEntry) => boolean,
 ): Promise<StoredAttachment | null> {
-  const entry = (await readAppManifest(appFolder)).find(matches);
+  const entry = (await readMediaManifest(appFolder)).find(matches);
   const filePath = entry && (await findStoredFile(appFolder, entry));
   return filePath ? { ...entry, filePath } : null;
 }
@@ -149,7 +146,7 @@ export const toAttachmentRef = (logicalName: string) => `attachments:${logicalNa
 
 /** The entries whose files still exist, in the order of the manifest. */
 export async function listStoredAttachments(appFolder: string): Promise<MediaManifestEntry[]> {
-  const entries = await readAppManifest(appFolder);
+  const entries = await readMediaManifest(appFolder);
   const files = await Promise.all(entries.map((entry) => findStoredFile(appFolder, entry)));
   return entries.filter((_, index) => files[index]);
 }
@@ -177,7 +174,7 @@ async function isFile(path: string): Promise<boolean> {
 /** Forgets the entries whose files are gone; returns how many. */
 export function pruneMediaManifest(appFolder: string): Promise<number> {
   return withManifestLock(appFolder, async () => {
-    const entries = await readAppManifest(appFolder);
+    const entries = await readMediaManifest(appFolder);
     const files = await Promise.all(entries.map((entry) => findStoredFile(appFolder, entry)));
     const kept = entries.filter((_, index) => files[index]);
     if (kept.length < entries.length) await writeAppManifest(appFolder, kept);

@@ -8,7 +8,7 @@ import { gitService } from "#host/git/index.ts";
 import { hasVersions } from "../app-records.ts";
 import type { CloudSandboxSync } from "../services.ts";
 import { keepChangeBesideTurns } from "../turn-files.ts";
-import { locateEntry } from "./locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 
 const log = createLogger("app_handlers");
 

@@ -1,11 +1,9 @@
 import { mkdir } from "node:fs/promises";
 import { relative, sep } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { safeJoin } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { ensureAppDataDirsGitignored } from "./gitignore.ts";
-import { locateEntry } from "./locate-entry.ts";
-import { getAppMediaDir } from "./media-manifest.ts";
+import { locateEntry, type ProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
+import { getAppMediaDir, mediaFolder } from "./media-manifest.ts";
 
 /** An imported repository can carry a media folder that is a link to any folder of the user. */
 export async function assertMediaFolderIsNoLink(appFolder: string, folder: string): Promise<void> {
@@ -24,13 +22,15 @@ export async function ensureMediaFolder(appFolder: string): Promise<string> {
   return folder;
 }
 
-/** Writes a generated file into the app's media folder. It is no attachment: no manifest lists it. */
-export async function saveMediaFile(appFolder: string, name: string, content: string | Uint8Array) {
-  const path = safeJoin(await ensureMediaFolder(appFolder), name);
-  const entry = await locateEntry(appFolder, relative(appFolder, path));
+/** Writes a file into the app's media folder. It is no attachment until a manifest lists it. */
+export async function saveMediaFile(
+  appFolder: string,
+  name: string,
+  content: string | Uint8Array,
+): Promise<ProjectEntry> {
+  await ensureMediaFolder(appFolder);
   await ensureAppDataDirsGitignored(appFolder);
-  await writeWholeFile(entry.fullPath, content);
-  return entry;
+  return writeProjectFile(appFolder, `${mediaFolder}/${name}`, content);
 }
 
 let lastStamp = 0;

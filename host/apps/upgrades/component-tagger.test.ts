@@ -40,7 +40,9 @@ test.each([
 ])("%s", async (_title, usesPnpm, programs) => {
   const { folder } = addApp();
   recorder.failing = /^pnpm/;
-  await installComponentTagger(folder, { toolchain: { ...toolchain, usesPnpm: () => usesPnpm } });
+  await installComponentTagger(folder, {
+    toolchain: { ...toolchain, usesPnpm: () => Promise.resolve(usesPnpm) },
+  });
   expect(recorder.commands.map((command) => command.split(" ")[0])).toEqual(programs);
   expect(configOf(folder)).not.toBe(config);
 });

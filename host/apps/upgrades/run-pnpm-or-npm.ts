@@ -16,7 +16,7 @@ export async function runPnpmOrNpm(
   cwd: string,
   { pnpm, npm }: { pnpm: Step; npm: Step },
 ): Promise<void> {
-  if (toolchain.usesPnpm(cwd)) {
+  if (await toolchain.usesPnpm(cwd)) {
     try {
       const flags = ["--config.pm-on-fail=ignore", ...toolchain.isolationFlags("pnpm")];
       const command = ["pnpm", ...flags, pnpm.command].join(" ");

@@ -18,7 +18,7 @@ export interface AppToolchain {
   runLoggedCommand(command: AppCommand): Promise<void>;
   /** Runs a command of pnpm once more when only undecided build scripts have stopped it. */
   runCommandWithBuildSelfHeal(command: AppCommand): Promise<void>;
-  usesPnpm(appPath: string): boolean;
+  usesPnpm(appPath: string): Promise<boolean>;
   /** To be added to each command that installs packages. */
   isolationFlags(packageManager: "pnpm" | "npm"): string[];
   managedPnpmEnv(): NodeJS.ProcessEnv;

@@ -6,7 +6,7 @@ import {
   parseComponentId,
 } from "#bridge/shared/preview-page/component-id.ts";
 import { readFileToOpen } from "../files/bounded-reader.ts";
-import { locateEntry } from "../files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 
 /** A component file of an app, with its elements by the offsets at which they start. */
 export interface SourceFile {

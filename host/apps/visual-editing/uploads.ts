@@ -8,7 +8,7 @@ import {
   uploadImageName,
   uploadImageTypes,
 } from "#bridge/shared/preview-page/image-upload.ts";
-import { locateEntry } from "../files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 
 /** The images of one save, and the places in "public/images" where they will go. */
 export class ImageUploads {

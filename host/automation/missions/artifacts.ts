@@ -1,9 +1,9 @@
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
-import { basename, extname, join, relative, resolve } from "node:path";
+import { readdir, stat } from "node:fs/promises";
+import { basename, extname, join, relative } from "node:path";
 import type { MissionArtifact } from "#bridge/contracts/mission.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { missionArtifactsDir } from "#host/agent/missions/paths.ts";
-import { isWithin } from "#host/base/safe-paths.ts";
+import { missionArtifactsFolder } from "#host/agent/missions/paths.ts";
+import { readProjectFile } from "#host/base/project-folder.ts";
 
 const reportName = /report|certification|handover|proposal|summary|\.md$/i;
 
@@ -12,7 +12,7 @@ export async function listMissionArtifacts(
   projectPath: string,
   slug: string,
 ): Promise<MissionArtifact[]> {
-  const folder = missionArtifactsDir(projectPath, slug);
+  const folder = join(projectPath, missionArtifactsFolder(slug));
   const artifacts: MissionArtifact[] = [];
   for await (const fullPath of walkFiles(folder)) {
     // A worker may remove a file at any time.
@@ -31,14 +31,11 @@ export async function listMissionArtifacts(
 }
 
 export async function readMissionArtifact(projectPath: string, slug: string, relativePath: string) {
-  const folder = missionArtifactsDir(projectPath, slug);
-  const fullPath = resolve(folder, relativePath);
-  // By real paths: a link must not lead out of the folder either.
-  const real = await realpath(fullPath).catch(() => null);
-  if (!real || !isWithin(await realpath(folder), real) || !(await stat(real)).isFile())
-    throw new VelkrinStudioError("Artifact not found", ErrorKind.NotFound);
-  const bytes = await readFile(real);
-  return { ...namesOf(fullPath), size: bytes.length, content: bytes.toString("utf8") };
+  const folder = join(projectPath, missionArtifactsFolder(slug));
+  const bytes = await readProjectFile(folder, relativePath).catch(() => null);
+  if (!bytes) throw new VelkrinStudioError("Artifact not found", ErrorKind.NotFound);
+  const names = namesOf(join(folder, relativePath));
+  return { ...names, size: bytes.length, content: bytes.toString("utf8") };
 }
 
 function namesOf(fullPath: string) {

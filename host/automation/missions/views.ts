@@ -1,5 +1,6 @@
 // Missions as windows see them: the ledger, joined with the workers' runs and files.
 import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import type {
   Mission,
   MissionChatRun,
@@ -7,7 +8,7 @@ import type {
   MissionView,
 } from "#bridge/contracts/mission.ts";
 import { readMissionLedger } from "#host/agent/missions/ledger.ts";
-import { missionDirPath, missionsRootPath } from "#host/agent/missions/paths.ts";
+import { missionFolder, missionsFolder } from "#host/agent/missions/paths.ts";
 import { apps, db, type TaskRow } from "#host/core/database/index.ts";
 import { type MissionProject, resolveMissionProject } from "../projects.ts";
 import { findRunningChat } from "../tasks/run-task.ts";
@@ -16,7 +17,7 @@ import { loadMissionTasks } from "./mission-tasks.ts";
 
 /** The folder decides where a mission belongs, whatever a copied or edited ledger says. */
 export function locateMission(project: MissionProject, slug: string) {
-  return { ...project, slug, missionDirPath: missionDirPath(project.projectPath, slug) };
+  return { ...project, slug, missionDirPath: join(project.projectPath, missionFolder(slug)) };
 }
 
 /** Without a project: those of the default workspace, and then those of every project. */
@@ -78,7 +79,7 @@ export async function describeMission(
 
 /** A folder without a ledger, or with a name that is no slug, is no mission. */
 async function listMissionSummaries(project: MissionProject): Promise<MissionSummaryView[]> {
-  const slugs = await readdir(missionsRootPath(project.projectPath)).catch(() => []);
+  const slugs = await readdir(join(project.projectPath, missionsFolder)).catch(() => []);
   const summaries = await Promise.all(
     slugs.map((slug) => summarize(project, slug).catch(() => [])),
   );

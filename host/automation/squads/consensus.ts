@@ -1,21 +1,19 @@
 // `.workers/consensus.md`: what the squad runs of a project have proposed and done.
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
 import type { WorkerConsensus } from "#bridge/contracts/worker.ts";
 import { listMissionSection } from "#host/agent/missions/parse-ledger.ts";
-import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
+import { readProjectTextSync, writeProjectFileSync } from "#host/base/project-folder.ts";
 
 const maxHistoryLines = 50;
 
-const consensusPath = (folder: string) => join(folder, ".workers", "consensus.md");
+const consensusPath = ".workers/consensus.md";
 
 export const defaultWorkerConsensus: WorkerConsensus = parseWorkerConsensus("");
 
 /** Creates the file when it is missing. */
 export function readWorkerConsensus(folder: string): WorkerConsensus {
-  const path = consensusPath(folder);
-  if (!existsSync(path)) write(path, defaultWorkerConsensus);
-  return parseWorkerConsensus(readFileSync(path, "utf8"));
+  const text = readProjectTextSync(folder, consensusPath);
+  if (text === null) write(folder, defaultWorkerConsensus);
+  return text === null ? defaultWorkerConsensus : parseWorkerConsensus(text);
 }
 
 /** `event` goes into the history, after the time. */
@@ -26,7 +24,7 @@ export function updateWorkerConsensus(
   const stored = readWorkerConsensus(folder);
   const lastUpdated = new Date().toISOString();
   const history = [`${lastUpdated} — ${event}`, ...stored.history].slice(0, maxHistoryLines);
-  write(consensusPath(folder), { ...stored, lastUpdated, nextAction, history });
+  write(folder, { ...stored, lastUpdated, nextAction, history });
 }
 
 function parseWorkerConsensus(text: string): WorkerConsensus {
@@ -60,7 +58,6 @@ function renderWorkerConsensus(consensus: WorkerConsensus): string {
   return ["# Consensus\n", ...texts].join("\n");
 }
 
-function write(path: string, consensus: WorkerConsensus): void {
-  mkdirSync(dirname(path), { recursive: true });
-  writeWholeFileSync(path, renderWorkerConsensus(consensus));
+function write(folder: string, consensus: WorkerConsensus): void {
+  writeProjectFileSync(folder, consensusPath, renderWorkerConsensus(consensus));
 }

@@ -3,7 +3,7 @@ import { mkdir, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
-import { fromAppRoot } from "#host/apps/files/locate-entry.ts";
+import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";

@@ -1,7 +1,8 @@
 import { readdir } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { fromAppRoot, locateEntry } from "#host/apps/files/locate-entry.ts";
+import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import { findEntry, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
 
 export interface AppEntry {

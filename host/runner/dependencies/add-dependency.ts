@@ -139,7 +139,7 @@ async function chooseInstaller(
     settings.blockUnsafeNpmPackages === false ? undefined : probeSocketFirewall(run),
     probePnpm(run),
   ]);
-  const signal = readPackageManagerSignals(appPath);
+  const signal = await readPackageManagerSignals(appPath);
   const warnsOfPnpm =
     appUsesPnpm(signal) &&
     !pnpm.minimumReleaseAgeSupported &&

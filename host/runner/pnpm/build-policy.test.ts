@@ -107,6 +107,6 @@ test.each<[Record<string, string>, boolean, boolean]>([
   [{ ...pin("yarn@4.0.0"), ...lock("6.0") }, true, true],
 ])("an app with %j uses pnpm: %s, and needs a migration: %s", async (files, ...expected) => {
   const { folder } = host.addApp(files);
-  const usesPnpm = appUsesPnpm(readPackageManagerSignals(folder));
+  const usesPnpm = appUsesPnpm(await readPackageManagerSignals(folder));
   expect([usesPnpm, await needsPnpmMigration(folder)]).toEqual(expected);
 });

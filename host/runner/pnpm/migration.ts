@@ -34,7 +34,7 @@ async function readPnpmLockfileVersion(appPath: string): Promise<number | null> 
 }
 
 export async function needsPnpmMigration(appPath: string): Promise<boolean> {
-  const signals = readPackageManagerSignals(appPath);
+  const signals = await readPackageManagerSignals(appPath);
   if (!appUsesPnpm(signals)) return false;
   const [, pinnedMajor] = /^pnpm@(\d+)/.exec(signals.packageManagerField ?? "") ?? [];
   const lockfileVersion = await readPnpmLockfileVersion(appPath);

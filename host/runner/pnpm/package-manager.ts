@@ -1,6 +1,8 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 
 export type PackageManagerId = "pnpm" | "npm";
 
@@ -13,10 +15,10 @@ export interface PackageManagerSignals {
   hasNpmNodeModules: boolean;
 }
 
-export function readPackageManagerSignals(appPath: string): PackageManagerSignals {
+export async function readPackageManagerSignals(appPath: string): Promise<PackageManagerSignals> {
   const has = (path: string) => existsSync(join(appPath, path));
   return {
-    packageManagerField: readManifestText(appPath, "packageManager"),
+    packageManagerField: await readManifestText(appPath, "packageManager"),
     hasPnpmLockfile: has("pnpm-lock.yaml"),
     hasNpmLockfile: has("package-lock.json"),
     hasPnpmNodeModules: has("node_modules/.pnpm"),
@@ -25,13 +27,10 @@ export function readPackageManagerSignals(appPath: string): PackageManagerSignal
 }
 
 /** A field of the folder's package.json; null unless that can be read and holds a text there. */
-export function readManifestText(folder: string, field: string): string | null {
-  try {
-    const manifest: unknown = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
-    return z.object({ [field]: z.string() }).parse(manifest)[field] ?? null;
-  } catch {
-    return null;
-  }
+async function readManifestText(folder: string, field: string): Promise<string | null> {
+  const text = await readProjectText(folder, "package.json").catch(() => null);
+  const manifest = z.object({ [field]: z.string() }).safeParse(parseJson(text ?? ""));
+  return manifest.data?.[field] ?? null;
 }
 
 export function choosePackageManager({

@@ -80,7 +80,7 @@ export async function resolveDevCommand(
 
 /** Also warns the user when the app wants pnpm and there is only an old one, or none. */
 async function canRunWithPnpm({ appPath, output }: AppStart): Promise<boolean> {
-  if (!appUsesPnpm(readPackageManagerSignals(appPath))) return false;
+  if (!appUsesPnpm(await readPackageManagerSignals(appPath))) return false;
   await waitForManagedPnpmInstall();
   const { available, warningMessage: message } = await findPnpm();
   if (message && shouldWarnPnpmMinimumReleaseAge(readSettings()))

@@ -4,7 +4,7 @@ import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { getAppLogs } from "#host/apps/app-logs.ts";
-import { openFileWithinRoot } from "#host/apps/files/bounded-reader.ts";
+import { openFileWithinRoot } from "#host/base/project-folder.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
-import { fromAppRoot } from "#host/apps/files/locate-entry.ts";
+import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { projectTreeSkippedFolders } from "../../project-folders.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";

@@ -3,7 +3,7 @@ import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { noteKnownFile } from "#host/apps/turn-files.ts";
-import { fromAppRoot } from "#host/apps/files/locate-entry.ts";
+import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
 

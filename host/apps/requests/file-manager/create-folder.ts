@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { locateEntry } from "../../files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import type { ChangeProject } from "./project.ts";
 
 export function registerCreateFolder(changeProject: ChangeProject): void {

@@ -4,7 +4,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { copyEntry } from "../../files/transfer.ts";
-import { locateEntry } from "../../files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 

@@ -2,7 +2,7 @@ import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
 import { isOtherSpelling, moveEntry } from "../../files/transfer.ts";
-import { locateEntry } from "../../files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
 

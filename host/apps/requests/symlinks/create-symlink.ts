@@ -6,7 +6,7 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { CheckedInput } from "#bridge/shared/contract.ts";
 import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { locateEntry } from "../../files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { writeBesideTurns } from "../../turn-files.ts";
 import { projectFolder } from "./project-folder.ts";

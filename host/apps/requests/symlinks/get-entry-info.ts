@@ -2,7 +2,7 @@ import { lstatSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { locateEntry } from "../../files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import { projectFolder } from "./project-folder.ts";
 
 export function registerGetEntryInfo(): void {

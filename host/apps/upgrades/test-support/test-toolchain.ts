@@ -13,7 +13,7 @@ export function recordingToolchain() {
     toolchain: {
       runLoggedCommand: run,
       runCommandWithBuildSelfHeal: run,
-      usesPnpm: () => true,
+      usesPnpm: () => Promise.resolve(true),
       isolationFlags: () => [],
       managedPnpmEnv: () => ({}),
       managedPnpmMajor: () => 11,

@@ -1,5 +1,4 @@
 import { createHash } from "node:crypto";
-import { mkdir } from "node:fs/promises";
 import { extname, join, posix, relative } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import type { ChatStreamRequest, EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
@@ -8,13 +7,8 @@ import {
   stripAttachmentTags,
 } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
-import {
-  findAttachment,
-  getAppMediaDir,
-  storeMediaManifestEntries,
-} from "#host/apps/files/media-manifest.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { findAttachment, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
+import { saveMediaFile } from "#host/apps/files/save-media-file.ts";
 import type { MentionedMedia } from "../../mentions/media.ts";
 
 export interface TurnApp {
@@ -56,9 +50,6 @@ export async function storeTurnAttachments(
   { appId, appPath }: TurnApp,
 ): Promise<TurnAttachment[]> {
   if (uploads.length + media.length === 0) return [];
-  await mkdir(getAppMediaDir(appPath), { recursive: true });
-  await ensureAppDataDirsGitignored(appPath);
-
   const files: StoredFile[] = [];
   for (const upload of uploads) {
     const file = await storeUpload(upload, appPath);
@@ -88,9 +79,7 @@ async function storeUpload(upload: EncodedAttachment, appPath: string): Promise<
   const { name, type: mimeType, data, attachmentType } = upload;
   const bytes = Buffer.from(data.slice(data.indexOf(",") + 1), "base64");
   const storedFileName = createHash("sha256").update(bytes).digest("hex") + extname(name);
-  const filePath = join(getAppMediaDir(appPath), storedFileName);
-  await writeWholeFile(filePath, bytes);
-  const path = relative(appPath, filePath);
+  const { relativePath: path } = await saveMediaFile(appPath, storedFileName, bytes);
   return { name, storedFileName, path, mimeType, sizeBytes: bytes.length, attachmentType };
 }
 

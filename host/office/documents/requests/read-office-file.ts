@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { findApp, folderOfApp } from "#host/apps/app-records.ts";
 import { followProjectLink } from "#host/apps/files/linked-file.ts";
-import { locateEntry } from "#host/apps/files/locate-entry.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 
 export interface RequestedFile {

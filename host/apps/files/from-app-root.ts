@@ -1,0 +1,18 @@
+import { isAbsolute, relative } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
+import { isInsideAppsFolder } from "#host/core/folders.ts";
+
+/**
+ * Models also name a file from the root of the disk, or begin with a slash that means the app. The
+ * app may have been moved since they saw its folder.
+ */
+export function fromAppRoot(appPath: string, path: string): string {
+  if (isAbsolute(path) && isWithin(appPath, path)) return relative(appPath, path);
+  if (isAbsolute(path) && isInsideAppsFolder(path))
+    throw new VelkrinStudioError(
+      `${path} is not in this app's folder. Name files from that folder, such as src/App.tsx`,
+      ErrorKind.Validation,
+    );
+  return path.replace(/^\/(?!\/)/, "");
+}

@@ -1,0 +1,116 @@
+import { execFileSync, spawn } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import {
+  readProjectFile,
+  readProjectText,
+  readProjectTextSync,
+  removeProjectEntry,
+  writeProjectFile,
+  writeProjectFileSync,
+} from "./project-folder.ts";
+
+let project: string;
+let outside: string;
+beforeEach(() => {
+  project = realpathSync(mkdtempSync(join(tmpdir(), "project-")));
+  outside = realpathSync(mkdtempSync(join(tmpdir(), "outside-")));
+  writeFileSync(join(outside, "file"), "precious");
+});
+afterEach(() => {
+  for (const folder of [project, outside]) rmSync(folder, { recursive: true });
+});
+
+const link = (name: string, target: string) => symlinkSync(target, join(project, name));
+
+test.for<[what: string, make: () => void]>([
+  ["a pipe", () => execFileSync("mkfifo", [join(project, "entry")])],
+  ["a device that never answers", () => link("entry", "/dev/ptmx")],
+  ["an endless device", () => link("entry", "/dev/zero")],
+  ["a folder", () => mkdirSync(join(project, "entry"))],
+  ["a file outside", () => link("entry", join(outside, "file"))],
+  [
+    "an enormous file",
+    () => {
+      writeFileSync(join(project, "entry"), "");
+      truncateSync(join(project, "entry"), 3e9);
+    },
+  ],
+])("refuses to read %s", async ([, make]) => {
+  make();
+  await expect(readProjectFile(project, "entry")).rejects.toThrow();
+  expect(() => readProjectTextSync(project, "entry")).toThrow();
+});
+
+test("returns null for what is missing", async () => {
+  expect(await readProjectText(project, "folder/file")).toBeNull();
+  expect(readProjectTextSync(project, "folder/file")).toBeNull();
+});
+
+test("writes and removes through links inside the project, and through none that lead out", async () => {
+  link("inside", "folder");
+  mkdirSync(join(project, "folder"));
+  expect(await writeProjectFile(project, "inside/new/file", "text")).toMatchObject({
+    relativePath: "folder/new/file",
+  });
+  expect(await readProjectText(project, "inside/new/file")).toBe("text");
+  await expect(
+    writeProjectFile(project, "folder/new/file", "", { onlyNew: true }),
+  ).rejects.toMatchObject({ code: "EEXIST" });
+
+  link("out", outside);
+  link("linked-file", join(outside, "file"));
+  await expect(writeProjectFile(project, "out/file", "")).rejects.toThrow("outside the app");
+  await expect(writeProjectFile(project, "linked-file", "")).rejects.toThrow("outside the app");
+  expect(() => writeProjectFileSync(project, "out/file", "")).toThrow("Cannot follow the link");
+  await expect(removeProjectEntry(project, "out/file")).rejects.toThrow("outside the app");
+  await removeProjectEntry(project, "linked-file");
+  await removeProjectEntry(project, "out");
+  expect(readdirSync(project)).toEqual(["folder", "inside"]);
+  expect(readFileSync(join(outside, "file"), "utf8")).toBe("precious");
+});
+
+// The program of an app in a container can do this to the host, which is outside of the container.
+test.runIf(process.platform === "linux")(
+  "is not led out by a folder that keeps turning into a link",
+  async () => {
+    const swap = `const fs = require("fs"), [, folder, outside] = process.argv;
+      fs.mkdirSync("real"); fs.writeFileSync("real/file", "inside");
+      for (;;) try {
+        fs.rmSync("folder", { recursive: true, force: true }); fs.symlinkSync(outside, "folder");
+        fs.unlinkSync("folder"); fs.renameSync("real", "folder"); fs.renameSync("folder", "real");
+      } catch {}`;
+    const program = spawn(process.execPath, ["-e", swap, project, outside], { cwd: project });
+    try {
+      await expect.poll(() => existsSync(join(project, "real/file"))).toBe(true);
+      const read = new Set<string | null>();
+      for (let round = 0; round < 150; round++) {
+        await readProjectText(project, "folder/file").then(
+          (text) => read.add(text),
+          () => {},
+        );
+        await writeProjectFile(project, `folder/${round}`, "", { flushNew: false }).catch(() => {});
+        await removeProjectEntry(project, "folder/file").catch(() => {});
+      }
+      expect(read).not.toContain("precious");
+      expect(readdirSync(outside)).toEqual(["file"]);
+    } finally {
+      const ended = new Promise((resolve) => program.once("close", resolve));
+      program.kill("SIGKILL");
+      await ended;
+    }
+  },
+);

@@ -1,0 +1,249 @@
+// The way to the files of a project: the folder of an app, of a chat project or of a mission. Whoever
+// has made it decides what lies there: links to anywhere, devices, pipes, endless and enormous files.
+import { closeSync, constants, fstatSync, lstatSync, mkdirSync, openSync, readSync } from "node:fs";
+import { type FileHandle, mkdir, open, readlink, realpath, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isMissing, isWithin, resolveModifiablePath } from "./safe-paths.ts";
+import { decodeText } from "./text-encoding.ts";
+import { type WriteOptions, writeWholeFile, writeWholeFileSync } from "./write-whole-file.ts";
+
+const megabyte = 1024 * 1024;
+/** More than any file has that the application reads by itself. */
+const usualLimit = 20 * megabyte;
+
+/** With these, opening a pipe or a device does not wait. Windows has neither of them. */
+const readOnly = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | (constants.O_NOCTTY ?? 0);
+
+export interface ProjectEntry {
+  /** With forward slashes. */
+  relativePath: string;
+  fullPath: string;
+}
+
+/**
+ * Finds the place in a project that a path from outside stands for, whether something is there or not.
+ * With `followFinalSymlink` false, a link at the end stands for itself.
+ */
+export async function locateEntry(
+  folder: string,
+  path: string,
+  { followFinalSymlink = true } = {},
+): Promise<ProjectEntry> {
+  const relativePath = await resolveModifiablePath({
+    appPath: folder,
+    relativePath: path,
+    followFinalSymlink,
+  });
+  return { relativePath, fullPath: join(await realpath(folder), relativePath) };
+}
+
+export interface FileToRead {
+  rootPath: string;
+  filePath: string;
+  /** How messages name the file. */
+  displayPath: string;
+}
+
+export interface OpenedFile {
+  handle: FileHandle;
+  realPath: string;
+  realRootPath: string;
+  size: number;
+}
+
+/** Opens a regular file that really is inside of its root. The caller closes the handle. */
+export async function openFileWithinRoot(file: FileToRead): Promise<OpenedFile> {
+  const { rootPath, filePath, displayPath } = file;
+  const refuse = (message: string, kind: ErrorKind) =>
+    new VelkrinStudioError(`${message}: ${displayPath}`, kind);
+  let handle: FileHandle | undefined;
+  try {
+    const realRootPath = await realpath(rootPath);
+    handle = await open(filePath, readOnly);
+    const realPath = await placeOf(handle, filePath);
+    if (!isWithin(realRootPath, realPath))
+      throw refuse("Cannot read files outside the app", ErrorKind.Precondition);
+    const status = await handle.stat();
+    if (!status.isFile()) throw refuse("Path is not a file", ErrorKind.Validation);
+    return { handle, realPath, realRootPath, size: status.size };
+  } catch (error) {
+    await handle?.close();
+    throw isMissing(error) ? refuse("File does not exist", ErrorKind.NotFound) : error;
+  }
+}
+
+const heldPathOf = (handle: FileHandle) => `/proc/self/fd/${handle.fd}`;
+
+/** Asked of the open file: its path may lead elsewhere by now. Only Linux answers that. */
+async function placeOf(handle: FileHandle, path: string): Promise<string> {
+  if (process.platform !== "linux") return realpath(path);
+  // A file that was replaced since is named so.
+  return (await readlink(heldPathOf(handle))).replace(/ \(deleted\)$/, "");
+}
+
+/** Reads `length` bytes, or what there is of them. */
+export async function readBytes(
+  handle: FileHandle,
+  start: number,
+  length: number,
+): Promise<Buffer> {
+  const buffer = Buffer.alloc(length);
+  let filled = 0;
+  while (filled < length) {
+    const { bytesRead } = await handle.read(buffer, filled, length - filled, start + filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return buffer.subarray(0, filled);
+}
+
+/** Reads a file whole, unless it is too large or changes meanwhile. `purpose` is "read" or "open". */
+export async function readOpenedFile(
+  { handle, size }: OpenedFile,
+  displayPath: string,
+  { maxBytes, purpose = "read" }: { maxBytes: number; purpose?: string },
+): Promise<Buffer> {
+  if (size > maxBytes) {
+    throw new VelkrinStudioError(
+      `File is too large to ${purpose} safely: ${displayPath} (${size} bytes; ${maxBytes} byte limit)`,
+      ErrorKind.Validation,
+    );
+  }
+  const bytes = await readBytes(handle, 0, size);
+  if ((await handle.stat()).size !== size) {
+    throw new VelkrinStudioError(
+      `File changed while it was being read: ${displayPath}. Please try again.`,
+      ErrorKind.Conflict,
+    );
+  }
+  return bytes;
+}
+
+/** Null when nothing is there. */
+export async function readProjectFile(
+  folder: string,
+  path: string,
+  { maxBytes = usualLimit } = {},
+): Promise<Buffer | null> {
+  const file = { rootPath: folder, filePath: resolve(folder, path), displayPath: path };
+  const opened = await openFileWithinRoot(file).catch((error: unknown) => {
+    if (isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound) return null;
+    throw error;
+  });
+  if (!opened) return null;
+  try {
+    return await readOpenedFile(opened, path, { maxBytes });
+  } finally {
+    await opened.handle.close();
+  }
+}
+
+/** Null when nothing is there. Throws for what is no text. */
+export async function readProjectText(folder: string, path: string): Promise<string | null> {
+  const bytes = await readProjectFile(folder, path);
+  return bytes && textOf(bytes, path);
+}
+
+function textOf(bytes: Uint8Array, path: string): string {
+  const decoded = decodeText(bytes);
+  if (decoded) return decoded.text;
+  const message = `Cannot read binary file as UTF-8 text: ${path}`;
+  throw new VelkrinStudioError(message, ErrorKind.Validation);
+}
+
+/**
+ * Makes a file, or replaces it as `writeWholeFile` does, and makes the folders above it. Returns where
+ * it really is: links are followed, but never out of the project. With `onlyNew` it fails where
+ * something is already.
+ */
+export async function writeProjectFile(
+  folder: string,
+  path: string,
+  content: string | Uint8Array,
+  { onlyNew = false, ...options }: WriteOptions & { onlyNew?: boolean } = {},
+): Promise<ProjectEntry> {
+  const entry = await locateEntry(folder, path);
+  await mkdir(dirname(entry.fullPath), { recursive: true });
+  await withParent(entry, (held) =>
+    onlyNew ? writeFile(held, content, { flag: "wx" }) : writeWholeFile(held, content, options),
+  );
+  return entry;
+}
+
+/** Removes a file, a link itself, or a folder with all that is in it; nothing may be there. */
+export async function removeProjectEntry(folder: string, path: string): Promise<void> {
+  const entry = await locateEntry(folder, path, { followFinalSymlink: false });
+  await withParent(entry, (held) => rm(held, { recursive: true, force: true, maxRetries: 3 }));
+}
+
+/**
+ * Gives `work` a path for the entry that leads into its folder even if a program puts a link in that
+ * folder's place meanwhile. Only Linux has such paths.
+ */
+async function withParent<T>(
+  { fullPath }: ProjectEntry,
+  work: (held: string) => Promise<T>,
+): Promise<T | undefined> {
+  if (process.platform !== "linux") return work(fullPath);
+  const parent = dirname(fullPath);
+  const handle = await open(parent, constants.O_DIRECTORY).catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+  if (!handle) return undefined;
+  try {
+    if ((await placeOf(handle, parent)) !== parent)
+      throw new VelkrinStudioError(
+        `Cannot modify through symlink: ${parent}`,
+        ErrorKind.Precondition,
+      );
+    return await work(join(heldPathOf(handle), basename(fullPath)));
+  } catch (error) {
+    if (error instanceof Error)
+      error.message = error.message.replaceAll(heldPathOf(handle), parent);
+    throw error;
+  } finally {
+    await handle.close();
+  }
+}
+
+/** As `readProjectText`, for the application's own files in a project: no link leads to those. */
+export function readProjectTextSync(folder: string, path: string): string | null {
+  if (!assertNoLink(folder, path)) return null;
+  const descriptor = openSync(join(folder, path), readOnly);
+  try {
+    const status = fstatSync(descriptor);
+    if (!status.isFile() || status.size > usualLimit)
+      throw new VelkrinStudioError(`Cannot read this as a text: ${path}`, ErrorKind.Validation);
+    const bytes = Buffer.alloc(status.size);
+    return textOf(bytes.subarray(0, readSync(descriptor, bytes)), path);
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+/** As `writeProjectFile`, for the same files. */
+export function writeProjectFileSync(
+  folder: string,
+  path: string,
+  content: string,
+  options?: { mode?: number },
+): void {
+  assertNoLink(folder, path);
+  mkdirSync(dirname(join(folder, path)), { recursive: true });
+  writeWholeFileSync(join(folder, path), content, options);
+}
+
+/** Returns whether something is there. */
+function assertNoLink(folder: string, path: string): boolean {
+  let place = folder;
+  for (const segment of path.split("/")) {
+    place = join(place, segment);
+    const status = lstatSync(place, { throwIfNoEntry: false });
+    if (!status) return false;
+    if (status.isSymbolicLink())
+      throw new VelkrinStudioError(`Cannot follow the link ${place}`, ErrorKind.Precondition);
+  }
+  return true;
+}
