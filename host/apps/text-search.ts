@@ -18,10 +18,13 @@ const maxFileSize = 1024 * 1024;
 /** In characters; a single letter may stand in every line of a large app. */
 const maxOutputLength = 32 * 1024 * 1024;
 
-const excluded = ["!node_modules/**", "!.git/**", "!.next/**"];
+const excluded = ["!.git", "!node_modules"];
 const options = [
   "--json",
   "--no-config",
+  "--hidden",
+  // A chat project has its rules, too.
+  "--no-require-git",
   "--ignore-case",
   "--fixed-strings",
   "--max-filesize",

@@ -5,16 +5,22 @@ import { builtInThemes } from "#host/apps/built-in-themes.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { customThemes, db } from "#host/core/database/index.ts";
-import { promptText } from "./text.ts";
+import { joinSections, promptText } from "./text.ts";
 
 const themeLogger = createLogger("theme_utils");
 
 const customThemePrefix = "custom:";
 
+/** Where projects of others keep their rules. Mostly they repeat or name each other. */
+const otherRules = ["AGENTS.md", "CLAUDE.md", "GEMINI.md", ".github/copilot-instructions.md"];
+
 export async function readAiRules(projectFolder: string): Promise<string> {
-  return (
-    (await findTextForPrompt(projectFolder, aiRulesName)) ?? promptText("notes/default-tech-stack")
-  );
+  const own = await findTextForPrompt(projectFolder, aiRulesName);
+  for (const name of otherRules) {
+    const text = await findTextForPrompt(projectFolder, name);
+    if (text?.trim()) return joinSections(own?.trim(), `From \`${name}\`:\n\n${text}`);
+  }
+  return own ?? promptText("notes/default-tech-stack");
 }
 
 /** Empty without a theme, and for one that no longer exists. */

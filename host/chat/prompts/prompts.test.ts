@@ -172,6 +172,9 @@ describe("buildSystemPrompt", () => {
       `<ai_rules>\n${rules}\n</ai_rules>`,
     );
     expect(await promptFor({ "AI_RULES.md": "" })).toContain("<ai_rules>\n\n</ai_rules>");
+    expect(await promptFor({ "CLAUDE.md": "See AGENTS.md", "AGENTS.md": "Use tabs." })).toContain(
+      "<ai_rules>\nFrom `AGENTS.md`:\n\nUse tabs.\n</ai_rules>",
+    );
     expect(await promptFor({})).toContain("<ai_rules>\n# Tech Stack\n\nThis project has no rules");
   });
 });

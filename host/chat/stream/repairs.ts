@@ -196,6 +196,23 @@ function changedLines({ search, replace }: SearchReplaceBlock): string[] {
   return added.length > 0 ? added : before.filter((line) => !after.includes(line));
 }
 
+/** Asks once after a last sentence such as "Let me fix it:". */
+const continueAnnounced: Repair = async ({ turn, model, markup }, end) => {
+  const { answer } = turn;
+  if (end.kind !== "finished" || markup.isCut || !/[:：]\s*$/.test(answer.text)) return end;
+  logger.info("The answer ends with an announcement; asking whether it goes on");
+  const instruction =
+    "Your answer ends with an announcement, and nothing follows it. Go on with what you announced. If there is nothing left to do, answer only with the word: finished.";
+  const conversation = [...answered(turn), user(instruction)];
+  const length = answer.text.length;
+  answer.append("\n\n");
+  const start = answer.text.length;
+  const next = await model.call(conversation);
+  if (!/^\W*finished\W*$/i.test(stripModelMarkup(answer.text.slice(start)))) return next;
+  answer.truncate(length);
+  return end;
+};
+
 /** Their results give a model nothing to go on with. */
 const toolsWithoutNews: ReadonlySet<string> = new Set(["update_todos", "set_chat_summary"]);
 
@@ -248,6 +265,7 @@ const assistant = (content: string): ModelMessage => ({ role: "assistant", conte
 /** In the order in which they run. */
 export const repairs: readonly Repair[] = [
   continueCutAnswer,
+  continueAnnounced,
   repeatUnreadTags,
   repairSearchReplace,
   continueTodos,

@@ -9,8 +9,6 @@ import type { StreamedAnswer } from "./streamed-answer.ts";
 
 export type ModelStreamPart = TextStreamPart<ToolSet>;
 
-const callNotRun = "Your output limit was reached, so nothing was done.";
-
 type WrittenAnswer = Pick<StreamedAnswer, "append" | "replaceEnd">;
 
 /** Writes the parts of the model's stream into the answer, as text and response tags. */
@@ -20,7 +18,7 @@ export class ResponseWriter {
   readonly #failedCallIds = new Set<string>();
   #isReasoning = false;
   #beginsParagraph = false;
-  readonly #openCalls = new Map<string, PartOf<"tool-call">>();
+  readonly #openCalls = new Set<string>();
   #heldTags = "";
 
   constructor(answer: WrittenAnswer) {
@@ -33,17 +31,13 @@ export class ResponseWriter {
     else if (part.type === "text-delta") this.#writeText(part.text);
     else if (part.type === "text-end") this.#beginsParagraph = !this.markup.isCut;
     else if (part.type === "tool-call") {
-      this.#openCalls.set(part.toolCallId, part);
+      this.#openCalls.add(part.toolCallId);
       this.#writeTags(formatToolCall(part) + this.#takeHeldTags());
     } else if (part.type === "tool-result" || part.type === "tool-error") {
       this.#openCalls.delete(part.toolCallId);
       // Forgotten at once: some providers use an id again in the next step.
       const wasMarked = this.#failedCallIds.delete(part.toolCallId);
       this.#writeTags(formatToolResult(part, wasMarked || part.type === "tool-error"));
-    } else if (part.type === "finish-step" && part.finishReason === "length") {
-      // The library runs none of the calls of such a step, not even the whole ones.
-      for (const call of this.#openCalls.values())
-        this.write({ ...call, type: "tool-error", error: callNotRun });
     }
   }
 

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
@@ -39,23 +39,46 @@ test.each(["tool_calls", "length"])(
   },
 );
 
-test("a whole call of an answer that the output limit has cut is made again", async () => {
+test.each([
+  ["after which the output limit was reached", "length"],
+  ["after which the server names the end in its own way", "eos_token"],
+])("a whole call, %s, is carried out", async (_, reason) => {
   const { app, chat } = await openChat();
   const write = { file_path: "a.ts", content: "1" };
-  model.stream("Writing").endWithToolCall("write_file", write, "length");
-  model.reply({ tools: { write_file: write } }, "Done");
-  expect(await chat.send("Write")).toMatchObject({ outcome: "completed", updatedFiles: true });
-  expect(JSON.stringify(model.requests[1])).toMatch(/so nothing was done.*Go on from there/);
-  expect(app.git("status", "--porcelain")).toBe("?? a.ts");
-});
-
-test("a call is carried out also when the server has a name of its own for the end", async () => {
-  const { app, chat } = await openChat();
-  const write = { file_path: "a.ts", content: "1" };
-  model.stream("Writing").endWithToolCall("write_file", write, "eos_token");
+  model.stream("Writing").endWithToolCall("write_file", write, reason);
   model.reply("Done");
   expect(await chat.send("Write")).toMatchObject({ outcome: "completed", updatedFiles: true });
   expect(app.git("status", "--porcelain")).toBe("?? a.ts");
+});
+
+test("calls that a local model writes into its text are carried out, or answered as wrong ones", async () => {
+  const { chat, app } = await openChat();
+  const call = (text: string) => `<tool_call>\n${text}\n</tool_call>`;
+  const write = (content: string) =>
+    JSON.stringify({ name: "write_file", arguments: { file_path: "a.ts", content } });
+  const example = `It looks like this:\n\`\`\`\n${call(write("no"))}\n\`\`\`\nor \`<tool_call>\`.`;
+  model.reply(
+    `I begin.\n${call(write("yes"))}\n${call('{"name": "write_file", "arguments": {"file')}`,
+    example,
+  );
+  await chat.send("Write");
+  expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("yes");
+  expect(model.requests).toHaveLength(2);
+  expect(JSON.stringify(model.requests[1])).toMatch(/Wrote a.ts.*nothing was written/);
+  const answer = await chat.answer();
+  expect(answer).toMatch(/^I begin.\n<velkrin-studio-mcp-tool-call[^>]* tool="write_file"/);
+  expect(answer.endsWith(example)).toBe(true);
+});
+
+test.each([
+  ["goes on", [{ tools: { write_file: { file_path: "a.ts", content: "" } } }, "Fixed."], /Fixed.$/],
+  ["has nothing to add", ["Finished."], /fix it:$/],
+])("a model that stops after an announcement is asked once, and %s", async (_, replies, end) => {
+  const { chat } = await openChat();
+  model.reply("One test fails. Let me fix it:", ...replies);
+  await chat.send("Test");
+  expect(model.requests).toHaveLength(replies.length + 1);
+  expect(await chat.answer()).toMatch(end);
 });
 
 test("a turn whose tools changed files says so, and counts every step", async () => {

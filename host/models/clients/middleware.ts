@@ -3,9 +3,11 @@ import type {
   LanguageModelV4Middleware,
   LanguageModelV4StreamPart,
 } from "@ai-sdk/provider";
+import { parseJson } from "#bridge/shared/json.ts";
 import type { ModelClient } from "./types.ts";
 import { waitForBusyProvider } from "./rate-limits.ts";
 import { shrinkLargeImages } from "./shrink-images.ts";
+import { readWrittenCalls } from "./written-calls.ts";
 
 /** The first sees a call before the others. */
 export async function withMiddleware(
@@ -24,20 +26,27 @@ export async function withCommonMiddleware(client: ModelClient): Promise<ModelCl
     waitForBusyProvider((until) => wrapped.onWait?.(until)),
     shrinkLargeImages(),
     runCallsAfterAnyEnd,
+    readWrittenCalls,
   );
   return wrapped;
 }
 
-/** Some servers have names of their own for the end, and the library runs tools only after one it knows. */
+/**
+ * The library runs tools only after an end that it knows to ask for them. Some servers have names of
+ * their own for it, and whole calls are also meant where the output limit has cut what follows them.
+ */
 const runCallsAfterAnyEnd: LanguageModelV4Middleware = {
   specificationVersion: "v4",
   async wrapStream({ doStream }) {
     const { stream, ...rest } = await doStream();
-    let hasCalls = false;
+    const endsOfCalls = new Set<string>();
     const nameEnd = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
       transform(part, controller) {
-        hasCalls ||= part.type === "tool-call";
-        if (hasCalls && part.type === "finish" && part.finishReason.unified === "other")
+        if (part.type === "tool-call") {
+          endsOfCalls.add("other");
+          if (parseJson(part.input) !== undefined) endsOfCalls.add("length");
+        }
+        if (part.type === "finish" && endsOfCalls.has(part.finishReason.unified))
           part.finishReason.unified = "tool-calls";
         controller.enqueue(part);
       },

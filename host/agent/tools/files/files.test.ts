@@ -28,7 +28,7 @@ function open(files: Record<string, string>) {
   };
 }
 
-test("list_files shows four levels, folders first, without hidden and generated entries", async () => {
+test("list_files shows four levels, folders first, without what git ignores", async () => {
   const paths = [
     "Banana.ts",
     "apple.ts",
@@ -39,13 +39,35 @@ test("list_files shows four levels, folders first, without hidden and generated 
     "src/b/c/d/e/deep.ts",
     "src/App.tsx",
   ];
-  const { app, call } = open(Object.fromEntries(paths.map((path) => [path, ""])));
+  const { app, call } = open({
+    ...Object.fromEntries(paths.map((path) => [path, ""])),
+    ".gitignore": ".env",
+    ".github/workflows/test.yml": "on: push",
+    "src/.gitignore": "dist/",
+  });
   symlinkSync("src", join(app.folder, "link"));
   expect(await call("list_files")).toBe(
-    "src/\n  b/\n    c/\n      d/ (1 folder)\n  App.tsx\napple.ts\nBanana.ts\nbuild\nlink",
+    [
+      ".github/",
+      "  workflows/",
+      "    test.yml",
+      "src/",
+      "  b/",
+      "    c/",
+      "      d/ (1 folder)",
+      "  .gitignore",
+      "  App.tsx",
+      ".gitignore",
+      "apple.ts",
+      "Banana.ts",
+      "build",
+      "link",
+    ].join("\n"),
   );
+  expect(await call("list_files", { path: "src/dist" })).toBe("o.js");
   expect(await call("list_files", { path: "nope" })).toBe("No such directory: nope");
   expect(await call("list_files", { path: "apple.ts" })).toBe("(empty directory)");
+  expect(await call("grep", { query: "push" })).toBe(".github/workflows/test.yml:1: on: push");
 });
 
 test("files are written, edited, copied, renamed and deleted, and nothing is committed", async () => {

@@ -4,7 +4,12 @@ import { z } from "zod";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
-import { projectTreeSkippedFolders } from "../../project-folders.ts";
+import {
+  addRulesOf,
+  type IgnoreRules,
+  ignoreTestFor,
+  loadRules,
+} from "#host/apps/files/gitignore.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 
@@ -22,7 +27,7 @@ export const listFilesTool = defineTool({
   effect: "reads",
   offeredTo: everyAgent,
   summary: "List files and directories in the current app's project.",
-  description: "List files and folders of the project, without node_modules and build output.",
+  description: "List files and folders of the project, without those that git ignores.",
   input: z.object({ path: z.string().describe("List only this folder.").optional() }),
   failure: () => "Error listing files",
   run: ({ path = "" }, { inFolder, maxLength }) =>
@@ -30,21 +35,33 @@ export const listFilesTool = defineTool({
       const place = safeJoin(appPath, fromAppRoot(appPath, path));
       const folder = await realpath(place).catch(() => null);
       if (!folder) throw new ToolFailure(`No such directory: ${path || "."}`);
-      if (!isWithin(await realpath(appPath), folder))
-        throw new Error(`Cannot list files outside the app: ${path}`);
-      return renderProjectTree(await readFolder(folder, "", levels + 1), maxLength);
+      const root = await realpath(appPath);
+      if (!isWithin(root, folder)) throw new Error(`Cannot list files outside the app: ${path}`);
+      // An ignored folder that the model asks for is shown as it is.
+      const rules = (await loadRules(root, folder)) ?? [];
+      return renderProjectTree(await readFolder(folder, "", levels + 1, rules), maxLength);
     }),
 });
 
-async function readFolder(path: string, name: string, depth: number): Promise<Folder> {
+const neverListed = new Set([".git", "node_modules"]);
+
+async function readFolder(
+  path: string,
+  name: string,
+  depth: number,
+  rules: IgnoreRules,
+): Promise<Folder> {
+  const isIgnored = ignoreTestFor(rules, path);
   const entries = (depth === 0 ? [] : await readdir(path, { withFileTypes: true }).catch(() => []))
-    .filter((entry) => !entry.name.startsWith("."))
+    .filter((entry) => !neverListed.has(entry.name) && !isIgnored(entry.name, entry.isDirectory()))
     .toSorted((a, b) => a.name.localeCompare(b.name));
-  const isFolder = (entry: (typeof entries)[number]) => entry.isDirectory();
   const folders = entries
-    .filter((entry) => isFolder(entry) && !projectTreeSkippedFolders.has(entry.name))
-    .map((entry) => readFolder(join(path, entry.name), entry.name, depth - 1));
-  const files = entries.filter((entry) => !isFolder(entry)).map((entry) => entry.name);
+    .filter((entry) => entry.isDirectory())
+    .map(async (entry) => {
+      const inner = join(path, entry.name);
+      return readFolder(inner, entry.name, depth - 1, await addRulesOf(inner, rules));
+    });
+  const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => entry.name);
   return { name, folders: await Promise.all(folders), files };
 }
 

@@ -1,0 +1,104 @@
+import { randomUUID } from "node:crypto";
+import type { LanguageModelV4Middleware, LanguageModelV4StreamPart } from "@ai-sdk/provider";
+import { isRecord, parseJson } from "#bridge/shared/json.ts";
+
+type Part = LanguageModelV4StreamPart;
+
+const opening = "<tool_call>";
+const closing = "</tool_call>";
+
+/**
+ * Local models write a call into their text now and then, and their server does not notice. It becomes
+ * the call that it is meant to be.
+ */
+export const readWrittenCalls: LanguageModelV4Middleware = {
+  specificationVersion: "v4",
+  async wrapStream({ doStream, params }) {
+    const { stream, ...rest } = await doStream();
+    const text = new TextWithCalls(new Set(params.tools?.map(({ name }) => name)));
+    const read = new TransformStream<Part, Part>({
+      transform(part, controller) {
+        for (const one of text.read(part)) controller.enqueue(one);
+      },
+    });
+    return { ...rest, stream: stream.pipeThrough(read) };
+  },
+};
+
+class TextWithCalls {
+  readonly #tools: ReadonlySet<string>;
+  /** What has been passed on as text. */
+  #text = "";
+  /** What may be the beginning of a call. */
+  #held = "";
+  #hasCalls = false;
+
+  constructor(tools: ReadonlySet<string>) {
+    this.#tools = tools;
+  }
+
+  *read(part: Part): Generator<Part> {
+    if (part.type === "text-delta") {
+      this.#held += part.delta;
+      yield* this.#readHeld(part.id, false);
+      return;
+    }
+    if (part.type === "text-end") yield* this.#readHeld(part.id, true);
+    if (part.type === "finish" && this.#hasCalls) part.finishReason.unified = "tool-calls";
+    yield part;
+  }
+
+  *#readHeld(id: string, isWhole: boolean): Generator<Part> {
+    while (this.#held !== "") {
+      yield* this.#pass(id, isWhole ? indexOrEnd(this.#held, opening) : startOfOpening(this.#held));
+      const end = this.#held.indexOf(closing);
+      const body = this.#held.slice(opening.length, end < 0 ? undefined : end);
+      const isCall = /^\s*({|$)/.test(body) && !this.#isQuoted();
+      if (this.#held === "" || (isCall && end < 0 && !isWhole)) return;
+      const call = isCall && readCall(body, this.#tools);
+      if (!call) yield* this.#pass(id, opening.length);
+      else {
+        this.#hasCalls = true;
+        this.#held = end < 0 ? "" : this.#held.slice(end + closing.length);
+        yield call;
+      }
+    }
+  }
+
+  *#pass(id: string, length: number): Generator<Part> {
+    const delta = this.#held.slice(0, length);
+    this.#held = this.#held.slice(length);
+    this.#text += delta;
+    if (delta !== "") yield { type: "text-delta", id, delta };
+  }
+
+  /** Within a sentence or a code block it is an example. */
+  #isQuoted(): boolean {
+    const fences = this.#text.match(/^\s*```/gm)?.length ?? 0;
+    return fences % 2 === 1 || !/(^|\n)\s*$/.test(this.#text);
+  }
+}
+
+const indexOrEnd = (text: string, part: string) =>
+  text.includes(part) ? text.indexOf(part) : text.length;
+
+/** The end of the text may become one when more arrives. */
+function startOfOpening(text: string): number {
+  const last = text.lastIndexOf("<");
+  const mayBegin = last >= 0 && opening.startsWith(text.slice(last));
+  return Math.min(indexOrEnd(text, opening), mayBegin ? last : text.length);
+}
+
+/** One whose input can't be read is still a call, and the model is told what is wrong with it. */
+function readCall(body: string, tools: ReadonlySet<string>): Part | undefined {
+  const call = parseJson(body);
+  const name = isRecord(call) ? call.name : /"name"\s*:\s*"([^"]+)"/.exec(body)?.[1];
+  if (typeof name !== "string" || !tools.has(name)) return undefined;
+  const input = isRecord(call) ? (call.arguments ?? {}) : body;
+  return {
+    type: "tool-call",
+    toolCallId: randomUUID().replaceAll("-", "").slice(0, 9),
+    toolName: name,
+    input: typeof input === "string" ? input : JSON.stringify(input),
+  };
+}
