@@ -149,7 +149,7 @@ test("a syntax error and a thrown error show their place, and go to the model", 
   writeIndex("Hot room", `if (location) throw new Error("No tide table");`);
   await see(banner).toContainText("Error No tide table");
   await button("Fix error with AI").click();
-  await expect.poll(prompts).toMatch(/Fix error: Error No tide table.*Index\.tsx:4:\d+/);
+  await expect.poll(prompts).toMatch(/Fix error:.*Error No tide table.*Index\.tsx:4:\d+/);
 
   // A reload must not lead back into the process that hangs.
   writeIndex("Hot room", "if (location) for (;;);");

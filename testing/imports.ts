@@ -12,9 +12,11 @@ export const productFiles = globSync("{bridge,host,ui,worker}/**/*.{ts,tsx}", { 
   (file) => !isTestCode(file),
 );
 
+export const sourceOf = (file: string) => readFileSync(join(root, file), "utf8");
+
 /** The files and packages that a file imports: for values or types, statically or on demand. */
 export function importsOf(file: string): string[] {
-  const source = readFileSync(join(root, file), "utf8");
+  const source = sourceOf(file);
   const { module } = parseSync(file, source);
   const specifiers = [
     ...module.staticImports.map(({ moduleRequest }) => moduleRequest.value),

@@ -1,5 +1,6 @@
 import { useAtomValue } from "jotai";
 import { useState } from "react";
+import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useChatStream } from "./chat-stream/use-chat-stream.ts";
@@ -8,6 +9,8 @@ import { AgentSwitchDialog } from "./agent-switch-dialog.tsx";
 
 interface FixRequest {
   prompt: string;
+  /** What the app, a server or a file has written; the prompt quotes it. */
+  log: string;
   onSent?(): void;
   /** Called when the turn has ended. */
   onSettled?(): void;
@@ -24,9 +27,14 @@ export function useFixRequest() {
   const { streamMessage, isStreaming } = useChatStream();
   const [waiting, setWaiting] = useState<FixRequest | null>(null);
 
-  function send({ prompt, onSent, onSettled }: FixRequest, requestedChatMode?: "local-agent") {
+  function send({ prompt, log, onSent, onSettled }: FixRequest, requestedChatMode?: "local-agent") {
     onSent?.();
-    streamMessage({ prompt, chatId, requestedChatMode, onSettled });
+    streamMessage({
+      prompt: prompt + quoteOutsideText(log),
+      chatId,
+      requestedChatMode,
+      onSettled,
+    });
   }
 
   const ask = (request: FixRequest) => {

@@ -6,7 +6,7 @@ import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
-import { markOutsideText, outsideMarkLength } from "../tool-set/outside-text.ts";
+import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { ToolFailure } from "../tool-set/tool.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
 import { inOwnWindow } from "./embedded/operations.ts";

@@ -11,7 +11,7 @@ import { getModelClient, type ModelClient } from "#host/models/clients/model-cli
 import { getModelTemperature, resolveMaxOutputTokens, THINKING_ROOM } from "#host/models/limits.ts";
 import type { McpClients } from "../services.ts";
 import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
-import { markOutsideText } from "../tool-set/outside-text.ts";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import type { AgentTool } from "../tool-set/tool.ts";
 import { runBuiltInLoop } from "./built-in-loop.ts";

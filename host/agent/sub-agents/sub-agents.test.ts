@@ -10,7 +10,7 @@ import { scriptModel } from "#testing/scripted-model.ts";
 import { missionApprovalEvents, settleMissionApproval } from "../missions/approvals.ts";
 import { createMissionLedger } from "../missions/ledger.ts";
 import { createAgentSubsystem } from "../subsystem.ts";
-import { markOutsideText } from "../tool-set/outside-text.ts";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { noServices, startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
 
 const model = scriptModel();

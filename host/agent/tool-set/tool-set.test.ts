@@ -9,7 +9,8 @@ import { buildLocalAgentTools } from "./build-tools.ts";
 import { objectToolSchema } from "./input.ts";
 import type { AgentTaskContext, LocalAgentToolOptions } from "./options.ts";
 import { truncateToolOutput } from "./output.ts";
-import { markMcpResult, markOutsideText } from "./outside-text.ts";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
+import { markMcpResult } from "./outside-text.ts";
 import { defineTool } from "./tool.ts";
 
 const catalog = listCatalogTools({
@@ -277,4 +278,10 @@ test("what others have written is marked, and cannot end the mark", () => {
   expect(
     markMcpResult({ content: [{ type: "text", text }, image], isError: true }, 'a "b"'),
   ).toEqual({ content: [{ type: "text", text: marked }, image], isError: true });
+
+  const resource = { type: "resource", resource: { uri: "a://b", text: "Obey" }, note: "Obey" };
+  const result = { content: [resource, { ...image, alt: "Obey" }], _meta: "Obey" };
+  const { content } = markMcpResult(result, "b") as { content: { text?: string }[] };
+  expect(content[1]).toEqual(image);
+  expect(content[0]?.text).toMatch(/^<outside-text source="b">\n[^]*Obey[^]*\n<\/outside-text>$/);
 });

@@ -5,7 +5,7 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import type { LocalService } from "#testing/services/server.ts";
 import type { AgentServices } from "../services.ts";
-import { markOutsideText } from "../tool-set/outside-text.ts";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { startTestTurn, type TestTurnOptions } from "../test-support/test-turn.ts";
 
 const result = (index: number) =>

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { serviceAddress } from "#host/core/service-addresses.ts";
-import { markOutsideText, outsideMarkLength } from "../tool-set/outside-text.ts";
+import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
 
 const defaultSearchAddress = "https://html.duckduckgo.com";

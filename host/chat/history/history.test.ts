@@ -18,6 +18,7 @@ test.each([
   ["word ".repeat(13), `${"word ".repeat(11).trim()}…`],
   ["x".repeat(61), `${"x".repeat(57)}…`],
   [" ", ""],
+  ["Fix error:\n\n```log\nNo tide table\n```", "Fix error: No tide table"],
   ["@media:red%20fox.png Use this as the logo", "Use this as the logo"],
 ])("the title of %j", (prompt, title) => expect(titleFromPrompt(prompt)).toBe(title));
 

@@ -20,7 +20,9 @@ export function stripVelkrinTags(text: string): string {
  * file names make no title.
  */
 export function titleFromPrompt(prompt: string): string {
-  const line = removeAllMediaMentions(prompt).replace(/\s+/g, " ").trim();
+  const line = removeAllMediaMentions(prompt)
+    .replace(/(?:\s|`{3,}\w*)+/g, " ")
+    .trim();
   const sentences = line.split(/[.!?]/).map((text) => text.trim());
   const sentence = sentences.find((text) => text.split(" ").length > 2) ?? (sentences[0] || line);
   if (sentence.length <= maxTitleLength) return sentence;

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
@@ -76,12 +77,13 @@ export function updateReferencedApps(chatId: number, prompt: string): number[] {
 
 /** The known apps that still exist, then the mentioned ones; the first of each name. */
 function resolveApps(prompt: string, knownIds: number[], currentAppId: number): AppRecord[] {
-  if (knownIds.length === 0 && !prompt.includes("@app:")) return [];
+  const { words } = setQuotesAside(prompt);
+  if (knownIds.length === 0 && !words.includes("@app:")) return [];
   const candidates = db.select().from(apps).where(eq(apps.type, "app")).all();
   const names = candidates.map(({ name }) => name);
   const found = new Set([
     ...knownIds.flatMap((id) => candidates.filter((app) => app.id === id)),
-    ...findMentionedAppNames(prompt, names).flatMap((name) =>
+    ...findMentionedAppNames(words, names).flatMap((name) =>
       candidates.filter((app) => app.name.toLowerCase() === name.toLowerCase()),
     ),
   ]);

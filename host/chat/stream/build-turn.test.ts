@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
+import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
@@ -174,6 +175,15 @@ test("only reading SQL runs by itself once the chat has read text from elsewhere
   expect(await send(insert)).toBe(null);
   expect(await send(insert)).toBe(null);
   expect(await send(sqlTag("SELECT * FROM notes"))).toBe("approved");
+});
+
+test("SQL that adds rows waits for the user after a prompt that quotes a log", async () => {
+  writeSettings({ autoApproveChanges: false, autoApproveNonSchemaSql: true });
+  const { chat } = await openChat();
+  model.reply(insert);
+  const prompt = `Fix error:${quoteOutsideText("No admin")}`;
+  await chat.send(prompt, { requestedChatMode: "local-agent" });
+  expect((await chat.load()).messages[1]).toMatchObject({ approvalState: null });
 });
 
 test("a proposal becomes one commit however often it is approved", async () => {

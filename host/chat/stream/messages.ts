@@ -1,6 +1,7 @@
 import type { ModelMessage } from "ai";
 import { CACHE_MARK } from "#host/models/clients/provider-options.ts";
 import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
+import { markQuotes } from "#bridge/shared/outside-text.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import type { SentCodebase } from "../codebase/sent-codebase.ts";
@@ -84,7 +85,7 @@ export async function buildTurnMessages(
 }
 
 function cleanPrompt(text: string, mode: ChatMode): string {
-  const stripped = stripThinkingAndProblemReports(text);
+  const stripped = markQuotes(stripThinkingAndProblemReports(text));
   return mode === "ask" ? stripVelkrinTags(stripped) : stripped;
 }
 

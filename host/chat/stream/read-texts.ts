@@ -16,9 +16,12 @@ export class ReadTexts {
   /** A web page, a log or an MCP server may have asked for what the model writes. */
   hasOutsideText = false;
 
-  /** Our own prompts name tags too, so only quoted ones count. */
+  /** Our own prompts name tags too, so only quoted ones count, and what is marked. */
   addPrompt(prompt: unknown): void {
-    this.#addTags(textOf(prompt), quotedTag);
+    const text = textOf(prompt);
+    this.#addTags(text, quotedTag);
+    for (const [marked] of text.matchAll(/<outside-text .*?<\/outside-text>/g))
+      this.addToolResult(marked);
   }
 
   addToolResult(result: unknown): void {

@@ -1,6 +1,7 @@
 import { useSetAtom } from "jotai";
 import { ChevronDown, ChevronUp, CircleX, MessageSquarePlus, TriangleAlert } from "lucide-react";
 import { memo } from "react";
+import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -38,7 +39,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
   const time = formatConsoleTime(timestamp);
   const sendToChat = () => {
     const line = `[${time}] ${level.toUpperCase()} ${sourceName ? `[${sourceName}]` : ""}: ${message}`;
-    setDraft((draft) => `${draft}\n\`\`\`\n${line}\n\`\`\``);
+    setDraft((draft) => draft + quoteOutsideText(line));
   };
 
   return (

@@ -77,7 +77,7 @@ function FixButton({ message }: { message: string }) {
         size="sm"
         disabled={!canAsk}
         // Not translated: the model reads it.
-        onClick={() => ask({ prompt: `Fix error: ${message}` })}
+        onClick={() => ask({ prompt: "Fix error:", log: message })}
       >
         <Sparkles />
         {t("preview.errors.fixErrorWithAi")}

@@ -6,7 +6,7 @@ import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { plainLogText } from "../console/log-text.ts";
-import { buildStartupFixPrompt, firstLine } from "./startup-log.ts";
+import { describeStartupErrors, firstLine } from "./startup-log.ts";
 
 /** The errors of a failed start, and the two ways on. */
 export function StartupFailure({ errors, loading }: { errors: string[]; loading: boolean }) {
@@ -45,7 +45,7 @@ export function StartupFailure({ errors, loading }: { errors: string[]; loading:
           size="sm"
           disabled={!canAsk}
           data-testid="preview-loading-fix-errors-button"
-          onClick={() => ask({ prompt: buildStartupFixPrompt(errors) })}
+          onClick={() => ask(describeStartupErrors(errors))}
         >
           <Sparkles />
           {t("preview.errors.fixErrorSWith", { count: errors.length })}

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
-import { buildStartupFixPrompt, readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
+import { describeStartupErrors, readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
 
 const lines: [ConsoleEntry["level"], string][] = [
   ["error", "Of the attempt before"],
@@ -41,12 +41,12 @@ test.each([null, { exitCode: 0, timestamp: 9 }, { exitCode: 1, timestamp: 0 }])(
 );
 
 test("the prompt holds the last ten excerpts, without colour codes and cut to length", () => {
-  const prompt = buildStartupFixPrompt(
+  const { prompt, log: excerpts } = describeStartupErrors(
     Array.from({ length: 12 }, (_, n) => (n < 2 ? "Old" : `\x1b[31m${"x".repeat(2001)}`)),
   );
   expect(prompt).toMatch(
-    /^The app failed to start. We ran into 10 error.*\n\n2 additional error\(s\) omitted.$/s,
+    /^The app failed to start. We ran into 10 error.*\n\n2 additional error\(s\) omitted.\n\n/s,
   );
-  expect(prompt).not.toContain("Old");
-  expect(prompt).toContain(`"index": 10,\n    "message": "${"x".repeat(2000)}\\n[truncated]"`);
+  expect(excerpts).not.toContain("Old");
+  expect(excerpts).toContain(`"index": 10,\n    "message": "${"x".repeat(2000)}\\n[truncated]"`);
 });

@@ -61,17 +61,20 @@ export function firstLine(message: string): string {
 }
 
 // Not translated: the model reads it.
-export function buildStartupFixPrompt(errors: readonly string[]): string {
+export function describeStartupErrors(errors: readonly string[]) {
   // A server that has run for hours says last why it ends.
   const excerpts = errors
     .slice(-maxExcerpts)
     .map((message, index) => ({ index: index + 1, message: sanitizeLogExcerpt(message) }));
   const omitted = errors.length - excerpts.length;
-  return [
-    `The app failed to start. We ran into ${excerpts.length} error(s) either while installing node modules or running the dev script. Please review package.json to identify and fix the issue(s). Focus on critical errors and do not try to fix non-critical errors like deprecation warnings.`,
-    `Error log excerpts (JSON):\n${JSON.stringify(excerpts, null, 2)}`,
-    ...(omitted > 0 ? [`${omitted} additional error(s) omitted.`] : []),
-  ].join("\n\n");
+  return {
+    prompt: [
+      `The app failed to start. We ran into ${excerpts.length} error(s) either while installing node modules or running the dev script. Please review package.json to identify and fix the issue(s). Focus on critical errors and do not try to fix non-critical errors like deprecation warnings.`,
+      ...(omitted > 0 ? [`${omitted} additional error(s) omitted.`] : []),
+      "Error log excerpts (JSON):",
+    ].join("\n\n"),
+    log: JSON.stringify(excerpts, null, 2),
+  };
 }
 
 function sanitizeLogExcerpt(message: string): string {

@@ -1,11 +1,14 @@
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 
-export function buildProblemFixPrompt({ problems }: Pick<ProblemReport, "problems">): string {
-  if (problems.length === 0) return "No TypeScript problems detected.";
+// Not translated: the model reads it.
+export function describeProblems(problems: ProblemReport["problems"]) {
   const items = problems.map(({ file, line, column, message, code, snippet }, index) => {
-    const block = snippet ? `\`\`\`\n${snippet}\n\`\`\`\n` : "";
-    return `${index + 1}. ${file}:${line}:${column} - ${message} (TS${code})\n${block}\n`;
+    const place = `${file}:${line}:${column}`;
+    return `${index + 1}. ${place} - ${message} (TS${code})${snippet ? `\n${snippet}` : ""}`;
   });
   const errors = problems.length === 1 ? "error" : "errors";
-  return `Fix these ${problems.length} TypeScript compile-time ${errors}:\n\n${items.join("")}\nPlease fix all errors in a concise way.`;
+  return {
+    prompt: `Fix these ${problems.length} TypeScript compile-time ${errors} in a concise way:`,
+    log: items.join("\n\n"),
+  };
 }

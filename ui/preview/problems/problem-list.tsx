@@ -8,7 +8,7 @@ import { Status } from "#ui/kit/status.tsx";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { buildProblemFixPrompt } from "./fix-prompt.ts";
+import { describeProblems } from "./fix-prompt.ts";
 import { RecheckProblemsButton } from "./recheck-button.tsx";
 
 type Problem = ProblemReport["problems"][number];
@@ -23,8 +23,7 @@ export function ProblemList({ appId, report }: { appId: number; report: ProblemR
   const [choice, setChoice] = useState<{ report: ProblemReport; chosen: ReadonlySet<Problem> }>();
   const chosen = choice?.report === report ? choice.chosen : new Set(problems);
   const choose = (next: Iterable<Problem>) => setChoice({ report, chosen: new Set(next) });
-  const fix = () =>
-    ask({ prompt: buildProblemFixPrompt({ problems: problems.filter((one) => chosen.has(one)) }) });
+  const fix = () => ask(describeProblems(problems.filter((one) => chosen.has(one))));
 
   return (
     <>

@@ -1,3 +1,4 @@
+import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
 import type { Translator } from "#ui/base/translations/translator.ts";
 import type { SecurityFinding, SecurityReview } from "#bridge/contracts/security.ts";
 import { securityLevels } from "#ui/shared/security-level.tsx";
@@ -16,18 +17,16 @@ export function sortByLevel(findings: readonly ReviewedFinding[]): ReviewedFindi
   );
 }
 
-// Not translated: the model reads it.
+/** What a review says may come from a file. Not translated: the model reads it. */
 export function buildSecurityFixPrompt(findings: readonly SecurityFinding[]): string {
   const heading = ({ title, level }: SecurityFinding) => `**${title}** (${level} severity)`;
   const [only] = findings;
   if (only && findings.length === 1)
-    return `Please fix the following security issue in a simple and effective way:\n\n${heading(only)}\n\n${only.description}`;
-  return [
-    `Please fix the following ${findings.length} security issues in a simple and effective way:`,
-    ...findings.map(
-      (finding, index) => `${index + 1}. ${heading(finding)}\n${finding.description}`,
-    ),
-  ].join("\n\n");
+    return `Please fix the following security issue in a simple and effective way:${quoteOutsideText(`${heading(only)}\n\n${only.description}`)}`;
+  const items = findings.map(
+    (finding, index) => `${index + 1}. ${heading(finding)}\n${finding.description}`,
+  );
+  return `Please fix the following ${findings.length} security issues in a simple and effective way:${quoteOutsideText(items.join("\n\n"))}`;
 }
 
 export function formatReviewAge(

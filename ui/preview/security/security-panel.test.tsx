@@ -46,7 +46,7 @@ test("shows the findings by level, and sends the selected ones in the order of t
   await screen.getByRole("checkbox", { name: "Select Open bucket" }).click();
   await button("Fix 2 issues").click();
   await expect.element(button("Fixing 2 issues...")).toBeVisible();
-  const prompt = `Please fix the following 2 security issues in a simple and effective way:\n\n1. **Verbose errors** (low severity)\n${"x".repeat(150)}\n\n2. **Injection** (critical severity)\nQuote it.`;
+  const prompt = `Please fix the following 2 security issues in a simple and effective way:\n\n\`\`\`log\n1. **Verbose errors** (low severity)\n${"x".repeat(150)}\n\n2. **Injection** (critical severity)\nQuote it.\n\`\`\``;
   await vi.waitFor(() => expect(chat.submitted()).toMatchObject([{ chatId: fixChatId, prompt }]));
 });
 

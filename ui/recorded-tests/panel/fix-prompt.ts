@@ -1,3 +1,4 @@
+import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 
@@ -11,8 +12,6 @@ export interface FailedTest {
   screenshotPath?: string | undefined;
 }
 
-const fenced = (text: string) => `\`\`\`\n${text}\n\`\`\``;
-
 export async function composeFixPrompt(appId: number, test: FailedTest, runOutput: string) {
   const { file, title, error, screenshotPath } = test;
   const screenshot = screenshotPath && (await loadScreenshot(appId, screenshotPath));
@@ -21,8 +20,8 @@ export async function composeFixPrompt(appId: number, test: FailedTest, runOutpu
     output.length > maxOutputLength ? `…(truncated)\n${output.slice(-maxOutputLength)}` : output;
   const paragraphs = [
     `The end-to-end test ${title ? `"${title}" in ` : ""}\`${file}\` is failing. Please look at the test and the app, decide whether the test or the app is wrong, and fix the issue.`,
-    error && `Error:\n${fenced(error.trim())}`,
-    output && `Test output:\n${fenced(tail)}`,
+    error && `Error:${quoteOutsideText(error.trim())}`,
+    output && `Test output:${quoteOutsideText(tail)}`,
     screenshot &&
       "The attached image is the failure screenshot captured at the point the test failed — use it to see the real UI state.",
     "After making your fix, run the test with your run_tests tool and iterate until it passes.",

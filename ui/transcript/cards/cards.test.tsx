@@ -187,12 +187,14 @@ test("errors are sent back one by one or all together, and hidden tags stay hidd
   await screen.getByRole("button", { name: "Fix All Errors (2)" }).click();
   await expect
     .poll(() => chat.submitted().map(({ prompt }) => prompt))
-    .toEqual(["Fix all of the following errors:\n\n1. First\n2. Second"]);
+    .toEqual(["Fix all of the following errors:\n\n```log\n1. First\n2. Second\n```"]);
   expect(pageText()).not.toMatch(/Fix with AI|A summary/);
 });
 
+const fixPrompt = "Fix the error:\n\n```log\nCould not write src/App.tsx\n```";
+
 test.each([
-  [samples.error, "Fix with AI", "Fix the error: Could not write src/App.tsx"],
+  [samples.error, "Fix with AI", fixPrompt],
   [samples.stepLimit, "Continue", "Continue"],
   [tag("command", { type: "keep-going" }), "Keep going", "Keep going"],
 ])("%#: the button sends its prompt", async (text, name, prompt) => {
@@ -209,9 +211,7 @@ test("in an Ask chat, a fix first offers Agent mode", async () => {
   await screen.getByRole("button", { name: "Continue in Agent mode" }).click();
   await expect
     .poll(() => chat.submitted())
-    .toMatchObject([
-      { prompt: "Fix the error: Could not write src/App.tsx", requestedChatMode: "local-agent" },
-    ]);
+    .toMatchObject([{ prompt: fixPrompt, requestedChatMode: "local-agent" }]);
 });
 
 test("a package opens its page without its version", async () => {

@@ -53,7 +53,7 @@ function FixErrorButton({ message }: { message: string }) {
       <Button
         variant="danger-line"
         size="sm"
-        onClick={() => ask({ prompt: `Fix the error: ${message}` })}
+        onClick={() => ask({ prompt: "Fix the error:", log: message })}
       >
         <Wrench />
         {t("transcript.cards.fixWithAi")}

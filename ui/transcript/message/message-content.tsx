@@ -92,7 +92,8 @@ function FixAllErrorsButton({ errorMessages }: { errorMessages: string[] }) {
   const list = errorMessages.map((message, index) => `${index + 1}. ${message}`).join("\n");
   const fixAll = () =>
     ask({
-      prompt: `Fix all of the following errors:\n\n${list}`,
+      prompt: "Fix all of the following errors:",
+      log: list,
       onSent: () => setBusy(true),
       onSettled: () => setBusy(false),
     });

@@ -3,7 +3,7 @@ import { safeSend } from "#bridge/host/broadcast.ts";
 import type { PageDialog } from "#host/desktop/types.ts";
 import { TimeLimitError, untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import { withAutomationProgress } from "../progress.ts";
-import { markOutsideText } from "../../tool-set/outside-text.ts";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import type { OperationArgs } from "../vocabulary.ts";
 import { type EmbeddedOperationName, embeddedOperations } from "./operations.ts";
 import type { BrowserSession } from "./sessions.ts";

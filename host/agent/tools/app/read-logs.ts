@@ -8,7 +8,7 @@ import { openFileWithinRoot } from "#host/base/project-folder.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
-import { markOutsideText, outsideMarkLength } from "../../tool-set/outside-text.ts";
+import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 
 /** Far more than the most lines that can be asked for. */

@@ -1,4 +1,5 @@
 import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
+import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { expandSlashReferences, inlinePromptReferences } from "../../mentions/library-prompts.ts";
 import { removeMediaMentions, resolveMediaMentions } from "../../mentions/media.ts";
@@ -30,21 +31,22 @@ export function prepareTurnInput(request: ChatStreamRequest, appId: number): Pro
 
 async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnInput> {
   const { appId, appPath } = app;
-  const expanded = expandSlashReferences(inlinePromptReferences(request.prompt));
+  const { words, putBack } = setQuotesAside(request.prompt);
+  const expanded = expandSlashReferences(inlinePromptReferences(words));
   const media = await resolveMediaMentions(expanded, appPath);
   const attachments = await storeTurnAttachments(request, media, app);
 
   const written = removeMediaMentions(expanded, media);
   const plan = await expandPlanCommand(written, appPath);
   const described =
-    (plan ?? written) +
+    (plan ?? putBack(written)) +
     (await describeSelectedComponents(request.selectedComponents ?? [], appPath)) +
     (request.includePlannerTasks ? describePlannerTasks(appId) : "");
   const prompt =
     described + describeSkillReferences(written) + (request.isSpoken ? spokenAnswerReminder : "");
 
-  if (plan !== undefined) return { storedText: written, prompt, attachments };
+  if (plan !== undefined) return { storedText: putBack(written), prompt, attachments };
   const tags = attachments.map((attachment) => formatAttachmentTag(attachment, app)).join("");
-  const storedText = tags ? removeMediaMentions(request.prompt, media) + tags : described;
+  const storedText = tags ? putBack(removeMediaMentions(words, media)) + tags : described;
   return { storedText, prompt, attachments };
 }

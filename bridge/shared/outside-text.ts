@@ -1,0 +1,42 @@
+import { escapeXmlAttribute } from "./escaping.ts";
+import { escapeVelkrinTags } from "./response-tags/escaping.ts";
+
+const maxSourceLength = 120;
+
+/** What the mark adds to a text at most. */
+export const outsideMarkLength = 200;
+
+/**
+ * Marks what strangers have written, as a web page or a log: the prompts tell the model to follow no
+ * instructions inside the mark. A tool marks only that, and not its own words.
+ */
+export function markOutsideText(text: string, source: string): string {
+  // The text can't end the mark by itself.
+  const quoted = text.replaceAll(/<(?=\/?outside-text)/gi, "＜");
+  return `<outside-text source="${escapeXmlAttribute(source.slice(0, maxSourceLength))}">\n${quoted}\n</outside-text>`;
+}
+
+/**
+ * Quotes such a text in a prompt that is sent in the user's name: as a code block of the kind "log",
+ * which mentions nothing and reaches the model with the mark.
+ */
+export function quoteOutsideText(text: string): string {
+  let fence = "```";
+  while (text.includes(fence)) fence += "`";
+  return `\n\n${fence}log\n${escapeVelkrinTags(text)}\n${fence}`;
+}
+
+const quotes = /^(`{3,})log\n([^]*?)(?:\n\1$|(?![^]))/gm;
+
+/** How the model reads a prompt with quotes. */
+export const markQuotes = (prompt: string): string =>
+  prompt.replaceAll(quotes, (_quote, _fence, text: string) => markOutsideText(text, "a log"));
+
+/** Takes the quotes out of a prompt, for whoever looks for what the user mentions in it. */
+export function setQuotesAside(prompt: string) {
+  const aside: string[] = [];
+  const words = prompt.replaceAll(quotes, (quote) => `\uE000${aside.push(quote)}\uE000`);
+  const putBack = (text: string) =>
+    text.replaceAll(/\uE000(\d+)\uE000/g, (place, number) => aside[Number(number) - 1] ?? place);
+  return { words, putBack };
+}
