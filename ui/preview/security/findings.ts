@@ -17,7 +17,7 @@ export function sortByLevel(findings: readonly ReviewedFinding[]): ReviewedFindi
   );
 }
 
-/** What a review says may come from a file. Not translated: the model reads it. */
+// Not translated: the model reads it. What a review says may come from a file.
 export function buildSecurityFixPrompt(findings: readonly SecurityFinding[]): string {
   const heading = ({ title, level }: SecurityFinding) => `**${title}** (${level} severity)`;
   const [only] = findings;
