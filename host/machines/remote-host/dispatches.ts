@@ -7,6 +7,7 @@ import type {
   RemoteDispatchReceipt,
   RemoteRejectionReason,
 } from "#bridge/shared/remote-protocol/records.ts";
+import { isThenable } from "#bridge/shared/state/dispatcher.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { MachineDefinition } from "../definition.ts";
 import { PendingReceiptLedger } from "../receipt-ledger.ts";
@@ -130,9 +131,12 @@ export class Dispatches {
     const attempts = definition.remoteIntent ? 1 : this.#context.limits.authorizationAttempts;
     for (let attempt = 0; attempt < attempts; attempt += 1) {
       const metadata = actor.getMetadata();
-      const obstacle = (await authorize(dispatch)) ?? this.#changeOf(dispatch);
+      const authorization = authorize(dispatch);
+      // Waiting for an answer that is there would let intents that came together move the actor.
+      const refusal = isThenable(authorization) ? await authorization : authorization;
+      const obstacle = refusal ?? this.#changeOf(dispatch);
       if (obstacle) return rejected(envelope.messageId, obstacle);
-      // From here to the actor nothing waits: intents that came together would move it meanwhile.
+      // From here to the actor nothing waits either.
       if (actor.getMetadata().snapshotRevision === metadata.snapshotRevision)
         return hasObserved(dispatch, metadata)
           ? admitIntent(this.#context, dispatch, metadata)
@@ -154,21 +158,24 @@ export class Dispatches {
   }
 }
 
-/** Why the window may not send the intent. */
-async function authorize({
+/** Returns why the window may not send the intent; at once, unless the machine has to wait. */
+function authorize({
   definition,
   intent: event,
   refusals,
   sender,
   watched: { actor, key },
-}: PreparedDispatch): Promise<RemoteRejectionReason | null> {
-  const currentState = actor.getSnapshot();
-  try {
-    await definition.remote.authorizeDispatch({ sender, key, event, currentState });
-    return null;
-  } catch (error) {
+}: PreparedDispatch): RemoteRejectionReason | null | Promise<RemoteRejectionReason | null> {
+  const refuse = (error: unknown) => {
     if (isVelkrinStudioError(error) && error.kind === ErrorKind.Auth) return refusals.authorization;
     throw error;
+  };
+  const currentState = actor.getSnapshot();
+  try {
+    const waiting = definition.remote.authorizeDispatch({ sender, key, event, currentState });
+    return isThenable(waiting) ? waiting.then(() => null, refuse) : null;
+  } catch (error) {
+    return refuse(error);
   }
 }
 

@@ -257,12 +257,16 @@ describe("a dispatch", () => {
     expect(await dispatch(window, add)).toMatchObject({ reason: "revision-conflict" });
   });
 
-  test("counts with others that come in the same moment", async () => {
-    const { dispatch, watch } = setUp();
-    const { window } = await watch();
-    const receipts = await Promise.all([dispatch(window, add), dispatch(window, add)]);
-    expect(receipts.map(({ kind }) => kind)).toEqual(["applied", "applied"]);
-  });
+  test.each(["counter", "tracked_counter"])(
+    "of a %s counts with others that come in the same moment",
+    async (machineId) => {
+      const { dispatch, watch } = setUp();
+      const { window } = await watch(undefined, machineId);
+      const together = Array.from({ length: 5 }, () => dispatch(window, add, { machineId }));
+      const receipts = await Promise.all(together);
+      expect(receipts.map(({ kind }) => kind)).toEqual(Array(5).fill("applied"));
+    },
+  );
 
   test("that must not be stale names the present revision", async () => {
     const { dispatch, watch } = setUp({ revisionPolicy: () => "reject-stale" });
