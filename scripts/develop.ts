@@ -21,15 +21,21 @@ const services = process.argv.includes(servicesFlag)
   : undefined;
 const hostArgs = process.argv.slice(2).filter((argument) => argument !== servicesFlag);
 
-// Ctrl+C reaches the host too; we end when it has.
-process.on("SIGINT", () => {});
 let host: ChildProcess | undefined;
-process.on("SIGTERM", () => host?.kill());
+const stop = new AbortController();
+// Ctrl+C reaches the host too; we end when it has.
+process.on("SIGINT", () => stop.abort());
+process.on("SIGTERM", () => {
+  stop.abort();
+  host?.kill();
+});
+const stopped = once(stop.signal, "abort");
 
 const nextChange = followHostSources();
-for (let isRunning = true; isRunning;) {
+while (!stop.signal.aborted) {
   const change = nextChange();
   await Promise.all([buildBridge(), buildPageScripts()]);
+  if (stop.signal.aborted) break;
   host = startHost();
   const ended = once(host, "exit");
   await Promise.race([ended, change]);
@@ -38,10 +44,10 @@ for (let isRunning = true; isRunning;) {
     host.kill();
     await ended;
   } else if (host.exitCode === 0) {
-    isRunning = false;
+    stop.abort();
   } else {
     console.log("The host has failed. It starts again when its sources change.");
-    await change;
+    await Promise.race([change, stopped]);
   }
 }
 await Promise.all([pages.close(), services?.stop()]);
