@@ -69,7 +69,10 @@ export const operations: Record<string, Operation> = {
     written(token);
   },
   commit: ({ appId, request }) => request(gitContracts.commitChanges, { appId, message: "Commit" }),
-  discard: ({ appId, request }) => request(gitContracts.discardChanges, { appId }),
+  async discard({ appId, request }) {
+    const files = await request(gitContracts.getUncommittedFiles, { appId });
+    await request(gitContracts.discardChanges, { appId, files });
+  },
   async preview({ preview, firstVersion }) {
     refuse(await preview.run({ type: "SELECT_VERSION", versionId: firstVersion }));
     refuse(await preview.run({ type: "CLOSE" }));
@@ -119,6 +122,6 @@ async function eachOf(
   }
 }
 
-function runGitOp(appId: number, op: GitHubOp): Promise<void> {
-  return appOperationCoordinator.run(claimsOf(appId, op.type), () => performGitHubOp(appId, op));
+async function runGitOp(appId: number, op: GitHubOp): Promise<void> {
+  await appOperationCoordinator.run(claimsOf(appId, op.type), () => performGitHubOp(appId, op));
 }

@@ -9,6 +9,8 @@ const uncommittedFileSchema = z.object({
   oldPath: z.string().optional(),
   additions: z.int().nonnegative(),
   deletions: z.int().nonnegative(),
+  /** Changes with the file; a discard spares one that has changed since. */
+  state: z.string().optional(),
 });
 export type UncommittedFile = z.infer<typeof uncommittedFileSchema>;
 
@@ -39,8 +41,16 @@ export const gitContracts = {
   }),
   discardChanges: defineContract({
     channel: "git:discard-changes",
-    input: appRefSchema,
+    /** The files that the user was shown. */
+    input: z.object({
+      appId: z.number(),
+      files: z.array(uncommittedFileSchema.pick({ path: true, oldPath: true, state: true })),
+    }),
     output: z.object({
+      /** The folder in which their contents are kept. */
+      keptIn: z.string().nullable(),
+      /** Those that have changed since, and stay. */
+      changedSince: z.array(z.string()),
       /** Files and folders that only the discarded rules ignored: they stay out of the versions. */
       stillIgnored: z.array(z.string()),
     }),

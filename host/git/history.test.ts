@@ -34,7 +34,11 @@ test("a commit knows its files and their texts", async () => {
   const { path } = app;
   const first = app.git("rev-parse", "HEAD");
   app.git("rm", "-q", "b.txt");
-  const files = { "a.txt": "two\n", "dir/é.txt": "new", "pnpm-workspace.yaml": "x" };
+  const files = {
+    "a.txt": "two\n",
+    "dir/é.txt": "new",
+    "pnpm-workspace.yaml": "packages:\n  - .\n",
+  };
   const commitHash = app.commit(files);
   expect(await gitChangedFilesOfCommit({ path, commitHash })).toMatchObject([
     { path: "a.txt", type: "modified" },

@@ -1,6 +1,7 @@
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
+import { isBuildPolicyChange } from "./build-policy.ts";
 import { gitParentCommit } from "./refs.ts";
 import { detailOf, readGit, readGitPlain, runGit } from "./run.ts";
 import { isUserVisiblePath } from "./status-lines.ts";
@@ -72,8 +73,9 @@ export async function gitChangedFilesOfCommit({
     const [, , oldBlob = "", newBlob = "", status = ""] = fields[i]!.split(" ");
     const type = changeTypes[status];
     const file = fields[i + 1]!;
-    if (type && isUserVisiblePath(file))
-      files.push({ path: file, type, oldBlob, newBlob, isBinary: binaries.has(file) });
+    const change = { path: file, oldBlob, newBlob, isBinary: binaries.has(file) };
+    if (type && isUserVisiblePath(file) && !(await isBuildPolicyChange(path, change)))
+      files.push({ ...change, type });
   }
   return files;
 }

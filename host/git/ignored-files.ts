@@ -1,154 +1,75 @@
-// What git ignores belongs to no version: secrets, data, packages. Git itself takes it for expendable,
-// and overwrites it by the file of an older version that still had it.
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+// What git ignores belongs to no version: secrets, data, packages. Git itself takes it for expendable.
+import { lstat, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
-import { safeRef } from "./arguments.ts";
-import { gitFolderOf, sharedGitFolderOf } from "./git-folder.ts";
-import { readHead } from "./head.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
-import { describeLock, isLocked } from "./locks.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
-import { withTemporaryIndex } from "./temporary-index.ts";
-import {
-  type IndexEntry,
-  listIndex,
-  listFilesOf,
-  markUntouched,
-  onlyOnDisk,
-  restoreUsersMarks,
-  setMark,
-} from "./untouched-files.ts";
+import { listFilesOf, type TreeEntry, withTemporaryIndex } from "./temporary-index.ts";
 
-/**
- * Runs a step that replaces the files of the working tree by those of `ref`. Ignored files stay as
- * they are: where that version has a file of the same name, git is told not to look at ours
- * (skip-worktree). They also stay ignored where the rules of that version don't say so.
- */
-export async function sparingIgnoredFiles(
+export const isIgnoreFile = (file: string) => /(^|\/)\.gitignore$/.test(file);
+const hasRules = ({ file }: TreeEntry) => isIgnoreFile(file);
+
+/** Whether git ignores the same files in two versions. */
+export function haveSameRules(one: readonly TreeEntry[], other: readonly TreeEntry[]): boolean {
+  const [a, b] = [one, other].map((entries) => JSON.stringify(entries.filter(hasRules)));
+  return a === b;
+}
+
+/** Those of the files that git ignores by now, and that would be overwritten. */
+export async function findIgnoredInTheWay(path: string, files: readonly string[]) {
+  const ignored = [...(await selectIgnored(path, files))];
+  const isThere = await mapConcurrently(ignored, 32, (file) =>
+    lstat(join(path, file)).catch(() => null),
+  );
+  return ignored.filter((_, index) => isThere[index]);
+}
+
+async function selectIgnored(
   path: string,
-  ref: string,
-  replaceFiles: () => Promise<void>,
-): Promise<void> {
-  // Git looks for this lock only when it has replaced the files.
-  if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
-    throw new VelkrinStudioError(describeLock("HEAD.lock"), ErrorKind.Conflict);
-  const [index, others, files] = await Promise.all([
-    listIndex(path),
-    listIgnored(path),
-    listFilesOf(path, ref),
-  ]);
-  const spared = index.marked;
-  const ignored = [...others, ...namesOf(spared)];
-  const target = await findInTheWay(path, ignored, files);
-  const isConcerned = spared.length + target.length > 0 || !hasSameRules(index.all, files);
-  if (ignored.length === 0 || !isConcerned) {
-    await replaceFiles();
-    return;
-  }
-  const rules = new KeptRules(path, ignored);
-  await rules.keepAll();
-  await markUntouched(path, namesOf(spared), target);
-  try {
-    await replaceFiles();
-  } catch (error) {
-    await markUntouched(path, namesOf(target), spared);
-    await restoreUsersMarks(path, spared, index.overlooked);
-    throw error;
-  } finally {
-    await rules.dropNeedless();
-  }
-  await restoreUsersMarks(path, target, index.overlooked);
-}
-
-/** What git spares on a branch, besides what the rules of its newest version ignore. */
-interface Spared {
-  head: string;
-  rules: string[];
-  marked: string[];
-}
-
-const noteOf = (path: string) => join(gitFolderOf(path), "morvint-spared");
-
-/** To be called before another version takes the place of the branch's newest for a while. */
-export async function noteSparedFiles(path: string): Promise<void> {
-  await gitForgetForeignRules({ path });
-  const head = await readHeadOfBranch(path);
-  if (head === null) return;
-  const marked = namesOf((await listIndex(path)).marked);
-  const note: Spared = { head, rules: await keptRulesOf(path).read(), marked };
-  await writeWholeFile(noteOf(path), JSON.stringify(note));
+  files: readonly string[],
+  command = ["check-ignore"],
+): Promise<Set<string>> {
+  if (files.length === 0) return new Set();
+  const args = [...command, "-z", "--stdin"];
+  const { stdout } = await runGit(args, path, { stdin: files.join("\0") });
+  return new Set(stdout.split("\0").filter(Boolean));
 }
 
 /**
- * Once the noted version is back, forgets what only the other one ignored: git would go on sparing
- * such files, and no version would hold what is changed in them.
+ * Refuses a merge or a rebase that would replace ignored files: there git has no form that spares them.
+ * `range` names what it brings.
  */
-export async function gitForgetForeignRules({ path }: { path: string }): Promise<void> {
-  const text = await readFile(noteOf(path), "utf8").catch(() => null);
-  if (text === null) return;
-  const { head, rules, marked } = JSON.parse(text) as Spared;
-  if ((await readHeadOfBranch(path)) !== head) return;
-  const hasItsRules = ["diff", "--quiet", "HEAD", "--", ":(glob)**/.gitignore"];
-  if ((await runGit(hasItsRules, path)).exitCode !== 0) return;
-  const foreign = (await listIndex(path)).marked.filter(({ file }) => !marked.includes(file));
-  await setMark(path, "--no-skip-worktree", foreign);
-  await keptRulesOf(path).write(rules);
-  await rm(noteOf(path));
+export async function assertSparesIgnored(path: string, range: string): Promise<void> {
+  const options = ["--name-only", "--no-renames", "--diff-filter=d", "-z"];
+  const changed = await runGit(["diff", ...options, range, "--"], path);
+  const files = await findIgnoredInTheWay(path, changed.stdout.split("\0").filter(Boolean));
+  if (files.length === 0) return;
+  const names = files.slice(0, 5).join(", ") + (files.length > 5 ? ", ..." : "");
+  throw new VelkrinStudioError(
+    `This would replace files of yours that git ignores here: ${names}. Rename them or move them away, and try again.`,
+    ErrorKind.Conflict,
+  );
 }
 
-/** Null while no branch is checked out. */
-async function readHeadOfBranch(path: string): Promise<string | null> {
-  const head = await readHead(path);
-  if (head) return head.branch === null ? null : head.commit;
-  const branch = await runGit(["symbolic-ref", "--quiet", "HEAD"], path);
-  if (branch.exitCode !== 0) return null;
-  return (await readGit(["rev-parse", "HEAD"], path, "Failed to get current commit")).trim();
-}
-
-/** Has the next commit treat the spared files as `head` did, which tracked none that it ignored. */
-export async function resetSparedFiles(path: string, head: string): Promise<void> {
-  const { marked, overlooked } = await listIndex(path);
-  const spared = namesOf(marked);
-  if (spared.length === 0) return;
-  const tracked = (await listFilesOf(path, head)).filter(({ file }) => spared.includes(file));
-  await markUntouched(path, spared, tracked);
-  await restoreUsersMarks(path, tracked, overlooked);
-}
-
-/** Whether the working tree differs from a commit in nothing but ignored files. */
-export async function hasFilesOf(path: string, ref: string): Promise<boolean> {
-  const options = ["--name-only", "--no-renames", "-z", ignoreInsideSubmodules];
-  const args = ["diff", ...options, safeRef(ref), "--"];
-  const changed = (await readGit(args, path, "Failed to compare files"))
+/**
+ * Runs a step that may replace `.gitignore`. What was ignored before stays so: it may be secret.
+ * Returns the files and folders that no rule of the project ignores any more.
+ */
+export async function keepingIgnored(path: string, step: () => Promise<void>): Promise<string[]> {
+  const options = ["--porcelain", "-z", "--ignored=matching", "--untracked-files=normal"];
+  const args = ["--no-optional-locks", "status", ignoreInsideSubmodules, ...options];
+  const output = await readGit(args, path, "Failed to list ignored files");
+  const ignored = output
     .split("\0")
-    .filter(Boolean);
-  if (changed.length === 0) return true;
-  const inTheWay = await findInTheWay(path, await listIgnored(path), await listFilesOf(path, ref));
-  const names = new Set(namesOf(inTheWay));
-  return changed.every((file) => names.has(file));
-}
-
-/** Refuses a merge of `ref`, or a rebase onto it, that would replace ignored files. */
-export async function assertSparesIgnored(
-  path: string,
-  ref: string,
-  during: "merge" | "rebase",
-): Promise<void> {
-  const ignored = await listIgnored(path);
-  if (ignored.length === 0) return;
-  let files = await listFilesOf(path, ref);
-  if (during === "merge") {
-    // A file that only our side has given up stays given up. Without a common past all files count.
-    const args = ["diff", "--name-only", "--no-renames", "-z", `HEAD...${safeRef(ref)}`, "--"];
-    const { exitCode, stdout } = await runGit(args, path);
-    const changed = new Set(stdout.split("\0"));
-    if (exitCode === 0) files = files.filter(({ file }) => changed.has(file));
-  }
-  const found = await findInTheWay(path, ignored, files);
-  if (found.length > 0) throw refusalFor(namesOf(found));
+    .flatMap((line) => (line.startsWith("!! ") ? line.slice(3) : []));
+  await step();
+  const known = await selectIgnored(path, ignored);
+  const forgotten = ignored.filter((file) => !known.has(file));
+  const excludes = new LocalExcludes(path, "Ignored before another version was checked out");
+  await excludes.add(forgotten.map(toExcludeRule));
+  return forgotten;
 }
 
 /**
@@ -162,9 +83,9 @@ export async function gitFindUncovered({
   to,
 }: Record<"path" | "from" | "to", string>): Promise<Set<string>> {
   const [files, others] = await Promise.all([listFilesOf(path, from), listFilesOf(path, to)]);
-  const known = new Set(namesOf(others));
-  const added = namesOf(files).filter((file) => !known.has(file));
-  if (added.length === 0 || hasSameRules(files, others)) return new Set();
+  const known = new Set(others.map(({ file }) => file));
+  const added = files.map(({ file }) => file).filter((file) => !known.has(file));
+  if (added.length === 0 || haveSameRules(files, others)) return new Set();
   const ignored = await listIgnoredBy(path, from, files.filter(hasRules), added);
   const uncovered = await listIgnoredBy(path, to, others.filter(hasRules), added);
   return new Set([...uncovered].filter((file) => !ignored.has(file)));
@@ -173,130 +94,19 @@ export async function gitFindUncovered({
 async function listIgnoredBy(
   path: string,
   ref: string,
-  rules: IndexEntry[],
+  rules: TreeEntry[],
   files: readonly string[],
 ): Promise<Set<string>> {
   const folder = await mkdtemp(join(tmpdir(), "git-rules-"));
   try {
     const write = ["checkout-index", "-z", "--stdin", `--prefix=${folder}/`];
+    const stdin = rules.map(({ file }) => file).join("\0");
     await withTemporaryIndex(path, ref, (env) =>
-      runGitChecked(write, path, "Failed to read .gitignore", ErrorKind.External, {
-        env,
-        stdin: namesOf(rules).join("\0"),
-      }),
+      runGitChecked(write, path, "Failed to read .gitignore", ErrorKind.External, { env, stdin }),
     );
-    return await checkIgnored(path, files, `--work-tree=${folder}`);
+    const command = [`--work-tree=${folder}`, "check-ignore", "--no-index"];
+    return await selectIgnored(path, files, command);
   } finally {
     await rm(folder, { recursive: true, force: true });
-  }
-}
-
-async function checkIgnored(path: string, files: readonly string[], ...options: string[]) {
-  const args = [...options, "check-ignore", "--no-index", "-z", "--stdin"];
-  const stdin = files.map((file) => `${file}\0`).join("");
-  return new Set((await runGit(args, path, { stdin })).stdout.split("\0"));
-}
-
-export const isIgnoreFile = (file: string) => /(^|\/)\.gitignore$/.test(file);
-const hasRules = ({ file }: IndexEntry) => isIgnoreFile(file);
-
-/** Whether git ignores the same files before and after a step. */
-function hasSameRules(before: readonly IndexEntry[], after: readonly IndexEntry[]): boolean {
-  const [one, other] = [before, after].map((entries) =>
-    entries
-      .filter(hasRules)
-      .map(({ state, file }) => `${/\w{40,}/.exec(state)?.[0]} ${file}`)
-      .join("\n"),
-  );
-  return one === other;
-}
-
-const namesOf = (entries: readonly IndexEntry[]) => entries.map(({ file }) => file);
-
-/** The files of a commit in whose places ignored ones lie. */
-async function findInTheWay(
-  path: string,
-  ignored: readonly string[],
-  files: readonly IndexEntry[],
-): Promise<IndexEntry[]> {
-  const known = new Set(ignored);
-  const foldersAround = new Set(ignored.flatMap(foldersOf));
-  // A folder where the commit has a file, or the other way round.
-  const blocked = files.filter(
-    ({ file }) =>
-      foldersAround.has(`${file}/`) ||
-      foldersOf(file).some((folder) => known.has(folder.slice(0, -1))),
-  );
-  if (blocked.length > 0) throw refusalFor(namesOf(blocked));
-  return onlyOnDisk(
-    path,
-    files.filter(
-      ({ file }) => known.has(file) || foldersOf(file).some((folder) => known.has(folder)),
-    ),
-  );
-}
-
-/** "a/", "a/b/" for "a/b/c"; a folder counts as one of its own. */
-function foldersOf(path: string): string[] {
-  return Array.from(path.matchAll(/\//g), ({ index }) => path.slice(0, index + 1));
-}
-
-function refusalFor(files: readonly string[]): VelkrinStudioError {
-  const names = files.slice(0, 5).join(", ") + (files.length > 5 ? ", ..." : "");
-  return new VelkrinStudioError(
-    `This would replace files of yours that git ignores here: ${names}. Rename them or move them away, and try again.`,
-    ErrorKind.Conflict,
-  );
-}
-
-async function listIgnored(path: string): Promise<string[]> {
-  const options = ["--porcelain", "-z", "--ignored=matching", "--untracked-files=normal"];
-  const args = ["--no-optional-locks", "status", ignoreInsideSubmodules, ...options];
-  const output = await readGit(args, path, "Failed to list ignored files");
-  return output.split("\0").flatMap((line) => (line.startsWith("!! ") ? line.slice(3) : []));
-}
-
-/** The files and folders that only the rules of another version or of discarded changes ignored. */
-export async function listKeptIgnored(path: string): Promise<string[]> {
-  const rules = await keptRulesOf(path).read();
-  return rules.map((rule) => rule.slice(1).replaceAll(/\\(.)/g, "$1"));
-}
-
-function keptRulesOf(path: string): LocalExcludes {
-  const folder = gitFolderOf(path);
-  // Linked working trees share the file, and each previews and restores versions of its own.
-  const tree = folder === sharedGitFolderOf(path) ? "" : ` in ${basename(folder)}`;
-  return new LocalExcludes(path, `Ignored before another version was checked out${tree}`);
-}
-
-/** Ignore rules for files that the rules of another version may not know. */
-class KeptRules {
-  readonly #path: string;
-  readonly #excludes: LocalExcludes;
-  readonly #ignored: readonly string[];
-
-  constructor(path: string, ignored: readonly string[]) {
-    this.#path = path;
-    this.#excludes = keptRulesOf(path);
-    this.#ignored = ignored;
-  }
-
-  async keepAll(): Promise<void> {
-    const rules = new Set(await this.#excludes.read());
-    for (const file of this.#ignored)
-      if (!foldersOf(file).some((folder) => rules.has(toExcludeRule(folder))))
-        rules.add(toExcludeRule(file));
-    await this.#excludes.write([...rules]);
-  }
-
-  async dropNeedless(): Promise<void> {
-    const rules = await this.#excludes.read();
-    await this.#excludes.write([]);
-    const known = await checkIgnored(this.#path, this.#ignored);
-    const forgotten = this.#ignored.filter((file) => !known.has(file));
-    const needed = new Set(
-      forgotten.flatMap((file) => [file, ...foldersOf(file)].map(toExcludeRule)),
-    );
-    await this.#excludes.write(rules.filter((rule) => needed.has(rule)));
   }
 }

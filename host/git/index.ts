@@ -26,7 +26,6 @@ export {
   gitListProjectFiles,
   gitLog,
 } from "./history.ts";
-export { gitForgetForeignRules } from "./ignored-files.ts";
 export { readGitLog, showGitCommit } from "./inspection/commits.ts";
 export { type ChangedFile, readGitDiff } from "./inspection/diff.ts";
 export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";
@@ -46,15 +45,16 @@ export {
   isRebaseInProgress,
   requireCurrentBranch,
 } from "./merges.ts";
+export { gitLeaveVersion, gitRestoreVersion, gitShowVersion } from "./older-version.ts";
+export { gitPutBack, type KeepFiles } from "./put-back.ts";
 export {
   gitCheckout,
   gitCommitExists,
   gitCurrentBranch,
   gitHasSameFiles,
-  gitIsAncestor,
+  gitKeepStrayCommits,
   gitParentCommit,
   gitResolveRef,
-  gitUnreferencedHead,
 } from "./refs.ts";
 export {
   gitClone,
@@ -87,21 +87,22 @@ export {
   gitRevertCommit,
   gitUnstagePaths,
 } from "./transfer-changes.ts";
-export { findRenamedFrom, listUncommittedFiles, listUncommittedPaths } from "./uncommitted.ts";
 export {
-  assertRevertible,
+  findRenamedFrom,
+  listUncommittedFiles,
+  listUncommittedPaths,
+  readFileState,
+} from "./uncommitted.ts";
+export {
   gitCommit,
-  gitDiscardAll,
   gitHasStagedChanges,
   gitIsClean,
   gitIsPathClean,
   gitReadIndexEntries,
   gitRemoveFile,
   gitRestoreIndexEntries,
-  gitRevertToCommit,
   gitStageAll,
   gitStageFile,
-  gitUndoInterruptedRevert,
   gitUnstageFile,
   requireCleanWorktree,
 } from "./working-tree.ts";

@@ -26,13 +26,22 @@ export class LocalExcludes {
   }
 
   write(rules: readonly string[]): Promise<void> {
-    // Each writer keeps what the others have written.
-    return withKeyedLock(`git-excludes:${this.#file}`, () => this.#write(rules));
+    return this.#change(() => rules);
   }
 
-  async #write(rules: readonly string[]): Promise<void> {
+  async add(rules: readonly string[]): Promise<void> {
+    if (rules.length > 0) await this.#change((known) => [...new Set([...known, ...rules])]);
+  }
+
+  #change(update: (known: string[]) => readonly string[]): Promise<void> {
+    // Each writer keeps what the others have written.
+    return withKeyedLock(`git-excludes:${this.#file}`, () => this.#write(update));
+  }
+
+  async #write(update: (known: string[]) => readonly string[]): Promise<void> {
     if (!(await stat(this.#folder).catch(() => null))?.isDirectory()) return;
-    const { text, others } = await this.#parse();
+    const { text, others, rules: known } = await this.#parse();
+    const rules = update(known);
     const lineEnd = others === "" || others.endsWith("\n") ? "" : "\n";
     const lines = rules.map((rule) => `${rule}\n`).join("");
     const changed = rules.length > 0 ? others + lineEnd + this.#start + lines + this.#end : others;

@@ -1,5 +1,6 @@
 import { lstat, rm } from "node:fs/promises";
 import { uptime } from "node:os";
+import { basename } from "node:path";
 
 /** The file in `.git` whose presence has made a command fail, as that folder names it. */
 export function findLock(stderr: string): string | undefined {
@@ -15,14 +16,18 @@ export function findLock(stderr: string): string | undefined {
 export const describeLock = (name: string): string =>
   `Another git process is using the repository. If none is running, delete .git/${name} in the app's folder.`;
 
+/** Only the index may stay locked for long, as while the user writes the message of a commit. */
+const briefMs = 60_000;
+
 /**
- * Whether somebody holds the lock. One from before the machine was started, as a power failure leaves
- * it behind, is removed.
+ * Whether somebody holds the lock. One that a power failure or a killed git has left behind is removed,
+ * as far as that is certain.
  */
 export async function isLocked(file: string): Promise<boolean> {
   const lock = await lstat(file).catch(() => null);
   if (lock === null) return false;
-  if (lock.mtimeMs > Date.now() - uptime() * 1000) return true;
+  const maxAgeMs = basename(file) === "index.lock" ? uptime() * 1000 : briefMs;
+  if (lock.mtimeMs > Date.now() - maxAgeMs) return true;
   await rm(file, { force: true });
   return false;
 }

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { safeRef } from "./arguments.ts";
+import { putBackBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import {
   classifyGitError,
@@ -11,12 +12,12 @@ import {
   noBranchError,
 } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
-import { despiteHiddenChanges } from "./hidden-changes.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
 import { couldNotSign, makeOwnCommit, unsigned, withoutHooks } from "./own-commits.ts";
-import { gitCurrentBranch } from "./refs.ts";
+import { gitLeaveVersion } from "./older-version.ts";
+import { type KeepFiles, unstagePaths } from "./put-back.ts";
+import { gitCurrentBranch, gitKeepStrayCommits } from "./refs.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
-import { leavingFilesAlone } from "./untouched-files.ts";
 
 interface Repository {
   path: string;
@@ -73,14 +74,15 @@ export async function gitMerge({
     `Merge conflict detected during ${during}. Please resolve conflicts before proceeding.`,
   );
   if (isMergeOrRebaseInProgress({ path })) throw conflict;
-  await assertSparesIgnored(path, branch, "merge");
+  await assertSparesIgnored(path, `HEAD...${safeRef(branch)}`);
+  await putBackBuildPolicy(path);
   // Git refuses to merge while anything is staged, and editors stage what they save.
   await runGitChecked(["reset", "--quiet"], path, "Failed to unstage files");
   const args = await commitAuthorArgs(["merge", "--ff", safeRef(branch)]);
   const failure =
     during === "pull" ? "Failed to pull from remote" : `Failed to merge branch ${branch}`;
   try {
-    await despiteHiddenChanges(path, () => runGitChecked(args, path, failure));
+    await runGitChecked(args, path, failure);
   } catch (error) {
     if (!isMergeInProgress({ path }))
       throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
@@ -98,13 +100,34 @@ export async function gitConcludeMerge({ path }: Repository): Promise<void> {
   await makeOwnCommit(path, args, "Failed to conclude the merge");
 }
 
-/** Takes back a merge, and leaves what was changed in other files. */
-export async function gitMergeAbort({ path }: Repository): Promise<void> {
-  const files = await listOtherChanges(path, await listMergedFiles(path));
-  // Not `merge --abort`, which fails once a merged file has been edited.
-  await leavingFilesAlone({ path, files, ref: "HEAD" }, () =>
-    runGitChecked(["reset", "--hard", "HEAD"], path, "Failed to abort merge"),
-  );
+/**
+ * Takes back a merge, and leaves what was changed in other files. What somebody has done to resolve its
+ * conflicts is kept elsewhere.
+ */
+export async function gitMergeAbort({ path, keepFiles }: Abort): Promise<void> {
+  await keepResolutions(path, await listMergedFiles(path), keepFiles);
+  await runGitChecked(["merge", "--abort"], path, "Failed to abort merge");
+}
+
+interface Abort extends Repository {
+  keepFiles: KeepFiles;
+}
+
+/** Separates what the merge has changed in its files from what somebody has changed since. */
+async function keepResolutions(
+  path: string,
+  merged: readonly string[],
+  keepFiles: KeepFiles,
+): Promise<void> {
+  const ofMerge = new Set([...merged, ...(await gitConflictedFiles({ path }))]);
+  const list = (...from: string[]) => listChanges(path, ["--name-only", "--no-renames", ...from]);
+  // Git notes in AUTO_MERGE how it has left the files, markers included.
+  const changed = await list(hasEntry(path, "AUTO_MERGE") ? "AUTO_MERGE" : "HEAD");
+  const resolved = changed.filter((file) => ofMerge.has(file));
+  if (resolved.length > 0) await keepFiles(resolved, { move: true });
+  // Git takes all that is staged for a part of the merge.
+  const others = (await list("--cached", "HEAD")).filter((file) => !ofMerge.has(file));
+  await unstagePaths(path, others);
 }
 
 /** What the others have changed, and the merge in progress takes over. */
@@ -114,12 +137,6 @@ export async function listMergedFiles(path: string): Promise<string[]> {
   const args = ["--name-status", "--find-renames", "--diff-filter=R", "MERGE_HEAD...HEAD"];
   const renames = await listChanges(path, args);
   return [...theirs, ...renames.filter((_, index) => theirs.includes(renames[index - 1] ?? ""))];
-}
-
-async function listOtherChanges(path: string, ofOperation: readonly string[]): Promise<string[]> {
-  const own = new Set([...ofOperation, ...(await gitConflictedFiles({ path }))]);
-  const changed = await listChanges(path, ["--name-only", "--no-renames", "HEAD"]);
-  return changed.filter((file) => !own.has(file));
 }
 
 async function listChanges(path: string, args: string[]): Promise<string[]> {
@@ -133,9 +150,10 @@ async function listChanges(path: string, args: string[]): Promise<string[]> {
 
 export async function gitRebaseOntoRemote({ path, branch }: BranchOfRepository): Promise<void> {
   const upstream = `origin/${safeRef(branch)}`;
-  await assertSparesIgnored(path, upstream, "rebase");
+  await assertSparesIgnored(path, `HEAD..${upstream}`);
+  await putBackBuildPolicy(path);
   const message = `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`;
-  await despiteHiddenChanges(path, () => rebase(path, upstream, message));
+  await rebase(path, upstream, message);
 }
 
 export async function gitRebaseContinue({ path }: Repository): Promise<void> {
@@ -156,19 +174,24 @@ async function rebase(path: string, step: string, message: string): Promise<void
   }
 }
 
-/** Takes back a rebase, and leaves what was changed in other files than those of its conflict. */
-export async function gitRebaseAbort({ path }: Repository): Promise<void> {
-  const abort = () => runGitChecked(["rebase", "--abort"], path, "Failed to abort rebase");
-  const file = ["rebase-merge", "rebase-apply"]
-    .map((folder) => join(gitFolderOf(path), folder, "orig-head"))
-    .find(existsSync);
-  if (file === undefined) {
-    await abort();
-    return;
-  }
+/** The same for a rebase. */
+export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<void> {
+  const failure = "Failed to abort rebase";
   const stopped = await runGit(["diff-tree", "-r", "--name-only", "-z", "REBASE_HEAD"], path);
-  const files = await listOtherChanges(path, stopped.stdout.split("\0"));
-  await leavingFilesAlone({ path, files, ref: (await readFile(file, "utf8")).trim() }, abort);
+  await keepResolutions(path, stopped.stdout.split("\0"), keepFiles);
+  // Not `rebase --abort`, which would also take back what was changed in other files.
+  await runGitChecked(["reset", "--merge"], path, failure);
+  const state = join(
+    gitFolderOf(path),
+    hasEntry(path, "rebase-merge") ? "rebase-merge" : "rebase-apply",
+  );
+  const read = async (name: string) => (await readFile(join(state, name), "utf8")).trim();
+  const [, branch] = /^refs\/heads\/(.+)/.exec(await read("head-name")) ?? [];
+  const ref = branch ?? (await read("orig-head"));
+  // The commits whose conflicts are resolved already.
+  await gitKeepStrayCommits(path);
+  await gitLeaveVersion({ path, ref, keepFiles });
+  await runGitChecked(["rebase", "--quit"], path, failure);
 }
 
 export async function gitConflictedFiles({ path }: Repository): Promise<string[]> {

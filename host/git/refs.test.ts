@@ -2,6 +2,7 @@ import { chmodSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { gitFileAtCommit, gitLog } from "./history.ts";
+import { gitRestoreVersion } from "./older-version.ts";
 import {
   gitCheckout,
   gitCommitExists,
@@ -10,7 +11,7 @@ import {
   gitResolveRef,
 } from "./refs.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
-import { gitInit, gitRevertToCommit } from "./working-tree.ts";
+import { gitInit } from "./working-tree.ts";
 
 const app = temporaryRepository({ "a.txt": "one" });
 
@@ -89,7 +90,7 @@ test("no name of a ref reaches git as an option", async () => {
     gitCommitExists({ path, commitHash: name }),
     gitLog({ path, ref: name }),
     gitInit({ path, branch: name }),
-    gitRevertToCommit({ path, targetHash: name }),
+    gitRestoreVersion({ path, version: name, message: "" }),
   ];
   for (const call of calls) {
     await expect(call).rejects.toMatchObject({

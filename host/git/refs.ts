@@ -1,9 +1,13 @@
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
 import { safeRef } from "./arguments.ts";
-import { classifyGitError, GitErrorCode } from "./errors.ts";
+import { gitCreateBranch } from "./branches.ts";
+import { putBackBuildPolicy } from "./build-policy.ts";
+import { GitErrorCode, GitStateError } from "./errors.ts";
+import { gitFolderOf } from "./git-folder.ts";
 import { readHead } from "./head.ts";
-import { despiteHiddenChanges } from "./hidden-changes.ts";
-import { gitForgetForeignRules, noteSparedFiles, sparingIgnoredFiles } from "./ignored-files.ts";
+import { describeLock, isLocked } from "./locks.ts";
 import { detailOf, readGit, runGit } from "./run.ts";
 
 /** The hash of the commit that a branch, a tag or "HEAD" names. */
@@ -62,23 +66,22 @@ export async function gitHasSameFiles({
   return (await runGit(args, path)).exitCode === 0;
 }
 
-/** Whether the history of HEAD holds the commit. */
-export async function gitIsAncestor({
-  path,
-  commitHash,
-}: {
-  path: string;
-  commitHash: string;
-}): Promise<boolean> {
-  const args = ["merge-base", "--is-ancestor", safeRef(commitHash), "HEAD"];
-  return (await runGit(args, path)).exitCode === 0;
+/**
+ * What the user commits while no branch is checked out would be left behind by the next checkout. This
+ * gives such commits a branch, and returns that.
+ */
+export async function gitKeepStrayCommits(path: string): Promise<string | null> {
+  const known = ["--branches", "--tags", "--remotes", shownHead];
+  const args = ["rev-list", "-n", "1", "--ignore-missing", "HEAD", "--not", ...known, "--"];
+  const head = (await runGit(args, path)).stdout.trim();
+  if (head === "") return null;
+  const branch = previewBranchPrefix + head.slice(0, 7);
+  await gitCreateBranch({ path, branch, from: head });
+  return branch;
 }
 
-/** The commit of a detached HEAD when no branch or tag leads to it; else null. */
-export async function gitUnreferencedHead({ path }: { path: string }): Promise<string | null> {
-  const args = ["rev-list", "-n", "1", "HEAD", "--not", "--branches", "--tags", "--remotes", "--"];
-  return (await runGit(args, path)).stdout.trim() || null;
-}
+/** The last commit that was made to show an earlier version. */
+export const shownHead = "MORVINT_HEAD";
 
 /** Git also reports a failure when a hook of the project fails after the checkout. */
 async function isCheckedOut(path: string, ref: string): Promise<boolean> {
@@ -92,28 +95,40 @@ async function isCheckedOut(path: string, ref: string): Promise<boolean> {
   return head === commit && branch === (wanted.startsWith("refs/heads/") ? wanted : "");
 }
 
+/** Returns the files that git would have to overwrite, in which case it has changed nothing. */
+export function tryCheckout(path: string, ref: string): Promise<string[]> {
+  // Without the dashes, the name of a file would throw away the changes in that file.
+  const args = ["checkout", "--no-overwrite-ignore", safeRef(ref), "--"];
+  return tryMove(path, args, `Failed to checkout ref '${ref}'`, () => isCheckedOut(path, ref));
+}
+
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
-  try {
-    // Without the dashes, the name of a file would throw away the changes in that file.
-    const args = ["checkout", safeRef(ref), "--"];
-    const checkOut = async () => {
-      const result = await runGit(args, path);
-      if (result.exitCode === 0 || (await isCheckedOut(path, ref))) return;
-      const message = `Failed to checkout ref '${ref}'. ${detailOf(result)}`;
-      throw new VelkrinStudioError(message, ErrorKind.External);
-    };
-    await noteSparedFiles(path);
-    await despiteHiddenChanges(path, () => sparingIgnoredFiles(path, ref, checkOut));
-    await gitForgetForeignRules({ path });
-  } catch (error) {
-    const [, files] = /overwritten by checkout:\n([^]+)\nPlease/.exec(errorMessage(error)) ?? [];
-    const names = files
-      ?.trim()
-      .split(/\s*\n\s*/)
-      .join(", ");
-    const message = `Your uncommitted changes in ${names} would be overwritten. Commit or discard them and try again.`;
-    throw classifyGitError(names ? new Error(message, { cause: error }) : error, [
-      GitErrorCode.UncommittedChanges,
-    ]);
-  }
+  assertNothingInTheWay(await tryCheckout(path, ref));
+}
+
+/** Runs a command that replaces the files by those of another version, and returns the same. */
+export async function tryMove(
+  path: string,
+  args: readonly string[],
+  failure: string,
+  isDone = async () => false,
+): Promise<string[]> {
+  // Git looks for this lock only when it has replaced the files.
+  if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
+    throw new VelkrinStudioError(describeLock("HEAD.lock"), ErrorKind.Conflict);
+  await putBackBuildPolicy(path);
+  const result = await runGit(args, path);
+  if (result.exitCode === 0 || (await isDone())) return [];
+  const files = Array.from(result.stderr.matchAll(/^\t(.+)$/gm), ([, file = ""]) => file);
+  if (files.length > 0) return files;
+  throw new VelkrinStudioError(`${failure}. ${detailOf(result)}`, ErrorKind.External);
+}
+
+export function assertNothingInTheWay(files: readonly string[]): void {
+  if (files.length === 0) return;
+  throw new GitStateError(
+    `Your uncommitted changes in ${files.join(", ")} would be overwritten. Commit or discard them, or move the files away, and try again.`,
+    ErrorKind.Conflict,
+    GitErrorCode.UncommittedChanges,
+  );
 }

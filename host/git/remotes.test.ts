@@ -3,9 +3,12 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import * as git from "./index.ts";
+import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository({ "é.txt": "first\n" });
+const kept = keptFiles(app);
+const aborted = () => ({ path: app.path, keepFiles: kept.keep });
 const origin = () => join(app.home, "origin.git");
 const colleague = () => join(app.home, "colleague");
 
@@ -90,7 +93,7 @@ it("leaves a pull with conflicts as a merge in progress, whatever the settings s
   expect(await git.gitConflictedFiles({ path })).toEqual(["é.txt"]);
   expect(() => git.assertNoMergeOrRebase({ path }, "commit")).toThrow("merge in progress");
 
-  await git.gitMergeAbort({ path });
+  await git.gitMergeAbort({ path, keepFiles: kept.keep });
   expect(git.isMergeOrRebaseInProgress({ path })).toBe(false);
   expect(app.git("rev-parse", "HEAD")).toBe(ours);
 });
@@ -157,11 +160,11 @@ it("keeps the login of an address out of the clone", async () => {
 });
 
 it.each([
-  ["merge", () => git.gitMergeFetched(app), () => git.gitMergeAbort(app)],
+  ["merge", () => git.gitMergeFetched(app), () => git.gitMergeAbort(aborted())],
   [
     "rebase",
     () => git.gitRebaseOntoRemote({ path: app.path, branch: "main" }),
-    () => git.gitRebaseAbort(app),
+    () => git.gitRebaseAbort(aborted()),
   ],
 ])("takes back a %s, and nothing that was changed beside it", async (_, start, abort) => {
   app.commit({ "b.txt": "b\n", "gone.txt": "x\n" });
@@ -180,6 +183,7 @@ it.each([
     "## main\n M b.txt\n D gone.txt\n?? new.txt",
   );
   expect([app.git("rev-parse", "HEAD"), app.read("é.txt")]).toEqual([ours, "ours\n"]);
+  expect(kept.read()).toEqual({ "é.txt": "half\n" });
 });
 
 it("sees and takes back a merge in a linked working tree, too", async () => {
@@ -191,7 +195,7 @@ it("sees and takes back a merge in a linked working tree, too", async () => {
 
   await expect(git.gitMerge({ path, branch: "main" })).rejects.toBeInstanceOf(git.GitConflictError);
   expect(git.isMergeInProgress({ path })).toBe(true);
-  await git.gitMergeAbort({ path });
+  await git.gitMergeAbort({ path, keepFiles: kept.keep });
   expect(app.git("-C", path, "status", "--short", "--branch")).toBe("## linked");
 });
 

@@ -165,6 +165,9 @@ export function detailOf({ stdout, stderr }: GitCommandResult): string {
 /** No commit of an app can hold what is changed but not committed inside a submodule. */
 export const ignoreInsideSubmodules = "--ignore-submodules=dirty";
 
+/** For commands that take paths. */
+export const pathsFromStdin = ["--pathspec-from-file=-", "--pathspec-file-nul"];
+
 const readOnlyArgs = [
   "--no-pager",
   "--no-replace-objects",

@@ -2,12 +2,8 @@ import type { UncommittedFile } from "#bridge/contracts/git.ts";
 
 export type StatusEntry = Omit<UncommittedFile, "additions" | "deletions">;
 
-export const buildPolicyFile = "pnpm-workspace.yaml";
-
 /** False for what the system keeps in an app for itself. */
-export function isUserVisiblePath(path: string): boolean {
-  return !path.startsWith(".velkrinStudio/") && path !== buildPolicyFile;
-}
+export const isUserVisiblePath = (path: string): boolean => !path.startsWith(".velkrinStudio/");
 
 /** Reads one line of `git status --porcelain`. */
 export function parseStatusEntry(line: string): StatusEntry | null {

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { safeRef } from "./arguments.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 
 const failure = "Failed to read the files of a version";
@@ -11,8 +12,23 @@ const failure = "Failed to read the files of a version";
  * The name of an empty file. It stands where the input of `update-index` must have a name that does
  * not matter: how long one is depends on the repository.
  */
-export async function anyObject(path: string): Promise<string> {
+async function anyObject(path: string): Promise<string> {
   return (await readGit(["hash-object", "--stdin"], path, failure)).trim();
+}
+
+export interface TreeEntry {
+  /** Mode, type and object, as `git update-index --index-info` reads them. */
+  state: string;
+  file: string;
+}
+
+/** The files of a commit; none for a name that only a remote knows. */
+export async function listFilesOf(path: string, ref: string): Promise<TreeEntry[]> {
+  const { stdout } = await runGit(["ls-tree", "-r", "-z", safeRef(ref)], path);
+  return stdout.split("\0").flatMap((line) => {
+    const tab = line.indexOf("\t");
+    return tab < 0 ? [] : { state: line.slice(0, tab), file: line.slice(tab + 1) };
+  });
 }
 
 /** Runs `work` with an index that holds the files of a commit, or none, and forgets it. */

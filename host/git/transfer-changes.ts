@@ -11,8 +11,7 @@ import { withoutHooks } from "./own-commits.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 import { gitListIgnoredFiles, snapshotIndex } from "./snapshots.ts";
-import { withTemporaryIndex } from "./temporary-index.ts";
-import { listFilesOf } from "./untouched-files.ts";
+import { listFilesOf, withTemporaryIndex } from "./temporary-index.ts";
 
 interface Repository {
   path: string;

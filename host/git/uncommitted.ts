@@ -1,3 +1,5 @@
+import { lstat } from "node:fs/promises";
+import { join } from "node:path";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { noLines, readNewFileLineStats, readTrackedLineStats } from "./line-stats.ts";
 import { readRepositoryStamp } from "./repository-stamp.ts";
@@ -42,9 +44,15 @@ async function readUncommittedFiles(path: string): Promise<UncommittedFile[]> {
     const stats =
       tracked.get(entry.path) ??
       (entry.status === "added" ? await readNewFileLineStats(path, entry.path) : noLines);
-    files.push({ ...entry, ...stats });
+    files.push({ ...entry, ...stats, state: await readFileState(path, entry.path) });
   }
   return files;
+}
+
+/** Another one after each change of the file. */
+export async function readFileState(path: string, file: string): Promise<string> {
+  const status = await lstat(join(path, file)).catch(() => null);
+  return status ? `${status.ino} ${status.size} ${status.mtimeMs}` : "";
 }
 
 /** The path that a file had in the last commit, when it has been renamed since. */

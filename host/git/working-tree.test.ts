@@ -1,24 +1,24 @@
-import { cpSync, existsSync, writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
 import {
   gitCommit,
-  gitDiscardAll,
   gitHasStagedChanges,
   gitIsClean,
   gitIsPathClean,
   gitReadIndexEntries,
   gitRemoveFile,
   gitRestoreIndexEntries,
-  gitRevertToCommit,
   gitStageAll,
   gitStageFile,
   gitUnstageFile,
 } from "./working-tree.ts";
+import { gitRestoreVersion } from "./older-version.ts";
+import { gitPutBack } from "./put-back.ts";
 import { gitSaveSnapshot } from "./snapshots.ts";
 import { listUncommittedFiles } from "./uncommitted.ts";
-import { leavingFilesAlone } from "./untouched-files.ts";
+import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
 const app = temporaryRepository({
@@ -27,6 +27,7 @@ const app = temporaryRepository({
   "app/i.tsx": "other page",
   "a.txt": "one\n",
 });
+const kept = keptFiles(app);
 const staged = () => app.git("diff", "--cached", "--name-only").split("\n").filter(Boolean);
 
 test("one file is staged, unstaged and removed, never those that its name would match", async () => {
@@ -85,29 +86,6 @@ test("a temporary change leaves the index as it was, a conflict included", async
   expect(await gitIsPathClean({ path, filepath: "app" })).toBe(true);
 });
 
-test("discarding changes spares media and plans, staged or not", async () => {
-  const kept = [".morvint/media/a.png", ".velkrinStudio/a.md", ".velkrinStudio/plans/b.md"];
-  app.write({ "a.txt": "two\n", "new/b.txt": "x", "staged.txt": "x", "debug.log": "x" });
-  app.write(Object.fromEntries(kept.map((file) => [file, "mine"])));
-  app.git("add", "staged.txt", kept[0]!, kept[1]!);
-  await gitDiscardAll({ path: app.path });
-  expect(app.read("a.txt")).toBe("one\n");
-  const untracked = app.git("status", "--porcelain", "--untracked-files=all");
-  expect(untracked).toBe(kept.map((file) => `?? ${file}`).join("\n"));
-  expect(app.read("debug.log")).toBe("x");
-});
-
-test("discarding changes also resets a repository inside of the app", async () => {
-  const inner = (...args: string[]) => app.git("-C", "inner", ...args);
-  const first = app.git("rev-parse", "HEAD");
-  const recorded = app.commit();
-  app.git("clone", "--quiet", ".", "inner");
-  app.commit();
-  inner("checkout", "--quiet", first);
-  await gitDiscardAll({ path: app.path });
-  expect([app.git("status", "--porcelain"), inner("rev-parse", "HEAD")]).toEqual(["", recorded]);
-});
-
 test("the files of a new repository inside of the app are in its versions", async () => {
   const { path } = app;
   const first = app.git("rev-parse", "HEAD");
@@ -117,8 +95,8 @@ test("the files of a new repository inside of the app are in its versions", asyn
   const names = Object.keys(files).toSorted();
   const listed = async () => (await listUncommittedFiles({ path })).map((file) => file.path);
   expect((await listed()).toSorted()).toEqual(names);
-  await gitDiscardAll({ path });
-  expect([await listed(), app.read("new [1]/run.log")]).toEqual([[], "x"]);
+  await gitPutBack({ path, files: names, keepFiles: kept.keep });
+  expect([await listed(), app.read("new [1]/run.log"), kept.read()]).toEqual([[], "x", files]);
   app.write(files);
   const snapshot = await gitSaveSnapshot({ path, name: "a" });
   await gitStageAll({ path });
@@ -126,12 +104,11 @@ test("the files of a new repository inside of the app are in its versions", asyn
   const version = await gitCommit({ path, message: "All" });
   expect(app.git("diff", snapshot, version)).toBe("");
 
-  for (const [targetHash, count] of [
+  for (const [target, count] of [
     [first, 1],
     [version, 3],
   ] as const) {
-    expect(await gitRevertToCommit({ path, targetHash })).toBe(true);
-    await gitCommit({ path, message: "Restored" });
+    await gitRestoreVersion({ path, version: target, message: "Restored" });
     expect(names.filter((name) => existsSync(join(path, name))).length).toBe(count);
     expect(await listed()).toEqual([]);
   }
@@ -157,36 +134,6 @@ test("a repository whose commits git cannot name here stays out of the versions"
   expect(staged()).toEqual(["a.txt"]);
   await gitCommit({ path, message: "Two" });
   expect(await gitIsClean({ path })).toBe(true);
-  await gitDiscardAll({ path });
-  expect(app.read("inner/b.txt")).toBe("b");
-});
-
-test("an earlier commit comes back as a change upon the current one", async () => {
-  const { path } = app;
-  const first = app.git("rev-parse", "HEAD");
-  const head = app.commit({ "a.txt": "two\n", "b.txt": "new\n" });
-  const steps: string[] = [];
-  const revert = (targetHash: string) =>
-    gitRevertToCommit({
-      path,
-      targetHash,
-      onProgress: ({ nextStep }) => void steps.push(nextStep),
-    });
-
-  app.git("config", "--global", "status.showUntrackedFiles", "no");
-  app.write({ "c.txt": "mine" });
-  await expect(revert(first)).rejects.toMatchObject({ kind: "conflict" });
-  app.git("clean", "-fdq");
-  app.write({ ".velkrinStudio/plans/a.md": "plan" });
-  expect(await revert(head)).toBe(false);
-  expect(steps).toEqual([]);
-
-  expect(await revert(first)).toBe(true);
-  expect(steps).toEqual(["hard-reset", "soft-reset"]);
-  expect(app.git("rev-parse", "HEAD")).toBe(head);
-  expect(staged()).toEqual(["a.txt", "b.txt"]);
-  expect(app.read("a.txt")).toBe("one\n");
-  expect(app.read(".velkrinStudio/plans/a.md")).toBe("plan");
 });
 
 test("a commit of the user's runs his hooks with their own patterns, and no file monitor", async () => {
@@ -208,18 +155,4 @@ test("a commit of the user's runs his hooks with their own patterns, and no file
   app.git("config", "commit.gpgSign", "true");
   app.git("config", "user.signingKey", "lost");
   expect(await gitCommit(commit)).toBe(app.git("rev-parse", "HEAD"));
-});
-
-test("what is changed in a file shows, though the host was killed during an abort", async () => {
-  const killed = `${app.path}-killed`;
-  app.write({ "a.txt": "mine\n" });
-  await leavingFilesAlone({ path: app.path, files: ["a.txt"], ref: "HEAD" }, async () =>
-    cpSync(app.path, killed, { recursive: true }),
-  );
-  expect(app.git("-C", killed, "status", "--porcelain")).toBe("");
-  expect(await gitIsClean({ path: killed })).toBe(false);
-  expect([
-    app.git("-C", killed, "ls-files", "-t", "a.txt"),
-    app.git("status", "--porcelain"),
-  ]).toEqual(["H a.txt", "M a.txt"]);
 });

@@ -1,24 +1,15 @@
 import { existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
+import { withoutBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
-import { gitCommitExists, gitResolveRef } from "./refs.ts";
-import {
-  gitFindUncovered,
-  gitForgetForeignRules,
-  hasFilesOf,
-  listKeptIgnored,
-  noteSparedFiles,
-  resetSparedFiles,
-  sparingIgnoredFiles,
-} from "./ignored-files.ts";
+import { gitResolveRef } from "./refs.ts";
 import { excludePackagesAndSecrets } from "./local-excludes.ts";
-import { makeOwnCommit, withoutHooks } from "./own-commits.ts";
+import { makeOwnCommit } from "./own-commits.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
   detailOf,
@@ -31,7 +22,6 @@ import {
 import { gitStagePaths } from "./stage-paths.ts";
 import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
 import { openEmptyRepositories } from "./temporary-index.ts";
-import { dropMarksOfKilledHost, markUntouched } from "./untouched-files.ts";
 
 const log = createLogger("git_utils");
 
@@ -203,144 +193,20 @@ export async function readStatus(path: string, message: string): Promise<string>
   await excludePackagesAndSecrets(path).catch((error: unknown) =>
     log.warn("Could not write ignore rules:", error),
   );
-  await dropMarksOfKilledHost(path);
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
   const status = ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain"];
-  return withoutEmptyFolders(path, await readGit(status, path, message));
+  const lines = (await readGit(status, path, message)).split("\n");
+  return (await withoutBuildPolicy(path, await withoutEmptyFolders(path, lines))).join("\n");
 }
 
 /** Git also names a new repository in which there is nothing to save. */
-async function withoutEmptyFolders(path: string, status: string): Promise<string> {
+async function withoutEmptyFolders(path: string, lines: string[]): Promise<string[]> {
   const isEmpty = async (line: string) => {
     if (!/^\?\? .*\/"?$/.test(line)) return false;
     const folders = parseStatusPaths(line);
     const isRepository = folders.some((folder) => existsSync(join(path, folder, ".git")));
     return isRepository && (await openEmptyRepositories(path, folders)).length === 0;
   };
-  const lines = status.split("\n");
   const empty = await mapConcurrently(lines, 8, isEmpty);
-  return lines.filter((_, index) => !empty[index]).join("\n");
-}
-
-const systemFolders = [".morvint", ".velkrinStudio"];
-
-/**
- * Goes back to the last commit. Media and plans are the user's too, and stay. So does what git ignores;
- * returns what it ignores only by the rules that are gone, and goes on ignoring: it may be secret.
- */
-export async function gitDiscardAll({ path }: Repository): Promise<string[]> {
-  if (!(await gitCommitExists({ path, commitHash: "HEAD" })))
-    throw new VelkrinStudioError(
-      "The app has no version to go back to yet.",
-      ErrorKind.Precondition,
-    );
-  const resetMessage = "Failed to reset to HEAD";
-  const keptBefore = new Set(await listKeptIgnored(path));
-  // The rules are compared as they are in the index.
-  await runGit(["add", "--", ":(glob)**/.gitignore"], path);
-  // A new file that is staged would be deleted by the reset: it must be untracked by then.
-  await runGitChecked(["reset", "-q", "HEAD", "--", ...systemFolders], path, resetMessage);
-  await sparingIgnoredFiles(path, "HEAD", async () => {
-    await runGitChecked(["reset", "--hard", "HEAD"], path, resetMessage);
-    await resetSubmodules(path);
-    const kept = systemFolders.flatMap((folder) => ["-e", `/${folder}`]);
-    await runGitChecked(["clean", "-fd", ...kept], path, "Failed to remove untracked files");
-    await removeNewRepositories(path);
-  });
-  return (await listKeptIgnored(path)).filter((file) => !keptBefore.has(file));
-}
-
-/** Removes the files of repositories without a commit, which `git clean` leaves alone. */
-async function removeNewRepositories(path: string): Promise<void> {
-  const args = ["ls-files", "-z", "--others", "--exclude-standard"];
-  const listed = (await readGit(args, path, "Failed to list untracked files")).split("\0");
-  const repositories = listed.filter((entry) => entry.endsWith("/"));
-  for (const file of await openEmptyRepositories(path, repositories))
-    if (!file.endsWith("/")) await rm(join(path, file), { force: true });
-}
-
-/** Puts each repository inside of the app on the commit that the app has recorded for it. */
-async function resetSubmodules(path: string): Promise<void> {
-  const failure = "Failed to reset a repository inside of the app";
-  const { stdout } = await runGit(["diff-files", "--raw", "-z", ignoreInsideSubmodules], path);
-  for (const [, commit = "", folder = ""] of stdout.matchAll(
-    /:160000 160000 (\w+) \w+ M\0([^\0]+)/g,
-  ))
-    await runGitChecked(
-      [...withoutHooks, "checkout", "--detach", commit],
-      join(path, folder),
-      failure,
-    );
-}
-
-/** A revert would overwrite uncommitted work. */
-export async function assertRevertible({ path }: Repository): Promise<void> {
-  if (!(await hasVisibleChanges(path))) return;
-  throw new VelkrinStudioError(
-    "Cannot revert: working tree has uncommitted changes. Commit or discard them first.",
-    ErrorKind.Conflict,
-  );
-}
-
-export interface RevertProgress {
-  preRestoreHead: string;
-  targetHead: string;
-  nextStep: "hard-reset" | "soft-reset";
-}
-
-/**
- * Gives the working tree the content of an earlier commit, staged as a change upon the current one.
- * Returns whether that differs from the current commit. `onProgress` is awaited before each reset:
- * there a caller can note how to go on after a crash.
- */
-export async function gitRevertToCommit({
-  path,
-  targetHash,
-  onProgress,
-}: Repository & {
-  targetHash: string;
-  onProgress?: (progress: RevertProgress) => void | Promise<void>;
-}): Promise<boolean> {
-  const target = safeRef(targetHash);
-  const preRestoreHead = await gitResolveRef({ path });
-  await assertRevertible({ path });
-  if (preRestoreHead === target) return false;
-
-  await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "hard-reset" });
-  const hardMessage = `Failed to reset to target commit '${target}'`;
-  const uncovered = await gitFindUncovered({ path, from: preRestoreHead, to: target });
-  await noteSparedFiles(path);
-  await sparingIgnoredFiles(path, target, async () => {
-    // Git leaves alone what it does not know.
-    await markUntouched(path, [...uncovered], []);
-    await runGitChecked(["reset", "--hard", target, "--"], path, hardMessage);
-  });
-  await resetSparedFiles(path, preRestoreHead);
-  await onProgress?.({ preRestoreHead, targetHead: target, nextStep: "soft-reset" });
-  const softMessage = "Failed to reset back to original HEAD";
-  await runGitChecked(["reset", "--soft", preRestoreHead, "--"], path, softMessage);
-  return gitHasStagedChanges({ path });
-}
-
-/**
- * Takes back the resets of `gitRevertToCommit` when no commit followed them. The files go back only
- * while they are exactly those of the target, so nothing is lost that someone has edited since.
- */
-export async function gitUndoInterruptedRevert({
-  path,
-  preRestoreHead,
-  targetHead,
-}: Repository & Omit<RevertProgress, "nextStep">): Promise<void> {
-  const head = await gitResolveRef({ path });
-  if (head !== preRestoreHead && head !== targetHead) return;
-  const reset = (mode: string) =>
-    runGitChecked(
-      ["reset", mode, safeRef(preRestoreHead), "--"],
-      path,
-      "Failed to reset back to original HEAD",
-    );
-  if (await hasFilesOf(path, targetHead))
-    await sparingIgnoredFiles(path, preRestoreHead, () => reset("--hard"));
-  else await reset("--soft");
-  await gitForgetForeignRules({ path });
+  return lines.filter((_, index) => !empty[index]);
 }

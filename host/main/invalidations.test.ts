@@ -132,7 +132,7 @@ test("changes of files and versions reach every window", async () => {
   await change(fileManagerContracts.deletePaths, { appId, paths: ["b.txt"] });
   await change(gitContracts.commitChanges, { appId, message: "Second" });
   await change(fileManagerContracts.createFile, { appId, path: "e.txt" });
-  await change(gitContracts.discardChanges, { appId });
+  await change(gitContracts.discardChanges, { appId, files: [] });
   await change(versionContracts.setVersionNote, { appId, versionId, note: "First" });
   await change(versionContracts.setVersionFavorite, { appId, versionId, isFavorite: true });
   await change(appContracts.renameBranch, { appId, oldBranchName: "main", newBranchName: "trunk" });

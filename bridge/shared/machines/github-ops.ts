@@ -122,6 +122,8 @@ export const gitHubOpsStateSchema = z.discriminatedUnion("type", [
     op: gitHubOpSchema,
     /** Follows when `op` has succeeded. */
     next: gitHubOpSchema.optional(),
+    /** What the user should know about an operation before it, besides its success. */
+    note: z.string().optional(),
     awaitingConflicts: z.boolean().optional(),
     blockedSwitchResume: gitHubOpsResumeTargetSchema.optional(),
   }),

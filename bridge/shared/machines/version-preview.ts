@@ -81,7 +81,6 @@ export const versionPreviewStateSchema = z.discriminatedUnion("type", [
     ]),
   }),
   recoveryRequired,
-  z.strictObject({ type: z.literal("restore-recovery-required"), session, error }),
 ]);
 export type VersionPreviewProjectedState = z.infer<typeof versionPreviewStateSchema>;
 

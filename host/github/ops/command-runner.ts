@@ -77,8 +77,11 @@ export class GitHubOpsCommandRunner {
   async #runOperation({ op, invocationRef }: CommandOf<"run-op">): Promise<void> {
     if (!invocationRef) return;
     this.#newestProbes.clear();
+    let note: string | void;
     try {
-      await this.#holding(claimsOf(this.#appId, op.type), () => performGitHubOp(this.#appId, op));
+      note = await this.#holding(claimsOf(this.#appId, op.type), () =>
+        performGitHubOp(this.#appId, op),
+      );
     } catch (error) {
       log.warn(`Operation "${op.type}" of app ${this.#appId} failed:`, error);
       const message = sanitizeGitHubOpError(error, "GitHub operation failed");
@@ -89,7 +92,7 @@ export class GitHubOpsCommandRunner {
       // Also after a failure: a push may have pulled first, and a conflict leaves merged files.
       if (mayChangeFiles(op)) scheduleCloudSandboxSync({ appId: this.#appId, fullSync: true });
     }
-    this.#context.send({ type: "OP_SUCCEEDED", op, invocationRef });
+    this.#context.send({ type: "OP_SUCCEEDED", op, invocationRef, ...(note && { note }) });
   }
 
   async #probe(probe: Probe): Promise<void> {
@@ -141,10 +144,10 @@ export class GitHubOpsCommandRunner {
       this.#context.send({ type: "CONFLICTS", files: [] });
   }
 
-  async #holding(claims: AppOperationRequest, work: () => Promise<void>): Promise<void> {
+  async #holding<T>(claims: AppOperationRequest, work: () => Promise<T>): Promise<T> {
     const { gate } = this.#services;
     gate.assertAcceptingOperations(this.#appId);
-    await appOperationCoordinator.run(claims, () => {
+    return appOperationCoordinator.run(claims, () => {
       // A deletion may have begun while this waited.
       gate.assertAcceptingOperations(this.#appId);
       return work();

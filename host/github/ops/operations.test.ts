@@ -184,7 +184,7 @@ describe("a conflict", () => {
     await ops.run(sync);
     expect(await resolveWith({ "a.txt": "both\n" })).toMatchObject({ files: ["logo.png"] });
     expect(await ops.run({ type: "merge-abort" })).toMatchObject({
-      banner: { message: "Sync cancelled" },
+      banner: { message: expect.stringMatching(/^Sync cancelled\. Changes in a.txt/) },
     });
     expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([head, ""]);
   });

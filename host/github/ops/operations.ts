@@ -10,7 +10,7 @@ import {
   renameAppBranch,
   switchAppBranch,
 } from "../repository/branches.ts";
-import { cancelMerge } from "../repository/conflicts.ts";
+import { abort, cancelMerge } from "../repository/conflicts.ts";
 import { connectExistingGitHubRepo, createGitHubRepo } from "../repository/connect.ts";
 import { disconnectGitHubRepo } from "../repository/link.ts";
 import {
@@ -65,12 +65,13 @@ export function mayChangeFiles({ type }: GitHubOp): boolean {
   return !["fetch", "create-branch", "delete-branch", "rename-branch", "disconnect"].includes(type);
 }
 
-export async function performGitHubOp(appId: number, op: GitHubOp): Promise<void> {
+/** Returns what the user should know besides the success. */
+export async function performGitHubOp(appId: number, op: GitHubOp): Promise<string | void> {
   const run = () => runOp(appId, op);
   return localFileOps.has(op.type) ? writeBesideTurns(appId, `github:${op.type}`, run) : run();
 }
 
-async function runOp(appId: number, op: GitHubOp): Promise<void> {
+async function runOp(appId: number, op: GitHubOp): Promise<string | void> {
   switch (op.type) {
     case "push":
       return pushToGitHub(appId, op);
@@ -83,9 +84,9 @@ async function runOp(appId: number, op: GitHubOp): Promise<void> {
     case "rebase-continue":
       return gitRebaseContinue({ path: folderOfApp(appId) });
     case "rebase-abort":
-      return gitRebaseAbort({ path: folderOfApp(appId) });
+      return abort(appId, gitRebaseAbort);
     case "merge-abort":
-      return cancelMerge(folderOfApp(appId));
+      return abort(appId, cancelMerge);
     case "merge":
       return mergeAppBranch(appId, op.branch);
     case "switch":

@@ -71,12 +71,18 @@ function resumeTargetOf(state: GitHubOpsState): GitHubOpsResumeTarget | undefine
   return state.type === "rebase-paused" ? { type: "rebase-paused" } : undefined;
 }
 
-export function onOpSucceeded(state: GitHubOpsState, op: GitHubOp): DomainResult {
+export function onOpSucceeded(
+  state: GitHubOpsState,
+  { op, note: newNote }: EventOf<"OP_SUCCEEDED">,
+): DomainResult {
   if (state.type !== "running" || !deepEqual(state.op, op))
     return ignoredTransition(state, "stale-op");
-  const banner = completionBanner(op);
+  const note = newNote ?? state.note;
+  const completed = completionBanner(op);
+  const banner =
+    completed && note ? { ...completed, message: `${completed.message}. ${note}` } : completed;
   if (!state.next) return appliedTransition({ type: "idle", banner }, [{ type: "refresh-app" }]);
-  return appliedTransition({ type: "running", op: state.next, banner }, [
+  return appliedTransition({ type: "running", op: state.next, banner, ...(note && { note }) }, [
     { type: "refresh-app" },
     { type: "run-op", op: state.next },
   ]);

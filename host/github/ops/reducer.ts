@@ -15,7 +15,7 @@ export function reduceGitHubOps(state: GitHubOpsState, event: GitHubOpsEvent): D
     case "OP_REQUESTED":
       return onOpRequested(state, event.op);
     case "OP_SUCCEEDED":
-      return onOpSucceeded(state, event.op);
+      return onOpSucceeded(state, event);
     case "OP_FAILED":
       return onOpFailed(state, event);
     case "ABORT_AND_SWITCH_CONFIRMED":

@@ -33,7 +33,7 @@ interface ProbeResult {
 }
 
 export type GitHubOpsHostEvent =
-  | { type: "OP_SUCCEEDED"; op: GitHubOp; invocationRef: GitHubOpInvocationRef }
+  | { type: "OP_SUCCEEDED"; op: GitHubOp; invocationRef: GitHubOpInvocationRef; note?: string }
   | {
       type: "OP_FAILED";
       op: GitHubOp;

@@ -1,4 +1,7 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
+import { loadApp } from "#host/apps/app-records.ts";
+import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
 import {
   gitConcludeMerge,
   gitConflictedFiles,
@@ -27,7 +30,18 @@ export async function acceptResolvedConflicts(path: string): Promise<void> {
   else await gitConcludeMerge({ path });
 }
 
+type Abort = typeof gitMergeAbort;
+
 /** A merge that has been concluded already stays: only the push that would follow is cancelled. */
-export async function cancelMerge(path: string): Promise<void> {
-  if (isMergeInProgress({ path })) await gitMergeAbort({ path });
+export const cancelMerge: Abort = async (merge) => {
+  if (isMergeInProgress(merge)) await gitMergeAbort(merge);
+};
+
+/** Returns where the conflicts are kept that somebody has resolved. */
+export async function abort(appId: number, work: Abort): Promise<string | undefined> {
+  const app = loadApp(appId);
+  const path = resolveAppDirectory(app);
+  const { keepFiles, note } = keepFilesOf(path);
+  await work({ path, keepFiles });
+  return note() ?? undefined;
 }

@@ -5,15 +5,14 @@ import { z } from "zod";
 import { versionPreviewStateSchema } from "#bridge/shared/machines/version-preview.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
-import { restoreRecoveryCheckpointSchema } from "../operations/records.ts";
 import { closed, noDiff, type VersionPreviewState } from "./state.ts";
 
 const checkpointSchema = z.strictObject({
   version: z.literal([2, 3]),
-  state: z.looseObject({ restoreRecovery: restoreRecoveryCheckpointSchema.optional() }),
+  state: z.looseObject({ type: z.string() }),
 });
 
-/** In these the repository is on its branch, and there is nothing to recover. */
+/** In these the repository is on its branch, and there is nothing to return from. */
 const unstoredStates = new Set(["closed", "viewing-diff", "browsing", "resolving-origin"]);
 
 const folder = () => join(getUserDataPath(), "state-machines");
@@ -25,13 +24,17 @@ export function loadCheckpoint(appId: number): VersionPreviewState {
   const json: unknown = JSON.parse(readFileSync(fileOf(appId), "utf8"), (key, value) =>
     key === "session" ? { ...value, ...noDiff } : value,
   );
-  const { restoreRecovery, ...stored } = checkpointSchema.parse(json).state;
-  const state = versionPreviewStateSchema.parse(stored);
+  const { state: stored } = checkpointSchema.parse(json);
+  // Earlier versions of the application had a record of each restore.
+  const { type, session } = stored;
+  const isRestore = type === "restoring" || type === "restore-recovery-required";
+  const state = versionPreviewStateSchema.parse(
+    isRestore ? { type: "returning", session } : stored,
+  );
   if (state.type === "closed") return closed;
   if (("session" in state ? state.session : state).appId !== appId)
     throw new Error("Version preview checkpoint belongs to another app");
-  const isRestore = state.type === "restoring" || state.type === "restore-recovery-required";
-  return isRestore ? { ...state, restoreRecovery } : state;
+  return state;
 }
 
 /** Synchronous: the state that names a step is on disk before the step begins. */
@@ -40,8 +43,8 @@ export function saveCheckpoint(appId: number, state: VersionPreviewState): void 
     removeCheckpoint(appId);
     return;
   }
-  // The file keeps what the restore has reported last, or the state before it.
-  if (state.type === "restoring" && !state.restoreRecovery) return;
+  // Until it has ended, the app is where it was before, or on its branch.
+  if (state.type === "restoring") return;
   const text = JSON.stringify({ version: 3, state }, (key, value: unknown) =>
     Object.hasOwn(noDiff, key) ? undefined : value,
   );

@@ -6,11 +6,7 @@ import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { checkoutVersion } from "../operations/checkout-version.ts";
-import type {
-  ReportProgress,
-  RestoreRecoveryCheckpoint,
-  VersionOperationResult,
-} from "../operations/records.ts";
+import type { VersionOperationResult } from "../operations/records.ts";
 import { recoverRepository } from "../operations/recover-repository.ts";
 import { restoreToMessage } from "../operations/restore-to-message.ts";
 import { revertVersion } from "../operations/revert-version.ts";
@@ -77,12 +73,9 @@ export class VersionPreviewCommandRunner {
   }
 
   async #reconcile(): Promise<void> {
-    const { state } = this.#context.getSnapshot();
-    const record = "restoreRecovery" in state ? state.restoreRecovery : undefined;
-    const repository = await recoverRepository(this.#appId, record);
+    const branch = await recoverRepository(this.#appId);
     this.#services.gate.reconciling.delete(this.#appId);
-    this.#context.send({ type: "RECONCILED", ...repository });
-    if (record) publishInvalidations(repositoryScopes(this.#appId));
+    this.#context.send({ type: "RECONCILED", branch });
   }
 
   async #resolveOrigin(): Promise<CommandResult> {
@@ -122,48 +115,24 @@ export class VersionPreviewCommandRunner {
   }
 
   async #restore(command: RestoreCommand, invocation: Ref): Promise<CommandResult> {
-    const { gate } = this.#services;
     const appId = this.#appId;
-    let lastRecord: RestoreRecoveryCheckpoint | undefined;
-    const onProgress = (restoreRecovery: RestoreRecoveryCheckpoint) => {
-      const { state } = this.#context.getSnapshot();
-      if (state.type !== "restoring")
-        throw new Error("Restore recovery checkpoint requires restoring state");
-      saveCheckpoint(appId, { ...state, restoreRecovery });
-      lastRecord = restoreRecovery;
-    };
-
     let result: VersionOperationResult;
     try {
-      gate.assertAcceptingOperations(appId);
-      result = await this.#runRestore({ ...command, appId }, onProgress);
+      this.#services.gate.assertAcceptingOperations(appId);
+      result = await this.#runRestore({ ...command, appId });
     } catch (error) {
-      return this.#failRestore(this.#fail(invocation, error), lastRecord);
+      const failure = this.#fail(invocation, error);
+      const isOnBranch = (await recoverRepository(appId)) !== null;
+      publishInvalidations(repositoryScopes(appId));
+      return { type: "RESTORE_FAILED", error: failure, isOnBranch };
     }
     await this.#complete(invocation, result);
     return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };
   }
 
-  #runRestore(
-    command: RestoreCommand & { appId: number },
-    report: ReportProgress,
-  ): Promise<VersionOperationResult> {
+  #runRestore(command: RestoreCommand & { appId: number }): Promise<VersionOperationResult> {
     if (command.type === "change-turn") return changeTurn(command);
-    return command.type === "restore"
-      ? revertVersion(command, report)
-      : restoreToMessage(command, report);
-  }
-
-  async #failRestore(
-    error: { message: string },
-    restoreRecovery: RestoreRecoveryCheckpoint | undefined,
-  ): Promise<CommandResult> {
-    if (!restoreRecovery) return { type: "RESTORE_FAILED", error };
-    const repository = await recoverRepository(this.#appId, restoreRecovery);
-    publishInvalidations(repositoryScopes(this.#appId));
-    return repository.isSound
-      ? { type: "RESTORE_FAILED", error, isOnBranch: repository.branch !== null }
-      : { type: "RESTORE_RECOVERY_REQUIRED", error, restoreRecovery };
+    return command.type === "restore" ? revertVersion(command) : restoreToMessage(command);
   }
 
   #fail(invocation: Ref, error: unknown): { message: string } {

@@ -44,12 +44,6 @@ export class VersionPreviewCoordinator implements BackgroundWork {
     return this.#stateOf(appId) !== "closed";
   }
 
-  /** A commit or a discard may have cleaned up what an interrupted restore left. */
-  recheckInterruptedRestore(appId: number): void {
-    if (this.#stateOf(appId) === "restore-recovery-required")
-      this.#actor(appId)?.send({ type: "RECONCILE_REQUESTED" });
-  }
-
   acquireWindowInterest(appId: number, windowId: number): boolean {
     this.#gate.assertAcceptingOperations(appId);
     return this.#interests.acquire(appId, windowId);

@@ -7,7 +7,6 @@ import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/defini
 import { loadCheckpoint, saveCheckpoint } from "./checkpoints.ts";
 import { type RunnerServices, VersionPreviewCommandRunner } from "./command-runner.ts";
 import {
-  projectVersionPreviewState,
   type VersionPreviewActorState,
   type VersionPreviewCommand,
   type VersionPreviewEvent,
@@ -58,7 +57,6 @@ export function createVersionPreviewMachine(
         ...actor,
         appId,
         revision: snapshotRevision,
-        state: projectVersionPreviewState(actor.state),
       }),
       revisionPolicy: () => "reject-stale",
       authorizeSubscribe({ key: { appId } }) {

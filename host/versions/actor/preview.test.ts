@@ -104,16 +104,20 @@ test("without a branch to return to there is no preview, but a way to one", asyn
   expect([branch(), preview.state.type]).toEqual(["main", "closed"]);
 });
 
-test("edits that keep a preview from closing can be committed, and get a branch", async () => {
+test("edits keep nobody in a preview, and are kept", async () => {
   const { app, first, preview, branch, page } = await setUp();
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   app.write({ "page.txt": "edited in the preview" });
-  await preview.run({ type: "CLOSE" });
-  expect(preview.state.type).toBe("recovery-required");
+  const closed = await preview.run({ type: "CLOSE" });
+  const [, folder = ""] = /in the folder (.+)$/.exec(closed.message ?? "") ?? [];
+  expect(readFileSync(join(folder, "page.txt"), "utf8")).toBe("edited in the preview");
+  expect([branch(), page()]).toEqual(["main", "three"]);
 
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  app.write({ "page.txt": "committed in the preview" });
   const edits = { appId: app.id, message: "Edits" };
   const commitHash = await host.window.request(gitContracts.commitChanges, edits);
-  const { message } = await preview.run({ type: "RETRY_RETURN" });
+  const { message } = await preview.run({ type: "CLOSE" });
   expect([branch(), page(), preview.state.type]).toEqual(["main", "three", "closed"]);
   expect(message).toContain(`preview-${commitHash.slice(0, 7)}`);
 });
@@ -138,7 +142,7 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
 test.each([
   ["a stale lock", ".git/index.lock", "index.lock"],
   ["a stale lock of HEAD", ".git/HEAD.lock", "delete .git/HEAD.lock"],
-  ["a commit that fails", ".git/config", "Failed to create commit"],
+  ["a setting that git refuses", ".git/config", "Failed to restore the version"],
 ])("%s leaves the repository as it was", async (_, file, message) => {
   const { app, first, third, preview } = await setUp();
   appendFileSync(join(app.folder, file), "[commit]\n\tcleanup = unknown\n");

@@ -2,7 +2,6 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { gitContracts } from "#bridge/contracts/git.ts";
 import { startTestHost, type TestApp } from "#testing/host.ts";
 import {
   addInterruptedApp,
@@ -25,7 +24,7 @@ async function recordSteps(app: TestApp, work: () => Promise<unknown>): Promise<
   const git = execFileSync("sh", ["-c", "command -v git"], { encoding: "utf8" }).trim();
   const script = `#!/bin/sh
 copy() { to=$(printf '${root}/%03d' $(ls ${root} | wc -l)); mkdir $to; cp -a . $to/app; cp '${checkpointOf(app)}' $to/checkpoint; }
-case " $* " in *" checkout "*|*" reset "*|*" commit "*) ;; *) exec ${git} "$@";; esac
+case " $* " in *" checkout "*|*" merge "*|*" commit "*) ;; *) exec ${git} "$@";; esac
 copy; ${git} "$@"; status=$?; copy; exit $status`;
   writeFileSync(join(root, "bin/git"), script, { mode: 0o755 });
   vi.stubEnv("LOCAL_GIT_DIRECTORY", root);
@@ -50,8 +49,8 @@ test("after a kill at any step, the app gets back on its branch with all its com
     await preview.run({ type: "SELECT_VERSION", versionId: first });
     await preview.run({ type: "RESTORE", versionId: first });
   });
-  // Two checkouts, two resets and a commit.
-  expect(steps).toHaveLength(10);
+  // Two checkouts and a merge.
+  expect(steps).toHaveLength(6);
 
   for (const step of steps) {
     const killed = appAt(step);
@@ -64,23 +63,4 @@ test("after a kill at any step, the app gets back on its branch with all its com
     expect(killed.git("log", "--format=%H"), step).toContain(latest);
     expect(existsSync(checkpointOf(killed)), step).toBe(false);
   }
-});
-
-test("files that were edited after the kill stay until the user decides", async () => {
-  const { app, first, latest, preview } = await setUp();
-  const steps = await recordSteps(app, () => preview.run({ type: "RESTORE", versionId: first }));
-  const afterHardReset = appAt(steps[3]!);
-  expect(afterHardReset.git("rev-parse", "main")).toBe(first);
-  afterHardReset.write({ "page.txt": "mine" });
-
-  const restarted = await openPreview(host.window, afterHardReset.id);
-  await restarted.reaches("restore-recovery-required");
-  expect(afterHardReset.git("rev-parse", "main")).toBe(latest);
-
-  await host.window.request(gitContracts.commitChanges, {
-    appId: afterHardReset.id,
-    message: "Mine",
-  });
-  await restarted.reaches("closed");
-  expect(afterHardReset.git("show", "main:page.txt")).toBe("mine");
 });

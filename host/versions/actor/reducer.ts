@@ -152,10 +152,6 @@ function whileRestoring({ session, fallback }: StateOf<"restoring">, event: Even
       return event.repositoryOutcome === "target-applied" ? { state: closed } : fallBack();
     case "RESTORE_FAILED":
       return event.isOnBranch && fallback === "previewing" ? { state: closed } : fallBack();
-    case "RESTORE_RECOVERY_REQUIRED": {
-      const { error, restoreRecovery } = event;
-      return { state: { type: "restore-recovery-required", session, error, restoreRecovery } };
-    }
     default:
       return null;
   }

@@ -1,24 +1,17 @@
 import type {
   VersionPreviewIntent,
   VersionPreviewInvocationRef,
-  VersionPreviewProjectedState,
+  VersionPreviewProjectedState as VersionPreviewState,
   VersionPreviewSession,
   VersionPreviewSettlement,
   VersionPreviewWindowTypes,
 } from "#bridge/shared/machines/version-preview.ts";
-import type { RepositoryOutcome, RestoreRecoveryCheckpoint } from "../operations/records.ts";
-import type { RecoveredRepository } from "../operations/recover-repository.ts";
+import type { RepositoryOutcome } from "../operations/records.ts";
 import type { RestoreToMessageParams } from "../operations/restore-to-message.ts";
 import type { RevertVersionParams } from "../operations/revert-version.ts";
 import type { TurnChange } from "../operations/undo-turn.ts";
 
-type WithRecovery<State> = State extends { type: "restoring" | "restore-recovery-required" }
-  ? State & { restoreRecovery?: RestoreRecoveryCheckpoint }
-  : State;
-
-/** What windows see, and how far an interrupted restore had come. */
-export type VersionPreviewState = WithRecovery<VersionPreviewProjectedState>;
-
+export type { VersionPreviewState };
 export type StateOf<Type extends VersionPreviewState["type"]> = VersionPreviewState & {
   type: Type;
 };
@@ -38,14 +31,14 @@ export type CommandResult =
   | { type: "CHECKOUT_SUCCEEDED" | "RETURN_SUCCEEDED" | "SWITCH_BRANCH_SUCCEEDED" }
   | ({ type: "CHECKOUT_FAILED" | "RETURN_FAILED" | "SWITCH_BRANCH_FAILED" } & Failure)
   | { type: "RESTORE_SUCCEEDED"; repositoryOutcome: RepositoryOutcome }
-  | ({ type: "RESTORE_FAILED"; /** It got as far as the branch. */ isOnBranch?: boolean } & Failure)
-  | ({ type: "RESTORE_RECOVERY_REQUIRED"; restoreRecovery: RestoreRecoveryCheckpoint } & Failure);
+  | ({ type: "RESTORE_FAILED"; /** It got as far as the branch. */ isOnBranch: boolean } & Failure);
 
 export type VersionPreviewEvent =
   | VersionPreviewIntent
   | (CommandResult & { invocationRef: VersionPreviewInvocationRef })
   | { type: "RECONCILE_REQUESTED" }
-  | ({ type: "RECONCILED" } & RecoveredRepository);
+  /** Without a branch, the app is at an earlier version. */
+  | { type: "RECONCILED"; branch: string | null };
 
 export type CheckoutCommand = { type: "checkout" | "return" | "switch-branch"; ref: string };
 
@@ -86,12 +79,4 @@ export function emptySession(appId: number): VersionPreviewSession {
     exitIntent: { type: "none" },
     ...noDiff,
   };
-}
-
-export function projectVersionPreviewState(
-  state: VersionPreviewState,
-): VersionPreviewProjectedState {
-  if (!("restoreRecovery" in state)) return state;
-  const { restoreRecovery: _, ...projected } = state;
-  return projected;
 }

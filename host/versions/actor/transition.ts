@@ -28,7 +28,7 @@ export function transitionVersionPreview(
   if (event.type === "RECONCILE_REQUESTED")
     return appliedTransition(actor, [{ type: "reconcile" }]);
   if (event.type === "RECONCILED") {
-    const state = reconcileAfterRestart(actor.state, event);
+    const state = reconcileAfterRestart(actor.state, event.branch);
     if (deepEqual(state, actor.state)) return ignoredTransition(actor, "no-change");
     return appliedTransition({ ...actor, state, activeInvocationRef: null });
   }

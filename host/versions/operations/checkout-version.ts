@@ -1,5 +1,6 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
+import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import {
   type AppOperationRequest,
@@ -9,7 +10,12 @@ import {
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
-import { assertNoMergeOrRebase, gitCheckout, gitCurrentBranch } from "#host/git/index.ts";
+import {
+  assertNoMergeOrRebase,
+  gitCurrentBranch,
+  gitLeaveVersion,
+  gitShowVersion,
+} from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
@@ -55,7 +61,12 @@ export function checkoutVersion({
     else if (database) warnings.push(await database.enterPreview(ref));
 
     try {
-      await writeInFolder(appId, request.operation, () => gitCheckout({ path, ref }));
+      await writeInFolder(appId, request.operation, async () => {
+        const { keepFiles, note } = keepFilesOf(path);
+        if (purpose === "preview") await gitShowVersion({ path, version: ref, keepFiles });
+        else await gitLeaveVersion({ path, ref, keepFiles });
+        warnings.push(note());
+      });
     } catch (error) {
       if (database && purpose === "preview") await leavePreviewIfOnBranch(path, database);
       throw error;

@@ -5,38 +5,18 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import {
-  gitCurrentBranch,
-  gitForgetForeignRules,
-  gitIsAncestor,
-  gitUndoInterruptedRevert,
-  listUncommittedPaths,
-} from "#host/git/index.ts";
+import { gitCurrentBranch } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { leavePreviewIfOnBranch } from "./checkout-version.ts";
-import type { RestoreRecoveryCheckpoint } from "./records.ts";
 
 const log = createLogger("version_handlers");
 
-export interface RecoveredRepository {
-  /** Null while HEAD is detached. */
-  branch: string | null;
-  /** False when a restore has left the branch without its latest commits, or files half changed. */
-  isSound: boolean;
-}
-
-const resettingSteps = new Set(["hard-reset", "soft-reset", "commit"]);
-
 /**
- * Looks at a repository after an operation that did not reach its end, and takes back the resets of
- * a restore that got no further. Never fails.
+ * After an operation that did not reach its end, returns the branch that the app is on; null while it
+ * is at an earlier version. Git itself does each step as a whole, or not at all. Never fails.
  */
-export async function recoverRepository(
-  appId: number,
-  record?: RestoreRecoveryCheckpoint,
-): Promise<RecoveredRepository> {
+export async function recoverRepository(appId: number): Promise<string | null> {
   const request: AppOperationRequest = {
     appId,
     operation: "recover-repository",
@@ -49,34 +29,10 @@ export async function recoverRepository(
       const path = resolveAppDirectory(app);
       const database = AppDatabase.of(app);
       if (database) await leavePreviewIfOnBranch(path, database);
-      const branch = await gitCurrentBranch({ path });
-      const isSound = await writeInFolder(appId, request.operation, async () => {
-        await gitForgetForeignRules({ path });
-        return !record || recoverRestore(path, branch, record);
-      });
-      return { branch, isSound };
+      return gitCurrentBranch({ path });
     });
   } catch (error) {
     log.error(`Failed to inspect the repository of app ${appId}:`, error);
-    return { branch: null, isSound: false };
+    return null;
   }
-}
-
-async function recoverRestore(
-  path: string,
-  branch: string | null,
-  record: RestoreRecoveryCheckpoint,
-): Promise<boolean> {
-  // Before and after the resets, each step happens as a whole or not at all.
-  if ("repositoryOutcome" in record || !resettingSteps.has(record.nextStep)) return true;
-  const { preRestoreBranch, preRestoreHead, targetHead } = record;
-  if (branch !== preRestoreBranch || targetHead === null) return false;
-
-  await gitUndoInterruptedRevert({ path, preRestoreHead, targetHead }).catch((error: unknown) =>
-    log.error("Failed to take back an interrupted restore:", error),
-  );
-  return (
-    (await gitIsAncestor({ path, commitHash: preRestoreHead })) &&
-    (await listUncommittedPaths({ path })).length === 0
-  );
 }

@@ -13,12 +13,7 @@ import {
   gitResolveRef,
 } from "#host/git/index.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
-import {
-  appliedResult,
-  type ReportProgress,
-  unchangedResult,
-  type VersionOperationResult,
-} from "./records.ts";
+import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
 
@@ -36,18 +31,15 @@ const cancellationNote =
 /** Continues a chat from one of its messages in a new chat; the old one stays whole. */
 export async function restoreToMessage(
   params: RestoreToMessageParams,
-  report: ReportProgress,
 ): Promise<VersionOperationResult> {
   // No turn is cancelled for a restore that can't happen.
   const warning = await checkRestore(params);
   if (warning) return unchangedResult({ kind: "warning", message: warning });
   if (params.restoreCodebase)
-    return withTurnsStopped(params.appId, (wereRunning) =>
-      restoreAndFork(params, wereRunning, report),
-    );
+    return withTurnsStopped(params.appId, (wereRunning) => restoreAndFork(params, wereRunning));
   const release = holdChatStreamStarts(params.chatId);
   try {
-    return await forkOnly(params, report);
+    return await forkOnly(params);
   } finally {
     release();
   }
@@ -86,7 +78,6 @@ async function findVersion(path: string, { version, requestId }: ForkPoint) {
 async function restoreAndFork(
   params: RestoreToMessageParams,
   wereRunning: boolean,
-  report: ReportProgress,
 ): Promise<VersionOperationResult> {
   const { appId, targetBranch } = params;
   const request: AppOperationRequest = {
@@ -112,10 +103,9 @@ async function restoreAndFork(
 
     const isListed = version === point.version;
     const name = isListed ? version : (point.version ?? version);
-    const restore = { app, version, name, targetBranch, wereRunning, report };
-    const { completion, warning, successMessage } = await restoreVersion(restore);
-    const createdChatId = forkChat(point, isListed ? version : completion.completedHead);
-    report({ ...completion, nextStep: "completed" });
+    const restore = { app, version, name, targetBranch, wereRunning };
+    const { completedHead, warning, successMessage } = await restoreVersion(restore);
+    const createdChatId = forkChat(point, isListed ? version : completedHead);
     const result = appliedResult(
       app,
       warning
@@ -126,10 +116,7 @@ async function restoreAndFork(
   });
 }
 
-function forkOnly(
-  params: RestoreToMessageParams,
-  report: ReportProgress,
-): Promise<VersionOperationResult> {
+function forkOnly(params: RestoreToMessageParams): Promise<VersionOperationResult> {
   const request: AppOperationRequest = {
     appId: params.appId,
     operation: "restore-to-message",
@@ -140,9 +127,7 @@ function forkOnly(
       () => null,
     );
     const point = readForkPoint(params);
-    report({ repositoryOutcome: "unchanged", nextStep: "chat-mutation" });
     const createdChatId = forkChat(point, head ?? point.chat.initialCommitHash ?? point.version);
-    report({ repositoryOutcome: "unchanged", nextStep: "completed" });
     const message = "Forked the chat into a new chat.";
     return { ...unchangedResult({ kind: "success", message }), createdChatId };
   });

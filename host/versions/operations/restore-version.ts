@@ -1,26 +1,25 @@
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
   assertNoMergeOrRebase,
-  assertRevertible,
-  gitCheckout,
-  gitCommit,
   gitCurrentBranch,
+  GitErrorCode,
+  gitErrorCodeOf,
+  gitLeaveVersion,
   gitResolveRef,
-  gitRevertToCommit,
+  gitRestoreVersion,
   gitService,
   listUncommittedPaths,
   noBranchError,
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
-import type { ReportProgress, RepositoryDone, RepositoryPhase } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
-const savedWorkMessage = (what: string) => `Saved ${what} before restoring to an earlier version`;
+const maxAttempts = 5;
 
 interface Restore {
   app: AppRecord;
@@ -31,7 +30,6 @@ interface Restore {
   targetBranch: string | null;
   /** Turns were cancelled, and may have left something half done. */
   wereRunning: boolean;
-  report: ReportProgress;
 }
 
 export async function resolveRestoreBranch(path: string, targetBranch: string | null) {
@@ -46,24 +44,18 @@ export async function resolveRestoreBranch(path: string, targetBranch: string | 
  * deployed functions follow. What fails after the commit is a warning.
  */
 export async function restoreVersion(restore: Restore) {
-  const { app, report } = restore;
+  const { app } = restore;
   const database = AppDatabase.of(app);
-  const strayWarning = await keepStrayCommits(resolveAppDirectory(app));
-  // As a whole, with a call to the database in the middle: a file that is saved between two steps
-  // would be lost, or end up in the restored version.
-  const { completion, revertCommit } = await writeInFolder(app.id, "restore-version", (path) =>
+  const { warnings, ...result } = await writeInFolder(app.id, "restore-version", (path) =>
     restoreFiles(path, restore, database),
   );
 
-  const { targetHead, preRestoreHead } = completion;
+  const { targetHead, preRestoreHead } = result;
   const data = await database?.restore(database.timeOf(targetHead), preRestoreHead);
-  const warnings = [strayWarning, ...(data?.warnings ?? []), await redeploySupabaseFunctions(app)];
+  warnings.push(...(data?.warnings ?? []), await redeploySupabaseFunctions(app));
   await syncCloudSandboxAfterVersionOperation(app.id);
-  report(completion);
   return {
-    completion,
-    /** Null when the files were those of the version already. */
-    revertCommit,
+    ...result,
     warning: warnings.filter(Boolean).join("\n"),
     successMessage: data?.isRestored
       ? "Successfully restored to version (including database)"
@@ -73,43 +65,47 @@ export async function restoreVersion(restore: Restore) {
 
 async function restoreFiles(
   path: string,
-  { version, name, targetBranch, wereRunning, report }: Restore,
+  { version, name, targetBranch, wereRunning }: Restore,
   database: AppDatabase | null,
-): Promise<{ completion: RepositoryDone; revertCommit: string | null }> {
+) {
   assertNoMergeOrRebase({ path }, "restore");
   const { branch, isDetached, head } = await resolveRestoreBranch(path, targetBranch);
   const targetHead = await gitResolveRef({ path, ref: `${version}^{commit}` });
-
-  const start = { preRestoreHead: head, preRestoreBranch: branch, targetHead };
-  let progress: RepositoryPhase = { ...start, nextStep: "preparing" };
-  const advance = (step: Partial<RepositoryPhase>) => report((progress = { ...progress, ...step }));
-  const commitFilesOf = async (targetHash: string, message: string) => {
-    if (!(await gitRevertToCommit({ path, targetHash, onProgress: advance }))) return null;
-    advance({ nextStep: "commit" });
-    return gitCommit({ path, message });
-  };
+  const warnings = [await keepStrayCommits(path)];
 
   // Uncommitted work becomes a version of its own, to which the user can go back.
-  let savedWork: string | null = null;
-  const message = savedWorkMessage(
-    wereRunning ? "partial changes (from an interrupted generation)" : "uncommitted changes",
-  );
-  if ((await listUncommittedPaths({ path })).length > 0) {
-    advance({ nextStep: "preserve-dirty-tree" });
+  const what = wereRunning
+    ? "partial changes (from an interrupted generation)"
+    : "uncommitted changes";
+  const message = `Saved ${what} before restoring to an earlier version`;
+  const saveWork = async () => {
+    if ((await listUncommittedPaths({ path })).length === 0) return null;
     // Once committed, attachments and plans would go with the later versions.
     await ensureAppDataDirsGitignored(path);
-    savedWork = await gitService.stageAllAndCommitIfChanged({ path, message });
+    return gitService.stageAllAndCommitIfChanged({ path, message });
+  };
+  let savedWork = await saveWork();
+  if (isDetached) {
+    const { keepFiles, note } = keepFilesOf(path);
+    await gitLeaveVersion({ path, ref: branch, keepFiles });
+    warnings.push(note());
+    if (savedWork) await gitRestoreVersion({ path, version: savedWork, message });
   }
-  // Before the checkout, so that a refusal leaves a preview as it is.
-  await assertRevertible({ path });
-
-  advance({ nextStep: "checkout-branch" });
-  await gitCheckout({ path, ref: branch });
-  if (savedWork && isDetached) await commitFilesOf(savedWork, message);
   await database?.markCurrentVersion();
-  const revertCommit = await commitFilesOf(targetHead, revertMessagePrefix + (name ?? targetHead));
 
-  const completedHead = await gitResolveRef({ path });
-  const end = { repositoryOutcome: "target-applied", nextStep: "chat-mutation" } as const;
-  return { completion: { ...start, completedHead, ...end }, revertCommit };
+  const restore = {
+    path,
+    version: targetHead,
+    message: revertMessagePrefix + (name ?? targetHead),
+  };
+  for (let attempt = 1; ; attempt++)
+    try {
+      const revertCommit = await gitRestoreVersion(restore);
+      const completedHead = await gitResolveRef({ path });
+      return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings };
+    } catch (error) {
+      // Another program has saved a file in the same moment.
+      const isSaved = gitErrorCodeOf(error) === GitErrorCode.UncommittedChanges;
+      if (!isSaved || attempt === maxAttempts || !(savedWork = await saveWork())) throw error;
+    }
 }

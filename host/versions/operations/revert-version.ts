@@ -8,7 +8,7 @@ import {
 } from "#host/apps/operation-coordinator.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { gitParentCommit } from "#host/git/index.ts";
-import { appliedResult, type ReportProgress, type VersionOperationResult } from "./records.ts";
+import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
 import { removeTurn } from "./undone-turns.ts";
@@ -23,10 +23,11 @@ export interface RevertVersionParams {
  * Makes an earlier version the newest, and removes the messages that made the later ones. A redo in
  * their chat takes that back.
  */
-export function revertVersion(
-  { appId, versionId, targetBranch }: RevertVersionParams,
-  report: ReportProgress,
-): Promise<VersionOperationResult> {
+export function revertVersion({
+  appId,
+  versionId,
+  targetBranch,
+}: RevertVersionParams): Promise<VersionOperationResult> {
   const request: AppOperationRequest = {
     appId,
     operation: "revert-version",
@@ -40,9 +41,9 @@ export function revertVersion(
   };
   const revert = async (wereRunning: boolean) => {
     const app = loadApp(appId);
-    const restore = { app, version: versionId, targetBranch, wereRunning, report };
-    const { completion, revertCommit, warning, successMessage } = await restoreVersion(restore);
-    const author = findAuthor(appId, completion.targetHead);
+    const restore = { app, version: versionId, targetBranch, wereRunning };
+    const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
+    const author = findAuthor(appId, targetHead);
     if (author) {
       const path = resolveAppDirectory(app);
       const filesBefore =
@@ -50,7 +51,6 @@ export function revertVersion(
       const files = { filesBefore, filesAfter: revertCommit, revertCommit };
       removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...files });
     }
-    report({ ...completion, nextStep: "completed" });
 
     const notification = {
       kind: warning ? "warning" : "success",

@@ -1,18 +1,14 @@
 import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
-import { gitCommitFilesOf, gitCreateBranch, gitUnreferencedHead } from "#host/git/index.ts";
+import { gitCommitFilesOf, gitCreateBranch, gitKeepStrayCommits } from "#host/git/index.ts";
 
-/**
- * What the user commits during a preview is on the detached HEAD, where the next checkout would
- * leave it behind. This gives such commits a branch, and returns a warning that names it.
- */
+/** Returns a warning that names the branch of what the user has committed during a preview. */
 export async function keepStrayCommits(path: string): Promise<string | null> {
-  const head = await gitUnreferencedHead({ path });
-  if (head === null) return null;
-  const branch = await createBranch(path, head);
+  const branch = await gitKeepStrayCommits(path);
+  if (branch === null) return null;
   return `Changes that were committed while viewing an earlier version are kept on the branch ${branch}. The version history leads to it.`;
 }
 
-/** The same for changes that an undo is about to replace: once the chat goes on, no redo has them. */
+/** Gives a branch to changes that an undo is about to replace: once the chat goes on, no redo has them. */
 export async function keepReplacedChanges(
   path: string,
   snapshot: string,

@@ -213,7 +213,8 @@ test("what git changes for the user during a turn stays", async () => {
   await chat.shows("Working");
   await ops.run({ type: "merge", branch: "other" });
   app.write({ "page.txt": "draft" });
-  await host.window.request(gitContracts.discardChanges, { appId: app.id });
+  const files = await host.window.request(gitContracts.getUncommittedFiles, { appId: app.id });
+  await host.window.request(gitContracts.discardChanges, { appId: app.id, files });
   model.reply("Done.");
   answer.endWithToolCall("write_file", { file_path: "new.txt", content: "new" });
   await chat.completionOf(intent);

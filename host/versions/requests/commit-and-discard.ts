@@ -7,37 +7,45 @@ import {
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
+import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
 import { writeBesideTurns } from "#host/apps/turn-files.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import {
   assertNoConflictMarkers,
   assertNoMergeOrRebase,
-  gitDiscardAll,
+  gitPutBack,
   gitService,
+  readFileState,
 } from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
-import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
 
-export function registerCommitAndDiscard(previews: VersionPreviewCoordinator): void {
-  registerContractHandler(
-    gitContracts.commitChanges,
-    async (_event, { appId, message, isSafeguard }) => {
-      const commitHash = await runGitChangeOperation(appId, "commit", async (path) => {
-        if (!isSafeguard) await assertNoConflictMarkers(path);
-        await ensureAppDataDirsGitignored(path);
-        return gitService.stageAllAndCommit({ path, message, byUser: !isSafeguard });
-      });
-      previews.recheckInterruptedRestore(appId);
-      return commitHash;
-    },
+export function registerCommitAndDiscard(): void {
+  registerContractHandler(gitContracts.commitChanges, (_event, { appId, message, isSafeguard }) =>
+    runGitChangeOperation(appId, "commit", async (path) => {
+      if (!isSafeguard) await assertNoConflictMarkers(path);
+      await ensureAppDataDirsGitignored(path);
+      return gitService.stageAllAndCommit({ path, message, byUser: !isSafeguard });
+    }),
   );
 
-  registerContractHandler(gitContracts.discardChanges, async (_event, { appId }) => {
-    const stillIgnored = await runGitChangeOperation(appId, "discard changes", () =>
-      writeBesideTurns(appId, "discard-changes", (path) => gitDiscardAll({ path })),
+  registerContractHandler(gitContracts.discardChanges, async (_event, { appId, files: shown }) => {
+    const result = await runGitChangeOperation(appId, "discard changes", () =>
+      writeBesideTurns(appId, "discard-changes", async (path) => {
+        const states = await mapConcurrently(shown, 32, (file) => readFileState(path, file.path));
+        const isAsShown = shown.map(({ state }, index) => state === states[index]);
+        const files = shown.filter((_, index) => isAsShown[index]);
+        const kept = keepFilesOf(path);
+        const stillIgnored = await gitPutBack({
+          path,
+          files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
+          keepFiles: kept.keepFiles,
+        });
+        const changedSince = shown.filter((_, index) => !isAsShown[index]).map((file) => file.path);
+        return { keptIn: kept.place(), changedSince, stillIgnored };
+      }),
     );
     scheduleCloudSandboxSync({ appId, fullSync: true });
-    previews.recheckInterruptedRestore(appId);
-    return { stillIgnored };
+    return result;
   });
 }
 

@@ -87,7 +87,10 @@ test("commits and discards everything but attachments and plans, and neither dur
   const appId = app.id;
   const plan = ".velkrinStudio/plans/a.md";
   app.write({ [plan]: "plan", "junk.txt": "x" });
-  await window.request(gitContracts.discardChanges, { appId });
+  await window.request(gitContracts.discardChanges, {
+    appId,
+    files: await window.request(gitContracts.getUncommittedFiles, { appId }),
+  });
   expect([plan, "junk.txt"].map((file) => existsSync(join(app.folder, file)))).toEqual([
     true,
     false,
@@ -110,7 +113,7 @@ test("commits and discards everything but attachments and plans, and neither dur
 
   app.write({ ".git/MERGE_HEAD": hash });
   const refusal = { code: "MERGE_IN_PROGRESS" };
-  await expect(window.request(gitContracts.discardChanges, { appId })).rejects.toMatchObject(
-    refusal,
-  );
+  await expect(
+    window.request(gitContracts.discardChanges, { appId, files: [] }),
+  ).rejects.toMatchObject(refusal);
 });

@@ -10,7 +10,7 @@ import { registerWindowInterests } from "./window-interests.ts";
 
 export function registerVersionHandlers(previews: VersionPreviewCoordinator): void {
   registerBranchQueries();
-  registerCommitAndDiscard(previews);
+  registerCommitAndDiscard();
   registerGetVersionChanges();
   registerListVersions();
   registerTurnChanges();

@@ -12,8 +12,8 @@ export interface ToastAction {
 
 const errorDurationMs = 8000;
 
-export function showSuccess(message: string | Phrase): void {
-  toast.success(String(message));
+export function showSuccess(message: string | Phrase, options?: { duration: number }): void {
+  toast.success(String(message), options);
 }
 
 export function showInfo(message: string | Phrase): void {

@@ -73,10 +73,8 @@ export function useEditLatest({ id: appId, files }: AppDetails, diff: ShownDiff 
     if (diff.versionId !== null) send({ type: "CLOSE_VERSION_DIFF" });
   };
 
-  const needsRecovery =
-    state.type === "recovery-required" || state.type === "restore-recovery-required";
   const describeHold = () => {
-    if (needsRecovery) return t("preview.historicalCheckoutNotReleased");
+    if (state.type === "recovery-required") return t("preview.historicalCheckoutNotReleased");
     return isHeld ? t("preview.historicalCheckoutHeldElsewhere") : null;
   };
   return {

@@ -115,7 +115,11 @@ test.each([
   await screen.getByText("First").click();
   await expect.element(screen.getByText("3 changes are in no version yet")).toBeVisible();
   host.accept(gitContracts.commitChanges);
-  host.answer(gitContracts.discardChanges, () => ({ stillIgnored: ["data/"] }));
+  host.answer(gitContracts.discardChanges, () => ({
+    keptIn: "/kept",
+    changedSince: [],
+    stillIgnored: ["data/"],
+  }));
   host.answer(versionContracts.acquirePreviewWindowInterest, () => ({ acquired: true }));
   files.length = 0;
   await button(choice).dblClick();
@@ -224,13 +228,4 @@ test("while an old version is checked out, the chat says which, and leads back",
   await button("Exit version view").click();
   await expect.poll(() => host.take(versionContracts.releasePreviewWindowInterest)).toHaveLength(1);
   await expect.element(screen.getByText(/^Another window is still/)).toBeVisible();
-});
-
-test("after an interrupted restore, the window says how to go on, and shows no old version", async () => {
-  const { chat, screen } = await render(notices);
-  const session = sessionOf(chat.appId, oidOf("b"));
-  const error = { message: "The restore was interrupted." };
-  chat.publishVersions({ state: { type: "restore-recovery-required", session, error } });
-  await expect.element(screen.getByText(/^Commit or discard the uncommitted/)).toBeVisible();
-  await expect.element(screen.getByText("Viewing Version 2")).not.toBeInTheDocument();
 });

@@ -75,7 +75,7 @@ function DiscardConfirmation({ model, onKeep }: { model: CommitDialogModel; onKe
   const { files, isCommitting, isDiscarding } = model;
   return (
     <Banner variant="danger" title={t("preview.history.discardChanges", { count: files.length })}>
-      {t("preview.history.cannotUndone")}
+      {t("preview.history.discardedAreKept")}
       <div className="mt-2 flex gap-2">
         <Button
           ref={focus}

@@ -37,7 +37,7 @@ export function UnsavedWorkDialog({
     ...options,
   });
   const discard = useMutation({
-    mutationFn: () => discardChanges(appId),
+    mutationFn: () => discardChanges(appId, files),
     ...options,
   });
   const count = files.length;

@@ -70,7 +70,7 @@ test.each<[string, (operationId: string) => Partial<VersionPreviewSnapshot>, str
   ],
   [
     "a state that needs the user",
-    () => ({ state: { type: "restore-recovery-required", session, error } }),
+    () => ({ state: { type: "recovery-required", session, error } }),
     "Broken",
   ],
 ])("the wait for a restore ends with %s", async (_, end, outcome) => {

@@ -7,11 +7,6 @@ import { attempt } from "./client.ts";
 import { newVersionPreviewOperationId } from "./events.ts";
 import type { VersionPreviewActor } from "./settlement.ts";
 
-const titles = {
-  "recovery-required": phrase("home:shared.versions.unableReturnBranchActive"),
-  "restore-recovery-required": phrase("home:shared.versions.versionRestoreNeedsAttention"),
-};
-
 /** One toast, for as long as an app's repository needs the user's help. */
 export class RecoveryToast {
   readonly #actor: VersionPreviewActor;
@@ -31,16 +26,14 @@ export class RecoveryToast {
     // With a new id each time: a toast that is still fading out would take its successor along.
     const id = toast.custom(
       () => (
-        <Toast variant="danger" title={String(titles[state.type])}>
+        <Toast
+          variant="danger"
+          title={String(phrase("home:shared.versions.unableReturnBranchActive"))}
+        >
           <p className="line-clamp-6 whitespace-pre-line text-2">{message}</p>
-          {state.type === "restore-recovery-required" && (
-            <p className="mt-2">{String(phrase("home:shared.versions.commitDiscardGoOn"))}</p>
-          )}
-          {state.type === "recovery-required" && (
-            <Button size="sm" className="mt-2" onClick={() => void this.#retryReturn()}>
-              {String(phrase("common:retry"))}
-            </Button>
-          )}
+          <Button size="sm" className="mt-2" onClick={() => void this.#retryReturn()}>
+            {String(phrase("common:retry"))}
+          </Button>
         </Toast>
       ),
       { duration: Infinity, dismissible: false },

@@ -45,8 +45,7 @@ function outcomeOf(
     return acceptance === "closing" && connection === "ready" ? null : failure();
   }
   if (acceptance !== "closing" && revision < acceptance.appliedAtRevision) return "running";
-  if (state.type === "recovery-required" || state.type === "restore-recovery-required")
-    return failure(state.error);
+  if (state.type === "recovery-required") return failure(state.error);
   if (acceptance === "closing") return state.type === "closed" ? null : "running";
   return activeInvocationRef?.operationId === operationId ? "running" : null;
 }

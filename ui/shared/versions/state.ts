@@ -81,7 +81,6 @@ const capabilitiesByState: Record<VersionPreviewState["type"], VersionPreviewCap
   closed: { ...allCapabilities, canSelectVersion: false },
   "resolving-origin": { ...noCapabilities, canSelectVersion: true },
   "recovery-required": { ...noCapabilities, canSwitchBranch: true },
-  "restore-recovery-required": noCapabilities,
   "checking-out": noCapabilities,
   restoring: noCapabilities,
   returning: noCapabilities,
@@ -93,8 +92,6 @@ export const versionPreviewCapabilities = (state: VersionPreviewState) =>
 
 /** The app's folder holds an old version instead of a branch. */
 export function isVersionCheckedOut(state: VersionPreviewState): boolean {
-  // A restore changes the files only once it is back on the branch.
-  if (state.type === "restore-recovery-required") return false;
   if (state.type === "switching-branch")
     return state.fallback.type === "previewing" || state.fallback.type === "recovery-required";
   return state.type !== "closed" && state.session.checkedOutVersionId !== null;
@@ -136,6 +133,6 @@ export function selectDiffFile(state: VersionPreviewState): VersionDiffFile | nu
 }
 
 function diffSessionOf(state: VersionPreviewState): WindowSession | null {
-  const hasNoDiff = ["returning", "recovery-required", "restore-recovery-required"];
+  const hasNoDiff = ["returning", "recovery-required"];
   return "session" in state && !hasNoDiff.includes(state.type) ? state.session : null;
 }

@@ -291,7 +291,7 @@ export const preview = {
     changesVersionLacksKept: "Changes that this version lacks are kept on the branch {{branch}}.",
 
     discardAll: "Discard all",
-    cannotUndone: "This cannot be undone.",
+    discardedAreKept: "What they hold is kept in a folder outside of the project for a while.",
     discarding: "Discarding...",
     yesDiscardAll: "Yes, discard all",
     keepChanges: "Keep changes",

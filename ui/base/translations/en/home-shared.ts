@@ -207,6 +207,8 @@ export const shared = {
     changesCommittedSuccessfully: "Changes committed successfully",
     failedCommit: "Failed to commit: {{error}}",
     allChangesDiscarded: "All changes discarded",
+    discardedKeptIn: "Changes discarded. For a while, they are kept in {{folder}}",
+    changedSince: "Changed after you were asked, and so not discarded: {{files}}",
     failedDiscardChanges: "Failed to discard changes: {{error}}",
     versionPreviewCouldNot:
       "Version preview could not finish switching apps. Reopen the app and try again.",
@@ -214,8 +216,6 @@ export const shared = {
       "Version preview could not be restored after the window reloaded. Reopen the app and try again.",
     unableReturnBranchActive:
       "Unable to return to the branch that was active before previewing this version.",
-    commitDiscardGoOn: "Commit or discard the uncommitted changes to go on.",
-    versionRestoreNeedsAttention: "Version restore needs attention.",
 
     versionRecoveryCouldNot: "Version recovery could not be started. Please try again.",
 

@@ -294,7 +294,7 @@ export const preview: Translation<typeof english> = {
     changesVersionLacksKept:
       "Los cambios que no tiene esta versión se conservan en la rama {{branch}}.",
     discardAll: "Descartar todo",
-    cannotUndone: "No se puede deshacer.",
+    discardedAreKept: "Su contenido se guarda durante un tiempo en una carpeta fuera del proyecto.",
     discarding: "Descartando...",
     yesDiscardAll: "Sí, descartar todo",
     keepChanges: "Conservar los cambios",

@@ -208,6 +208,8 @@ export const shared: Translation<typeof english> = {
     changesCommittedSuccessfully: "Cambios confirmados",
     failedCommit: "No se pudo confirmar: {{error}}",
     allChangesDiscarded: "Se han descartado todos los cambios",
+    discardedKeptIn: "Cambios descartados. Durante un tiempo se guardan en {{folder}}",
+    changedSince: "Ha cambiado después de la pregunta y, por tanto, no se ha descartado: {{files}}",
     failedDiscardChanges: "No se pudieron descartar los cambios: {{error}}",
     versionPreviewCouldNot:
       "La vista previa de la versión no pudo cambiar de app. Vuelve a abrir la app e inténtalo de nuevo.",
@@ -215,8 +217,6 @@ export const shared: Translation<typeof english> = {
       "No se pudo recuperar la vista previa de la versión al recargar la ventana. Vuelve a abrir la app e inténtalo de nuevo.",
     unableReturnBranchActive:
       "No se pudo volver a la rama que estaba activa antes de ver esta versión.",
-    commitDiscardGoOn: "Confirma o descarta los cambios sin confirmar para continuar.",
-    versionRestoreNeedsAttention: "La restauración de la versión necesita tu atención.",
     versionRecoveryCouldNot:
       "No se pudo iniciar la recuperación de la versión. Inténtalo de nuevo.",
     versionChangedButRestored:

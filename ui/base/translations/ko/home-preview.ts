@@ -285,7 +285,7 @@ export const preview: Translation<typeof english> = {
     switch: "전환",
     changesVersionLacksKept: "이 버전에 없는 변경 사항은 {{branch}} 브랜치에 보관됩니다.",
     discardAll: "모두 버리기",
-    cannotUndone: "되돌릴 수 없습니다.",
+    discardedAreKept: "내용은 프로젝트 밖의 폴더에 한동안 보관됩니다.",
     discarding: "버리는 중...",
     yesDiscardAll: "예, 모두 버리기",
     keepChanges: "변경 사항 유지",

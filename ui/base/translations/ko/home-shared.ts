@@ -198,14 +198,14 @@ export const shared: Translation<typeof english> = {
     changesCommittedSuccessfully: "변경 사항을 커밋했습니다",
     failedCommit: "커밋하지 못했습니다: {{error}}",
     allChangesDiscarded: "모든 변경 사항을 버렸습니다",
+    discardedKeptIn: "변경 사항을 버렸습니다. 한동안 다음 폴더에 보관됩니다: {{folder}}",
+    changedSince: "확인 요청 후에 변경되어 버리지 않았습니다: {{files}}",
     failedDiscardChanges: "변경 사항을 버리지 못했습니다: {{error}}",
     versionPreviewCouldNot:
       "버전 미리보기가 앱 전환을 마치지 못했습니다. 앱을 다시 열고 시도하세요.",
     versionPreviewCouldNotRestored:
       "창을 다시 불러온 뒤 버전 미리보기를 복원하지 못했습니다. 앱을 다시 열고 시도하세요.",
     unableReturnBranchActive: "이 버전을 미리 보기 전에 사용하던 브랜치로 돌아가지 못했습니다.",
-    commitDiscardGoOn: "계속하려면 커밋하지 않은 변경 사항을 커밋하거나 버리세요.",
-    versionRestoreNeedsAttention: "버전 복원을 확인해야 합니다.",
     versionRecoveryCouldNot: "버전 복구를 시작하지 못했습니다. 다시 시도하세요.",
     versionChangedButRestored: "버전은 바뀌었지만 복원된 채팅을 새로 고치지 못했습니다.",
     versionControlsTemporarilyUnavailable: "버전 기능을 잠시 사용할 수 없습니다. 다시 시도하세요.",

@@ -292,7 +292,7 @@ export const preview: Translation<typeof english> = {
     changesVersionLacksKept:
       "As alterações que faltam nesta versão ficam guardadas na branch {{branch}}.",
     discardAll: "Descartar tudo",
-    cannotUndone: "Isto não pode ser desfeito.",
+    discardedAreKept: "O conteúdo fica guardado por um tempo em uma pasta fora do projeto.",
     discarding: "Descartando...",
     yesDiscardAll: "Sim, descartar tudo",
     keepChanges: "Manter as alterações",

@@ -203,6 +203,8 @@ export const shared: Translation<typeof english> = {
     changesCommittedSuccessfully: "Commit das alterações feito",
     failedCommit: "Falha ao fazer commit: {{error}}",
     allChangesDiscarded: "Todas as alterações foram descartadas",
+    discardedKeptIn: "Alterações descartadas. Por um tempo, elas ficam guardadas em {{folder}}",
+    changedSince: "Alterado depois da pergunta e, portanto, não descartado: {{files}}",
     failedDiscardChanges: "Falha ao descartar as alterações: {{error}}",
     versionPreviewCouldNot:
       "A prévia da versão não conseguiu trocar de app. Reabra o app e tente novamente.",
@@ -210,8 +212,6 @@ export const shared: Translation<typeof english> = {
       "A prévia da versão não pôde ser restaurada depois que a janela recarregou. Reabra o app e tente novamente.",
     unableReturnBranchActive:
       "Não foi possível voltar à branch que estava ativa antes da prévia desta versão.",
-    commitDiscardGoOn: "Faça commit das alterações ou descarte-as para continuar.",
-    versionRestoreNeedsAttention: "A restauração da versão precisa de atenção.",
     versionRecoveryCouldNot: "Não foi possível iniciar a recuperação da versão. Tente novamente.",
     versionChangedButRestored: "A versão mudou, mas o chat restaurado não pôde ser atualizado.",
     versionControlsTemporarilyUnavailable:

@@ -280,7 +280,7 @@ export const preview: Translation<typeof english> = {
     switch: "切换",
     changesVersionLacksKept: "此版本缺少的更改保留在分支 {{branch}} 上。",
     discardAll: "全部放弃",
-    cannotUndone: "此操作无法撤销。",
+    discardedAreKept: "其内容会在项目之外的文件夹中保留一段时间。",
     discarding: "正在放弃...",
     yesDiscardAll: "是，全部放弃",
     keepChanges: "保留更改",

@@ -1,11 +1,32 @@
+import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showWarning } from "#ui/base/toasts/toasts.tsx";
+import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 
-/** Also says which files stay out of the versions, though no rule that is left ignores them. */
-export async function discardChanges(appId: number): Promise<void> {
-  const { stillIgnored } = await ipcClient.git.discardChanges({ appId });
-  if (stillIgnored.length === 0) return;
-  const files = stillIgnored.slice(0, 5).join(", ") + (stillIgnored.length > 5 ? ", ..." : "");
-  showWarning(phrase("home:shared.versions.stillIgnored", { files }), { duration: 20_000 });
+const forLong = { duration: 20_000 };
+
+/** Discards what the user was shown, and says where it is kept and what has stayed. */
+export async function discardChanges(appId: number, shown: readonly UncommittedFile[]) {
+  const files = shown.map(({ path, oldPath, state }) => ({ path, oldPath, state }));
+  const { keptIn, changedSince, stillIgnored } = await ipcClient.git.discardChanges({
+    appId,
+    files,
+  });
+  if (keptIn !== null)
+    showSuccess(phrase("home:shared.versions.discardedKeptIn", { folder: keptIn }), forLong);
+  else if (changedSince.length < files.length)
+    showSuccess(phrase("home:shared.versions.allChangesDiscarded"));
+  if (changedSince.length > 0)
+    showWarning(
+      phrase("home:shared.versions.changedSince", { files: someOf(changedSince) }),
+      forLong,
+    );
+  if (stillIgnored.length > 0)
+    showWarning(
+      phrase("home:shared.versions.stillIgnored", { files: someOf(stillIgnored) }),
+      forLong,
+    );
 }
+
+const someOf = (files: readonly string[]) =>
+  files.slice(0, 5).join(", ") + (files.length > 5 ? ", ..." : "");

@@ -40,23 +40,23 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
   );
 
   const close = () => store.set(closeCommitDialogAtom, request);
-  const finish = (notice: string) => {
-    showSuccess(notice);
+  const finish = () => {
     close();
     store.set(leaveStagedDiffAtom, appId);
   };
   const commit = useMutation({
     mutationFn: () => ipcClient.git.commitChanges({ appId, message: message.trim() }),
     onSuccess() {
-      finish(t("shared.versions.changesCommittedSuccessfully"));
+      showSuccess(t("shared.versions.changesCommittedSuccessfully"));
+      finish();
       screenshots.send(appId, { type: "CAPTURE_REQUESTED", source: "commit" });
     },
     onError: (error) =>
       showError(t("shared.versions.failedCommit", { error: errorMessage(error) })),
   });
   const discard = useMutation({
-    mutationFn: () => discardChanges(appId),
-    onSuccess: () => finish(t("shared.versions.allChangesDiscarded")),
+    mutationFn: () => discardChanges(appId, files),
+    onSuccess: finish,
     onError: (error) =>
       showError(t("shared.versions.failedDiscardChanges", { error: errorMessage(error) })),
   });

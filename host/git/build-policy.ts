@@ -1,0 +1,55 @@
+// Each start of an app may complete its pnpm-workspace.yaml. That is no change of the user's: it does
+// not show, and it goes when another version comes. Everything else in the file is his.
+import { readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { runGit } from "./run.ts";
+
+const file = "pnpm-workspace.yaml";
+const block = /^.*# velkrin-studio-default-allow-builds(=v1)? begin$[^]*?allow-builds(=v1)? end$/gm;
+/** Lines that every start adds where they are missing. */
+const ownLine =
+  /^(allowBuilds:|packages:| {2}- \.|minimumReleaseAge: 1440|.*# velkrin-studio-auto-denied|)$/;
+
+const linesOfUser = (text: string) =>
+  text
+    .replaceAll("\r", "")
+    .replace(block, "")
+    .split("\n")
+    .filter((line) => !ownLine.test(line))
+    .join("\n");
+
+/** Empty for what does not exist. */
+const readBlob = async (path: string, name: string) =>
+  (await runGit(["cat-file", "blob", name], path)).stdout;
+
+/** Whether the file differs from the one that git knows in nothing but what a start has written. */
+async function hasOnlyOwnChange(path: string): Promise<boolean> {
+  const text = await readFile(join(path, file), "utf8").catch(() => null);
+  if (text === null) return false;
+  const known = await readBlob(path, `:${file}`);
+  return known !== text && linesOfUser(known) === linesOfUser(text);
+}
+
+/** The same for a change in a version. */
+export async function isBuildPolicyChange(
+  path: string,
+  change: { path: string; oldBlob: string; newBlob: string },
+): Promise<boolean> {
+  if (change.path !== file) return false;
+  const [before, after] = [change.oldBlob, change.newBlob].map((blob) => readBlob(path, blob));
+  return linesOfUser((await before)!) === linesOfUser((await after)!);
+}
+
+/** Leaves that change out of the lines of `git status --porcelain`. */
+export async function withoutBuildPolicy(path: string, lines: string[]): Promise<string[]> {
+  const isAboutIt = (line: string) => line.slice(3) === file;
+  if (!lines.some(isAboutIt) || !(await hasOnlyOwnChange(path))) return lines;
+  return lines.filter((line) => !isAboutIt(line));
+}
+
+/** To be called before another version comes: git would refuse for this change. */
+export async function putBackBuildPolicy(path: string): Promise<void> {
+  if (!(await hasOnlyOwnChange(path))) return;
+  await rm(join(path, file));
+  await runGit(["checkout-index", "--quiet", "--", file], path);
+}

@@ -1,0 +1,139 @@
+import { expect, test } from "vitest";
+import { gitLeaveVersion, gitRestoreVersion, gitShowVersion } from "./older-version.ts";
+import { gitKeepStrayCommits } from "./refs.ts";
+import { keptFiles } from "./test-support/kept-files.ts";
+import { temporaryRepository } from "./test-support/test-repository.ts";
+import { gitCommit, gitStageAll } from "./working-tree.ts";
+
+const app = temporaryRepository({ ".env": "OLD=1", "node_modules/a.js": "old", "page.txt": "one" });
+const kept = keptFiles(app);
+const mine = {
+  ".env": "MINE=1",
+  "data/shop.db": "rows",
+  "node_modules/a.js": "new",
+  "node_modules/b.js": "new",
+};
+const readMine = () => Object.fromEntries(Object.keys(mine).map((file) => [file, app.read(file)]));
+const restore = (version: string) =>
+  gitRestoreVersion({ path: app.path, version, message: "Restored" });
+const leave = () => gitLeaveVersion({ path: app.path, ref: "main", keepFiles: kept.keep });
+const show = (version: string) => gitShowVersion({ path: app.path, version, keepFiles: kept.keep });
+
+/** Returns two versions that hold files which the branch ignores by now. */
+function ignoreFiles(): string[] {
+  const first = app.git("rev-parse", "HEAD");
+  const second = app.commit({ ".env": "OLD=2", "page.txt": "two" });
+  app.git("rm", "-r", "--quiet", "--cached", ".env", "node_modules");
+  app.write({ ".gitignore": ".env\n*.db\nnode_modules\n", "page.txt": "three" });
+  app.git("add", ".");
+  app.git("commit", "--quiet", "-m", "Ignore");
+  app.write(mine);
+  return [first, second];
+}
+
+test("ignored files stay as they are, whatever version is shown", async () => {
+  const { path } = app;
+  for (const [index, version] of ignoreFiles().entries()) {
+    await show(version);
+    expect([readMine(), app.read("page.txt")]).toEqual([mine, ["one", "two"][index]]);
+    // What is committed meanwhile holds none of them.
+    await gitStageAll({ path });
+    expect([app.git("status", "--porcelain"), await gitKeepStrayCommits(path)]).toEqual(["", null]);
+  }
+  await leave();
+  expect([readMine(), app.read("page.txt"), app.git("status", "--porcelain", "-b")]).toEqual([
+    mine,
+    "three",
+    "## main",
+  ]);
+});
+
+test("a restore leaves them out of the version that it makes", async () => {
+  const { path } = app;
+  const [first = ""] = ignoreFiles();
+  await restore(first);
+  await gitStageAll({ path });
+  expect([readMine(), app.read("page.txt")]).toEqual([mine, "one"]);
+  expect([app.git("status", "--porcelain"), app.git("ls-files")]).toEqual(["", "page.txt"]);
+});
+
+test("a restore leaves alone what only later versions do not ignore", async () => {
+  const version = app.commit({ ".gitignore": "data\n" });
+  app.commit({ ".gitignore": "", "data/shop.db": "rows", "new.txt": "" });
+  await restore(version);
+  expect(app.read("data/shop.db")).toBe("rows");
+  expect([app.git("status", "--porcelain"), app.git("diff", "--name-only", version)]).toEqual([
+    "",
+    "data/shop.db",
+  ]);
+  expect(await restore("HEAD")).toBeNull();
+});
+
+test("edits that git was told to overlook stay, also where versions differ", async () => {
+  const version = app.git("rev-parse", "HEAD");
+  app.commit({ "page.txt": "two", ".env": "OLD=2" });
+  app.git("update-index", "--assume-unchanged", ".env", "page.txt");
+  app.write({ ".env": "MINE=1" });
+  await restore(version);
+  expect([app.read(".env"), app.read("page.txt")]).toEqual(["MINE=1", "one"]);
+  app.git("update-index", "--no-assume-unchanged", ".env");
+  expect(app.git("status", "--porcelain")).toBe("M .env");
+});
+
+test("a restore replaces nothing that was saved since the last commit", async () => {
+  const version = app.git("rev-parse", "HEAD");
+  const head = app.commit({ "page.txt": "two", "b.txt": "b" });
+  app.write({ "page.txt": "mine", "new.txt": "mine" });
+  await expect(restore(version)).rejects.toMatchObject({ code: "UNCOMMITTED_CHANGES" });
+  expect([app.read("page.txt"), app.read("b.txt"), app.git("rev-parse", "HEAD")]).toEqual([
+    "mine",
+    "b",
+    head,
+  ]);
+  app.write({ "page.txt": "two" });
+  await restore(version);
+  expect([app.read("page.txt"), app.read("new.txt")]).toEqual(["one", "mine"]);
+});
+
+test("what another program has written there keeps nobody in an old version", async () => {
+  const version = app.git("rev-parse", "HEAD");
+  app.git("rm", "--quiet", "--cached", ".env");
+  app.commit({
+    "page.txt": "two",
+    "made.txt": "two",
+    "log/a.txt": "two",
+    ".gitignore": ".env\nlog",
+  });
+  await show(version);
+  const written = { "page.txt": "dev", "made.txt": "dev", "log/a.txt": "dev" };
+  app.write({ ...written, "note.txt": "mine" });
+  await leave();
+  expect(kept.read()).toEqual(written);
+  expect([
+    app.read("page.txt"),
+    app.read("log/a.txt"),
+    app.git("status", "--porcelain", "-b"),
+  ]).toEqual(["two", "two", "## main\n?? note.txt"]);
+  expect(app.git("branch", "--list")).toBe("* main");
+});
+
+test("a list of builds that a start has written blocks nothing, and other edits of its file do", async () => {
+  const { path } = app;
+  const policy = "pnpm-workspace.yaml";
+  const start = (text: string) => `${text}allowBuilds:
+  # velkrin-studio-default-allow-builds begin
+  esbuild: true
+  # velkrin-studio-default-allow-builds end
+`;
+  const version = app.commit({ [policy]: "packages:\n  - .\n" });
+  app.commit({ [policy]: "packages:\n  - .\nnodeVersion: 20\n", "page.txt": "two" });
+  app.write({ [policy]: start("packages:\n  - .\nnodeVersion: 20\n") });
+  await show(version);
+  app.write({ [policy]: start("packages:\n  - .\n") });
+  await leave();
+  app.write({ [policy]: start("packages:\n  - .\nnodeVersion: 22\n") });
+  await expect(show(version)).rejects.toThrow(policy);
+  await gitStageAll({ path });
+  await gitCommit({ path, message: "Mine" });
+  expect(app.git("show", `HEAD:${policy}`)).toContain("nodeVersion: 22");
+});

@@ -1,0 +1,185 @@
+// Going back to the files of an older version. Its commit is made first; then git moves there by the
+// forms that refuse to replace what no version holds.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { ErrorKind } from "#bridge/shared/errors.ts";
+import { commitAuthorArgs } from "./commit-author.ts";
+import {
+  findIgnoredInTheWay,
+  gitFindUncovered,
+  haveSameRules,
+  isIgnoreFile,
+  keepingIgnored,
+} from "./ignored-files.ts";
+import { makeOwnCommit, withoutHooks } from "./own-commits.ts";
+import type { KeepFiles } from "./put-back.ts";
+import {
+  assertNothingInTheWay,
+  gitCheckout,
+  gitCurrentBranch,
+  gitResolveRef,
+  shownHead,
+  tryCheckout,
+  tryMove,
+} from "./refs.ts";
+import { pathsFromStdin, readGit, runGit, runGitChecked } from "./run.ts";
+import { listFilesOf, type TreeEntry, withTemporaryIndex } from "./temporary-index.ts";
+
+interface VersionOfRepository {
+  path: string;
+  version: string;
+}
+
+const failure = "Failed to prepare the earlier version";
+
+/**
+ * Checks out an older version. The present rules of what git ignores stay in force, and the ignored
+ * files lie where they are, so the commit may be a child of that version which belongs to no branch.
+ */
+export async function gitShowVersion({
+  path,
+  version,
+  keepFiles,
+}: VersionOfRepository & { keepFiles: KeepFiles }): Promise<void> {
+  const [files, present] = await Promise.all([
+    listFilesOf(path, version),
+    listFilesOf(path, "HEAD"),
+  ]);
+  const changes = await findExceptions(path, files, present);
+  if (!haveSameRules(files, present)) {
+    changes.removed.push(...namesOf(files).filter(isIgnoreFile));
+    changes.added.push(...present.filter(({ file }) => isIgnoreFile(file)));
+  }
+  let ref = version;
+  if (changes.removed.length + changes.added.length > 0) {
+    const tree = await writeTree(path, version, changes);
+    ref = await commitTree(path, version, tree, "An earlier version, without ignored files");
+    await runGitChecked(["update-ref", shownHead, ref], path, failure);
+  }
+  await gitLeaveVersion({ path, ref, keepFiles });
+}
+
+/**
+ * Gives the branch a new commit with the files of an older version, and returns it; null when they are
+ * the present ones. Ignored files are in none, and stay as they are.
+ */
+export async function gitRestoreVersion({
+  path,
+  version,
+  message,
+}: VersionOfRepository & { message: string }): Promise<string | null> {
+  const head = await gitResolveRef({ path });
+  const [files, present] = await Promise.all([
+    listFilesOf(path, version),
+    listFilesOf(path, "HEAD"),
+  ]);
+  const changes = await findExceptions(path, files, present);
+  const uncovered = await gitFindUncovered({ path, from: head, to: version });
+  changes.added.push(...present.filter(({ file }) => uncovered.has(file)));
+  const tree = await writeTree(path, version, changes);
+  if (tree === (await gitResolveRef({ path, ref: "HEAD^{tree}" }))) return null;
+
+  const commit = await commitTree(path, head, tree, message);
+  const options = ["--quiet", "--ff-only", "--no-overwrite-ignore", "--no-autostash"];
+  const merge = [...withoutHooks, "merge", ...options, "--no-verify-signatures", commit];
+  const move = async () =>
+    assertNothingInTheWay(await tryMove(path, merge, "Failed to restore the version"));
+  await (haveSameRules(files, present) ? move() : keepingIgnored(path, move));
+  return commit;
+}
+
+/**
+ * Goes back to a branch, or on to another version. Files that somebody has changed in an older version,
+ * as a development server does, must not keep the user there: those in the way are kept elsewhere.
+ */
+export async function gitLeaveVersion({
+  path,
+  ref,
+  keepFiles,
+}: {
+  path: string;
+  ref: string;
+  keepFiles: KeepFiles;
+}): Promise<void> {
+  const files = await tryCheckout(path, ref);
+  if (files.length === 0) return;
+  if ((await gitCurrentBranch({ path })) !== null) assertNothingInTheWay(files);
+  await keepFiles(files);
+  // Once they are committed, git replaces them. Until then nobody touches them: a watcher would only
+  // write them anew.
+  const add = ["--literal-pathspecs", "add", "--all", "--force", ...pathsFromStdin];
+  const options = { stdin: files.join("\0") };
+  await runGitChecked(add, path, failure, ErrorKind.External, options);
+  await makeOwnCommit(path, ["commit", "-m", "Changed while it was shown"], failure);
+  await runGitChecked(["update-ref", shownHead, "HEAD"], path, failure);
+  await gitCheckout({ path, ref });
+}
+
+/** How the files of a version are to differ from it. */
+interface Exceptions {
+  removed: string[];
+  added: TreeEntry[];
+}
+
+/** It must replace neither ignored files nor edits that the user has told git to overlook. */
+async function findExceptions(
+  path: string,
+  files: readonly TreeEntry[],
+  present: readonly TreeEntry[],
+): Promise<Exceptions> {
+  const known = new Set(namesOf(present));
+  const others = namesOf(files).filter((file) => !known.has(file));
+  const [removed, overlooked] = await Promise.all([
+    findIgnoredInTheWay(path, others),
+    findOverlookedEdits(path),
+  ]);
+  return { removed, added: present.filter(({ file }) => overlooked.has(file)) };
+}
+
+/** Of the files that are marked as unchanged (assume-unchanged, skip-worktree). */
+async function findOverlookedEdits(path: string): Promise<Set<string>> {
+  const { stdout } = await runGit(["ls-files", "-v", "-z"], path);
+  const marked = stdout.split("\0").flatMap((line) => (/^[a-zS] /.test(line) ? line.slice(2) : []));
+  if (marked.length === 0) return new Set();
+  // Those that are not there belong to a sparse checkout.
+  const isThere = marked.filter((file) => existsSync(join(path, file)));
+  const stdin = isThere.map((file) => `${file}\n`).join("");
+  const { stdout: blobs } = await runGit(["hash-object", "--stdin-paths"], path, { stdin });
+  const present = new Map(
+    (await listFilesOf(path, "HEAD")).map(({ file, state }) => [file, state]),
+  );
+  const isEdited = (file: string, index: number) =>
+    !present.get(file)?.endsWith(` ${blobs.split("\n")[index]}`);
+  return new Set(isThere.filter(isEdited));
+}
+
+const namesOf = (entries: readonly TreeEntry[]) => entries.map(({ file }) => file);
+
+async function writeTree(
+  path: string,
+  version: string,
+  { removed, added }: Exceptions,
+): Promise<string> {
+  if (removed.length + added.length === 0) return gitResolveRef({ path, ref: `${version}^{tree}` });
+  return withTemporaryIndex(path, version, async (env) => {
+    const update = (args: string[], lines: string[]) =>
+      runGitChecked(["update-index", ...args], path, failure, ErrorKind.External, {
+        env,
+        stdin: lines.map((line) => `${line}\0`).join(""),
+      });
+    await update(["--force-remove", "-z", "--stdin"], removed);
+    const lines = added.map(({ state, file }) => `${state}\t${file}`);
+    await update(["--add", "--replace", "-z", "--index-info"], lines);
+    return (await readGit(["write-tree"], path, failure, { env })).trim();
+  });
+}
+
+async function commitTree(
+  path: string,
+  parent: string,
+  tree: string,
+  message: string,
+): Promise<string> {
+  const args = await commitAuthorArgs(["commit-tree", "-p", parent, "-m", message, tree]);
+  return (await readGit(args, path, failure)).trim();
+}

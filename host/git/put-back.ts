@@ -1,0 +1,95 @@
+import { rmdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
+import { gitCheckout, gitCommitExists, gitKeepStrayCommits } from "./refs.ts";
+import {
+  gitFailure,
+  ignoreInsideSubmodules,
+  pathsFromStdin,
+  readGit,
+  runGit,
+  runGitChecked,
+} from "./run.ts";
+
+/**
+ * Copies files and folders out of the project, to where the user can find them; or moves them, so that
+ * nothing is lost that another program saves in the same moment.
+ */
+export type KeepFiles = (files: string[], options?: { move: boolean }) => Promise<unknown>;
+
+const failure = "Failed to discard the changes";
+
+/**
+ * Takes files back to the last commit. What lies there is moved away, so what is kept is exactly that.
+ * Then git writes the committed files, and leaves alone what somebody has written there meanwhile.
+ * Returns what only discarded rules ignored. It goes on being ignored: it may be secret.
+ */
+export async function gitPutBack({
+  path,
+  files,
+  keepFiles,
+}: {
+  path: string;
+  files: readonly string[];
+  keepFiles: KeepFiles;
+}): Promise<string[]> {
+  if (!(await gitCommitExists({ path, commitHash: "HEAD" }))) {
+    const message = "The app has no version to go back to yet.";
+    throw new VelkrinStudioError(message, ErrorKind.Precondition);
+  }
+  const putBack = async () => {
+    const repositories = await listMovedSubmodules(path);
+    for (const file of files) {
+      const ref = repositories.get(file);
+      if (ref === undefined) continue;
+      await gitKeepStrayCommits(join(path, file));
+      await gitCheckout({ path: join(path, file), ref });
+    }
+    const others = files.filter((file) => !repositories.has(file));
+    if (others.length === 0) return;
+    await keepFiles(others, { move: true });
+    await writeCommitted(path, others);
+    for (const file of others) await removeEmptyFolders(path, file);
+  };
+  if (files.some(isIgnoreFile)) return keepingIgnored(path, putBack);
+  await putBack();
+  return [];
+}
+
+/** The repositories inside of the app that are at another commit than the one that it has recorded. */
+async function listMovedSubmodules(path: string): Promise<Map<string, string>> {
+  const { stdout } = await runGit(["diff-files", "--raw", "-z", ignoreInsideSubmodules], path);
+  const found = stdout.matchAll(/:160000 160000 (\w+) \w+ M\0([^\0]+)/g);
+  return new Map(Array.from(found, ([, commit = "", folder = ""]) => [folder, commit]));
+}
+
+async function writeCommitted(path: string, files: readonly string[]): Promise<void> {
+  await unstagePaths(path, files);
+  const wanted = new Set(files);
+  const listMissing = async () =>
+    (await readGit(["ls-files", "-z", "--deleted"], path, failure))
+      .split("\0")
+      .filter((file) => wanted.has(file));
+  const stdin = (await listMissing()).join("\0");
+  const result = await runGit(["checkout-index", "--quiet", "-z", "--stdin"], path, { stdin });
+  // It also fails where somebody has written a file meanwhile, which is right.
+  if (result.exitCode !== 0 && (await listMissing()).length > 0) throw gitFailure(failure, result);
+}
+
+export async function unstagePaths(path: string, files: readonly string[]): Promise<void> {
+  if (files.length === 0) return;
+  const args = ["--literal-pathspecs", "reset", "--quiet", ...pathsFromStdin];
+  const options = { stdin: files.join("\0") };
+  await runGitChecked(args, path, "Failed to unstage files", ErrorKind.External, options);
+}
+
+/** Git knows none, so those that a file leaves go with it. */
+async function removeEmptyFolders(path: string, file: string): Promise<void> {
+  try {
+    for (let folder = dirname(file); folder !== "."; folder = dirname(folder))
+      await rmdir(join(path, folder));
+  } catch {
+    // It still holds something.
+  }
+}
