@@ -66,6 +66,7 @@ function compareGrep({ id, folder }: TestApp): Promise<Figure> {
     appId: id,
     inFolder: async (work) => work(folder),
     chatId: 0,
+    requestId: "bench",
     chatMode: "local-agent",
     sender: undefined,
     readConsents: () => ({}),

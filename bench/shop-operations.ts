@@ -11,7 +11,6 @@ import { executeCommandTool } from "#host/agent/tools/app/execute-command.ts";
 import { copyFileTool } from "#host/agent/tools/files/copy-file.ts";
 import { writeFileTool } from "#host/agent/tools/files/write-file.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
-import { saveFilesAfterTurn, saveFilesBeforeTurn } from "#host/apps/turn-files.ts";
 import { processFullResponseActions } from "#host/chat/applier/apply-response.ts";
 import { addAnswer } from "#host/chat/test-support/answers.ts";
 import { claimsOf, performGitHubOp } from "#host/github/ops/operations.ts";
@@ -45,15 +44,10 @@ export const operations: Record<string, Operation> = {
     await request(planContracts.createPlan, { appId, chatId, title: "Plan", content: token });
     written(token);
   },
-  async "agent writes"({ appId, chatId, call }, token, written) {
-    // What others change during a turn is kept from its undo.
-    const turn = { appId, chatId, requestId: token };
-    await saveFilesBeforeTurn(turn, { isNew: true });
-    await eachOf(token, written, (text) =>
+  "agent writes": ({ call }, token, written) =>
+    eachOf(token, written, (text) =>
       call(writeFileTool, { file_path: `agent/${text}.txt`, content: text }),
-    );
-    await saveFilesAfterTurn(turn);
-  },
+    ),
   "agent copies": ({ call }, token) =>
     call(copyFileTool, { from: "committed.txt", to: `${token}.txt` }),
   async command({ call }, token, written) {

@@ -8,7 +8,7 @@ import { createExecutor } from "#host/agent/tool-set/executor.ts";
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
-import { saveFilesAfterTurn, saveFilesBeforeTurn } from "#host/apps/turn-files.ts";
+import { recordChange } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
@@ -60,14 +60,12 @@ export async function addShop(host: TestHost, isClean: boolean): Promise<ShopRec
   app.write({ "ignored/data.txt": "text-ignored", port: String(getAppPort(appId)) });
 
   const chatId = host.addChat(appId);
-  const turn = { appId, chatId, requestId: randomUUID() };
-  await saveFilesBeforeTurn(turn, { isNew: true });
-  app.write({ "answered.txt": answeredText });
-  await saveFilesAfterTurn(turn);
+  const requestId = randomUUID();
+  await recordChange({ folder: app.folder, record: requestId }, ["answered.txt"], async () =>
+    app.write({ "answered.txt": answeredText }),
+  );
   for (const role of ["user", "assistant"] as const)
-    db.insert(messages)
-      .values({ chatId, role, content: "Answer", requestId: turn.requestId })
-      .run();
+    db.insert(messages).values({ chatId, role, content: "Answer", requestId }).run();
 
   if (isClean) commit(app, {});
   else app.write({ "later.txt": "text-uncommitted", "new.txt": "text-untracked" });
@@ -81,6 +79,7 @@ export async function openShop(host: TestHost, record: ShopRecord) {
   const options = {
     appId,
     chatId,
+    requestId: randomUUID(),
     chatMode: "local-agent",
     sender: undefined,
     readConsents: () => ({ execute_command: "always" as const }),

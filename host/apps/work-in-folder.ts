@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { loadApp } from "./app-records.ts";
+import { writeBesideSteps } from "./changes/record.ts";
 import { resolveAppDirectory } from "./names.ts";
 import {
   type AppOperationRequest,
@@ -22,7 +23,10 @@ export function workInFolder<T>(appId: number, operation: string, work: Work<T>)
 
 /** `workInFolder` for work that writes files: nobody else changes any until it has ended. */
 export function writeInFolder<T>(appId: number, operation: string, work: Work<T>): Promise<T> {
-  return run({ appId, operation, resources: [readResourceClaim("app-path"), "files"] }, work);
+  const resources = [readResourceClaim("app-path"), "files" as const];
+  return run({ appId, operation, resources }, (folder) =>
+    writeBesideSteps(folder, () => work(folder)),
+  );
 }
 
 function run<T>(request: AppOperationRequest, work: Work<T>): Promise<T> {

@@ -1,4 +1,4 @@
-import { readGitPlain, runGit } from "./run.ts";
+import { readGit, readGitPlain, runGit } from "./run.ts";
 
 /**
  * The files that are exactly as the repository holds them, with the names and sizes of their
@@ -33,4 +33,18 @@ export async function gitListUnchanged({
       return size === undefined || isChanged.has(file) ? [] : [[file, { blob, size }]];
     }),
   );
+}
+
+/** The ignored files among these files and folders, without installed packages. */
+export async function gitListIgnoredFiles({
+  path,
+  entries,
+}: {
+  path: string;
+  entries: string[];
+}): Promise<string[]> {
+  const options = ["-z", "--others", "--ignored", "--exclude-standard"];
+  const args = ["--literal-pathspecs", "ls-files", ...options, "--", ...entries];
+  const files = (await readGit(args, path, "Failed to list ignored files")).split("\0");
+  return files.filter((file) => !/^$|\/$|(^|\/)node_modules\//.test(file));
 }

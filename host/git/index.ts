@@ -1,7 +1,7 @@
 /** The git layer: every run of git in the host goes through it. */
 export { safeRef } from "./arguments.ts";
 export { gitFindOnOtherBranches, gitReadBlobs } from "./blobs.ts";
-export { gitListUnchanged } from "./contents.ts";
+export { gitListIgnoredFiles, gitListUnchanged } from "./contents.ts";
 export {
   gitCreateBranch,
   gitDeleteBranch,
@@ -51,7 +51,6 @@ export {
   gitCheckout,
   gitCommitExists,
   gitCurrentBranch,
-  gitHasSameFiles,
   gitKeepStrayCommits,
   gitParentCommit,
   gitResolveRef,
@@ -66,27 +65,8 @@ export {
 } from "./remotes.ts";
 export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 export { runGit, runGitChecked } from "./run.ts";
-export {
-  gitAddToSnapshot,
-  gitFindMissing,
-  gitFindSnapshots,
-  gitForgetIgnoredFiles,
-  gitListIgnoredFiles,
-  gitNameSnapshot,
-  gitPruneSnapshots,
-  gitSaveSnapshot,
-  gitSnapshotRef,
-} from "./snapshots.ts";
 export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
-export {
-  gitCarryOutTransfer,
-  gitChangedPaths,
-  gitCommitFilesOf,
-  gitPlanTransfer,
-  gitReplaceTexts,
-  gitRevertCommit,
-  gitUnstagePaths,
-} from "./transfer-changes.ts";
+export { gitCommitUpon, gitCompare, gitRevertCommit, gitUnstagePaths } from "./revert-commit.ts";
 export {
   findRenamedFrom,
   listUncommittedFiles,

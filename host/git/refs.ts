@@ -55,17 +55,6 @@ export async function gitParentCommit({
   return (exitCode === 0 && stdout.trim()) || null;
 }
 
-export async function gitHasSameFiles({
-  path,
-  commits,
-}: {
-  path: string;
-  commits: [string, string];
-}): Promise<boolean> {
-  const args = ["diff-tree", "--quiet", ...commits.map(safeRef), "--"];
-  return (await runGit(args, path)).exitCode === 0;
-}
-
 /**
  * What the user commits while no branch is checked out would be left behind by the next checkout. This
  * gives such commits a branch, and returns that.

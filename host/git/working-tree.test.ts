@@ -16,7 +16,6 @@ import {
 } from "./working-tree.ts";
 import { gitRestoreVersion } from "./older-version.ts";
 import { gitPutBack } from "./put-back.ts";
-import { gitSaveSnapshot } from "./snapshots.ts";
 import { listUncommittedFiles } from "./uncommitted.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
@@ -98,11 +97,9 @@ test("the files of a new repository inside of the app are in its versions", asyn
   await gitPutBack({ path, files: names, keepFiles: kept.keep });
   expect([await listed(), app.read("new [1]/run.log"), kept.read()]).toEqual([[], "x", files]);
   app.write(files);
-  const snapshot = await gitSaveSnapshot({ path, name: "a" });
   await gitStageAll({ path });
   expect(staged().toSorted()).toEqual(names);
   const version = await gitCommit({ path, message: "All" });
-  expect(app.git("diff", snapshot, version)).toBe("");
 
   for (const [target, count] of [
     [first, 1],

@@ -1,7 +1,6 @@
 import { relative, resolve } from "node:path";
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
-import { keepChangeBesideTurns, keepMissingFiles } from "#host/apps/turn-files.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -79,11 +78,13 @@ async function buildTools(
   task: SubAgentTask,
 ): Promise<SubtaskTools> {
   const { taskId, role, allowedFiles = null, toolAllowlist = null, missionSlug, botName } = task;
-  const { inFolder, appId, chatId, chatMode, sender, onFilesChanged, requestToolConsent } = turn;
+  const { inFolder, appId, chatId, requestId, chatMode, sender } = turn;
+  const { onFilesChanged, requestToolConsent } = turn;
   const options: LocalAgentToolOptions = {
     inFolder,
     appId,
     chatId,
+    requestId,
     chatMode,
     sender,
     onFilesChanged,
@@ -199,9 +200,7 @@ async function tryOpenCode(
         changeFiles: (files, edit) => {
           const paths = files.map((file) => relative(workspacePath, resolve(workspacePath, file)));
           return withKeyedLock(`agent-files:${turn.appId}`, async () => {
-            await keepMissingFiles(turn, paths);
-            await writeInFolder(turn.appId, "agent-change", edit);
-            await keepChangeBesideTurns(turn, paths);
+            await writeForTurn(turn, "agent-change", paths, async () => edit());
           });
         },
         requestConsent: async ({ action, resources, message }) =>

@@ -9,6 +9,7 @@ export function officeToolCaller(app: TestApp, allowedFiles: string[] | null = n
     inFolder: (work) => workInFolder(app.id, "test-turn", work),
     appId: app.id,
     chatId: 1,
+    requestId: "test-turn",
     chatMode: "local-agent",
     sender: undefined,
     readConsents: () => ({}),

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible";
 import { vi } from "vitest";
 import type { UserInputRequest, UserInputResponse } from "#bridge/contracts/user-input.ts";
@@ -40,6 +41,7 @@ export function startTestTurn(
     appId: app.id,
     inFolder: (work) => workInFolder(app.id, "test-turn", work),
     chatId,
+    requestId: randomUUID(),
     chatMode: "local-agent" as const,
     isChatProject: false,
     usesPlanner: false,

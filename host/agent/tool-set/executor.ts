@@ -1,6 +1,5 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
-import { expectAnyChange, keepMissingFiles } from "#host/apps/turn-files.ts";
 import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
 import { parseToolInput, restoreInput } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
@@ -37,24 +36,21 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       const refusal = runAgentToolGuard(tool.name, options);
       if (refusal) throw new ToolFailure(refusal);
       let input = parseToolInput(tool.input, unchecked);
-      const paths = tool.scopedPaths?.(input) ?? [];
-      for (const path of paths) {
+      const places = tool.scopedPaths?.(input) ?? [];
+      for (const path of places) {
         const outOfScope = checkAllowedFiles(options, path);
         if (outOfScope) throw new ToolFailure(outOfScope);
       }
       // Before anything is claimed: the user may take minutes.
-      const approval = tool.asksFirst?.(input, options.appId);
+      const approval = await tool.asksFirst?.(input, options.appId);
       if (approval) {
         if (!isApproved) await askUser(tool.name, approval, { ...options, abortSignal });
         ({ input } = approval);
       }
-      if (tool.effect !== "reads")
-        if (paths.length > 0) await keepMissingFiles(options, paths);
-        else await expectAnyChange(options);
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       return stringifyToolOutput(
-        await tool.run(input, { ...options, abortSignal, startedAt, maxLength }),
+        await tool.run(input, { ...options, abortSignal, places, startedAt, maxLength }),
       );
     } catch (error) {
       if (toolCallId) options.onToolCallFailed?.(toolCallId);

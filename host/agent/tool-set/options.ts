@@ -4,7 +4,10 @@ import type { SubAgentRole } from "../sub-agents/roles.ts";
 import type { SubAgentRequest } from "../sub-agents/request.ts";
 import type { TaskGraph } from "../sub-agents/task-graph.ts";
 
-type Place = Pick<TurnToolContext, "inFolder" | "appId" | "chatId" | "chatMode" | "sender">;
+type Place = Pick<
+  TurnToolContext,
+  "inFolder" | "appId" | "chatId" | "requestId" | "chatMode" | "sender"
+>;
 /** A sub-agent lacks the first three. */
 type Conversation = Pick<
   TurnToolContext,

@@ -37,6 +37,7 @@ function build(options: Partial<LocalAgentToolOptions> = {}, offered = echoTools
     inFolder: async (work) => work("/app"),
     appId: 1,
     chatId: 1,
+    requestId: "test-turn",
     chatMode: "local-agent",
     sender: undefined,
     readConsents: () => ({}),

@@ -6,6 +6,8 @@ import type { LocalAgentToolOptions } from "./options.ts";
 /** What a tool knows of the turn or sub-agent run that calls it. */
 export interface ToolCall extends LocalAgentToolOptions {
   abortSignal: AbortSignal | undefined;
+  /** The files and folders that the input names. */
+  places: string[];
   /** When the turn or the sub-agent run began. */
   startedAt: number;
   /** In characters. What a result has beyond it is cut out of its middle, so fit it before. */
@@ -45,7 +47,7 @@ export interface AgentTool<Input = unknown> {
    */
   effect: ToolEffect;
   /** Each call asks the user, unless he always allows the tool. All others run without asking. */
-  asksFirst?(input: Input, appId: number): Approval<Input>;
+  asksFirst?(input: Input, appId: number): Approval<Input> | Promise<Approval<Input>>;
   /** Without it: the main agent, and sub-agents that may edit. */
   offeredTo?: readonly AgentKind[];
   /** Sub-agents get the tool only for such work. */

@@ -15,7 +15,9 @@ const maxReadBytes = 16 * 1024 * 1024;
 /** Outside of every project, and closed to other users of the machine. */
 export const changesFolder = (name: string) => join(getUserDataPath(), "changes", name);
 
-const placeOf = (id: string) => join(changesFolder("contents"), id.slice(0, 2), id.slice(2));
+/** The file that holds a content. */
+export const locateContent = (id: string) =>
+  join(changesFolder("contents"), id.slice(0, 2), id.slice(2));
 
 const startHash = (size: number) => createHash("sha1").update(`blob ${size}\0`);
 
@@ -23,8 +25,8 @@ const startHash = (size: number) => createHash("sha1").update(`blob ${size}\0`);
 export async function keepBytes(bytes: Uint8Array, { flush = true } = {}): Promise<string> {
   const id = startHash(bytes.length).update(bytes).digest("hex");
   if (await isKept(id, bytes.length)) return id;
-  await mkdir(dirname(placeOf(id)), { recursive: true });
-  await writeWholeFile(placeOf(id), bytes, { flushNew: flush });
+  await mkdir(dirname(locateContent(id)), { recursive: true });
+  await writeWholeFile(locateContent(id), bytes, { flushNew: flush });
   return id;
 }
 
@@ -42,8 +44,8 @@ export async function keepFile(
     const hash = startHash((await stat(copy)).size);
     await pipeline(createReadStream(copy), hash);
     const id = hash.digest("hex");
-    await mkdir(dirname(placeOf(id)), { recursive: true });
-    await renamePath(copy, placeOf(id));
+    await mkdir(dirname(locateContent(id)), { recursive: true });
+    await renamePath(copy, locateContent(id));
     return id;
   } finally {
     await rm(copy, { force: true });
@@ -52,16 +54,16 @@ export async function keepFile(
 
 /** Whether a content is there, and whole after a power cut. It is then not cleared away for a while. */
 export async function isKept(id: string, size?: number): Promise<boolean> {
-  const kept = await stat(placeOf(id)).catch(() => null);
+  const kept = await stat(locateContent(id)).catch(() => null);
   if (!kept || (size !== undefined && kept.size !== size)) return false;
-  await utimes(placeOf(id), new Date(), new Date());
+  await utimes(locateContent(id), new Date(), new Date());
   return true;
 }
 
 /** Returns null for a content that was cleared away. */
 export const readContent = (id: string): Promise<Buffer | null> =>
-  readFile(placeOf(id)).catch(() => null);
+  readFile(locateContent(id)).catch(() => null);
 
 /** Writes a content to a file that does not exist yet. */
 export const copyContent = (id: string, target: string | Buffer) =>
-  copyFile(placeOf(id), target, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);
+  copyFile(locateContent(id), target, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);

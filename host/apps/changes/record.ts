@@ -14,8 +14,11 @@ import {
   type EntryChange,
   type EntryState,
   type EntryStates,
+  isUnkept,
   keepEntries,
 } from "./entries.ts";
+
+export type { EntryChange };
 
 const log = createLogger("changes");
 
@@ -55,7 +58,10 @@ let lastStep = 0;
 const folderOf = (record: string) => join(changesFolder("records"), record);
 
 /** From now on it is known what a turn has changed: nothing, as long as no step follows. */
-const beginRecord = (record: string) => mkdir(folderOf(record), { recursive: true });
+export const beginRecord = (record: string) => mkdir(folderOf(record), { recursive: true });
+
+export const dropRecord = (record: string) =>
+  rm(folderOf(record), { recursive: true, force: true });
 
 /**
  * Runs a change of these files and folders, named by their real places in the project, and records
@@ -104,6 +110,12 @@ export async function writeBesideSteps<T>(folder: string, write: () => Promise<T
       for (const one of others) one.step = await beginStep(one.step, wholeProject);
     }
   });
+}
+
+/** The files that no undo of a command could bring back: they are too large, or can't be read. */
+export async function listUnkept(folder: string): Promise<string[]> {
+  const states = await keepEntries(folder, wholeProject, { mustKeepAll: false });
+  return [...states].flatMap(([path, state]) => (isUnkept(state) ? path : []));
 }
 
 async function beginStep(

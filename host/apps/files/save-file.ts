@@ -7,7 +7,6 @@ import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { gitService } from "#host/git/index.ts";
 import { hasVersions } from "../app-records.ts";
 import type { CloudSandboxSync } from "../services.ts";
-import { keepChangeBesideTurns } from "../turn-files.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 
 const log = createLogger("app_handlers");
@@ -36,7 +35,6 @@ export async function saveEditedFile(
     await gitService
       .stageFile({ path: folder, filepath: relativePath })
       .catch((error: unknown) => log.warn(`Could not stage ${relativePath}:`, error));
-  await keepChangeBesideTurns({ appId }, [relativePath]);
   sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
   return isNew;
 }

@@ -280,7 +280,8 @@ describe("unsafe paths", () => {
         createdAt: new Date().toISOString(),
       },
     ]);
-    const copy = (from: string, to = "x") => executeCopyTag({ from, to, appId: app.id });
+    const copy = (from: string, to = "x") =>
+      executeCopyTag({ from, to, appId: app.id, requestId: "copy" });
 
     await copy("attachments:logo.png", "public/a.png");
     await copy(join(media, "stored.png"), "public/b.png");

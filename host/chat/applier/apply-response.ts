@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { eq, sql } from "drizzle-orm";
@@ -12,12 +13,7 @@ import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
-import {
-  keepChangeBesideTurns,
-  keepMissingFiles,
-  saveFilesAfterTurn,
-  saveFilesBeforeTurn,
-} from "#host/apps/turn-files.ts";
+import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import * as tags from "../response-tags/parsers.ts";
 import { assertKeepsMissions, changeFiles, listReplacedPaths } from "./change-files.ts";
 import { type Commit, commitChanges } from "./commit.ts";
@@ -45,7 +41,8 @@ interface ApplyOptions {
 }
 
 interface Application extends ApplyOptions {
-  chatId: number;
+  /** Names the turn that gave the answer. */
+  requestId: string;
   response: string;
   app: AppRecord;
   answeredAt: Date;
@@ -88,20 +85,18 @@ export function processFullResponseActions(
     if (refusal) return { error: refusal };
     if (neonBranchOf(app)) await recordDatabaseVersion(app.id);
 
-    const { requestId } = message;
-    const isTracked = app.type !== "chat" && requestId && tags.summarizeResponseActions(response);
-    const turn = isTracked ? { appId: app.id, chatId, requestId } : null;
-    if (turn) await saveFilesBeforeTurn(turn);
+    const { createdAt: answeredAt } = message;
+    // Messages of earlier versions have no name for their turn.
+    const requestId = message.requestId ?? randomUUID();
     const report = new ApplyReport();
     const chatSummary = options.chatSummary ?? titleOfPrompt(chatId, message.id);
     const result = await apply(
-      { ...options, chatSummary, chatId, response, app, report, answeredAt: message.createdAt },
+      { ...options, chatSummary, requestId, response, app, report, answeredAt },
       message.content,
     ).catch((error: unknown) => {
       logger.error("Error processing files:", error);
       return { error: errorMessage(error) };
     });
-    if (turn) await saveFilesAfterTurn(turn);
     appendToMessage(message.id, report.format());
     const warningMessages = [...report.warningMessages];
     return warningMessages.length > 0 ? { ...result, warningMessages } : result;
@@ -134,7 +129,7 @@ async function recordDatabaseVersion(appId: number): Promise<void> {
 }
 
 async function apply(application: Application, storedText: string): Promise<ResponseActionsResult> {
-  const { response, app, messageId, report } = application;
+  const { response, app, messageId, requestId, report } = application;
   let outcome: FilesOutcome = { updatedFiles: false };
 
   const sqlTags =
@@ -145,7 +140,8 @@ async function apply(application: Application, storedText: string): Promise<Resp
   if (tags.summarizeResponseActions(response) !== "") {
     const packages = tags.parseAddDependencyTags(response);
     const message = { id: messageId, content: storedText };
-    const installed = await installDependencies({ packages, message, appId: app.id }, report);
+    const install = { packages, message, appId: app.id, requestId };
+    const installed = await installDependencies(install, report);
     outcome = await applyToFiles(application, {
       migrationFiles,
       installed,
@@ -174,7 +170,7 @@ type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
  * outside the claim: it may take minutes.
  */
 function applyToFiles(
-  { response, app, chatId, messageId, chatSummary, answeredAt, report }: Application,
+  { response, app, requestId, messageId, chatSummary, answeredAt, report }: Application,
   {
     migrationFiles,
     installed,
@@ -196,17 +192,21 @@ function applyToFiles(
       const linked = supabaseProjectOf(app);
       const project = linked && { ...linked, appId };
       const functions = new EdgeFunctionSync({ project, appPath, report });
-      const changes = await writeInFolder(appId, "apply-response", async () => {
-        await keepMissingFiles({ appId, chatId }, listReplacedPaths(response));
+      const { result: changes } = await writeForTurn(
+        { appId, requestId },
+        "apply-response",
+        listReplacedPaths(response),
         // Its time is in whole seconds.
-        const knownSince = answeredAt.getTime() + 1000;
-        return changeFiles(response, { appPath, knownSince, report, functions });
-      });
+        () =>
+          changeFiles(response, {
+            appPath,
+            knownSince: answeredAt.getTime() + 1000,
+            report,
+            functions,
+          }),
+      );
       await functions.finish();
       const { written, renamed, deleted } = changes;
-      const moved = renamed.flatMap(({ from, to }) => [from, to]);
-      const touched = [...written, ...moved, ...deleted];
-      await keepChangeBesideTurns({ appId, chatId }, touched);
       const installedFiles = installed.length > 0 ? packageFiles : [];
       for (const file of [...migrationFiles, ...installedFiles]) {
         if (existsSync(join(appPath, file))) written.add(file);

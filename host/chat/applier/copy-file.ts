@@ -7,7 +7,7 @@ import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { assertStaysDotenv } from "#host/base/dotenv.ts";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
@@ -32,17 +32,20 @@ export function executeCopyTag({
   from,
   to,
   appId,
+  requestId,
 }: {
   from: string;
   to: string;
   appId: number;
+  requestId: string;
 }): Promise<{ path: string; sharedModuleChanged: boolean; deployError?: unknown }> {
   const media = isAbsolute(from) || mediaReference.test(from) ? [readResourceClaim("media")] : [];
   const operation = "copy-app-file";
   const resources = [readResourceClaim("app-path"), readResourceClaim("provider"), ...media];
   return appOperationCoordinator.run({ appId, operation, resources }, async () => {
     const app = loadApp(appId);
-    const path = await writeInFolder(appId, operation, async (appPath) => {
+    const turn = { appId, requestId };
+    const { result: path } = await writeForTurn(turn, operation, [to], async (appPath) => {
       const filepath = await copyIntoApp(appPath, from, to);
       if (app.type !== "chat") {
         await gitStageFile({ path: appPath, filepath }).catch((error: unknown) =>

@@ -1,6 +1,7 @@
 import { eq } from "drizzle-orm";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { parseTagAttributes } from "#bridge/shared/response-tags/parser.ts";
+import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import {
@@ -53,13 +54,20 @@ export async function applyAddDependencyTag({
 
 /** Returns the specs that are installed afterwards; a failure goes into the report. */
 export async function installDependencies(
-  install: TagInstall,
+  { requestId, ...install }: TagInstall & { requestId: string },
   report: ApplyReport,
 ): Promise<string[]> {
   const { packages } = install;
   if (packages.length === 0) return [];
   try {
-    const { warningMessages } = await applyAddDependencyTag(install);
+    const { warningMessages } = await workInFolder(
+      install.appId,
+      "install-packages",
+      async (folder) => {
+        const apply = () => applyAddDependencyTag(install);
+        return (await recordChange({ folder, record: requestId }, wholeProject, apply)).result;
+      },
+    );
     for (const warning of warningMessages) report.warningMessages.add(warning);
     return packages;
   } catch (error) {

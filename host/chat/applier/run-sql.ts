@@ -1,6 +1,6 @@
 import { eq } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
@@ -18,7 +18,12 @@ import { type ApplyReport, logger } from "./report.ts";
  */
 export async function runSqlTags(
   tags: SqlTag[],
-  { app, messageId, report }: { app: AppRecord; messageId: number; report: ApplyReport },
+  {
+    app,
+    messageId,
+    requestId,
+    report,
+  }: { app: AppRecord; messageId: number; requestId: string; report: ApplyReport },
 ): Promise<{ migrationFiles: string[]; sqlCount: number }> {
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
@@ -49,10 +54,10 @@ export async function runSqlTags(
         "error",
         `Failed to write SQL migration file for: ${description ?? query}`,
         async () => {
-          const file = await writeInFolder(app.id, "write-migration", (folder) =>
-            writeSupabaseMigrationFile(folder, query, description),
-          );
-          migrationFiles.push(file);
+          const turn = { appId: app.id, requestId };
+          const write = (folder: string) => writeSupabaseMigrationFile(folder, query, description);
+          const { result } = await writeForTurn(turn, "write-migration", ["supabase"], write);
+          migrationFiles.push(result);
         },
       );
     });

@@ -1,10 +1,10 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { findFilesOfTurn } from "#host/apps/turn-files.ts";
+import { isFolder } from "#host/apps/changes/entries.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { gitChangedPaths } from "#host/git/index.ts";
 import { EdgeFunctionSync } from "./edge-functions.ts";
 import { ApplyReport } from "./report.ts";
 
@@ -27,8 +27,9 @@ export async function deployChangedFunctions(app: AppRecord): Promise<string> {
   if (!linked || turns.length === 0) return "";
   const report = new ApplyReport();
   const deploy = async (appPath: string) => {
-    const changes = turns.map((requestId) => listChangesOfTurn(appPath, requestId));
-    const files = [...new Set((await Promise.all(changes)).flat())];
+    const changes = (await Promise.all(turns.map(readRecord))).flatMap((record) => record ?? []);
+    const ofFiles = changes.filter(({ before, after }) => !isFolder(before ?? after));
+    const files = [...new Set(ofFiles.map(({ path }) => path))];
     const isThere = (file: string) => existsSync(join(appPath, file));
     const project = { ...linked, appId: app.id };
     const functions = new EdgeFunctionSync({ project, appPath, report });
@@ -41,9 +42,4 @@ export async function deployChangedFunctions(app: AppRecord): Promise<string> {
     workInFolder(app.id, "deploy-functions", deploy),
   );
   return report.format();
-}
-
-async function listChangesOfTurn(path: string, requestId: string): Promise<string[]> {
-  const { before, after } = await findFilesOfTurn(path, requestId);
-  return before && after ? gitChangedPaths({ path, from: before, to: after }) : [];
 }

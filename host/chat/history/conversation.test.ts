@@ -100,13 +100,11 @@ test("a model that can restore files is told how to take its answer back", async
       })
     )
       .filter(({ role }) => role === "user")
-      .map(
-        ({ content }) => /before your last answer: ([\w/-]+)/.exec(JSON.stringify(content))?.[1],
-      );
+      .map(({ content }) => /git_restore_file: ([\w-]+)/.exec(JSON.stringify(content))?.[1]);
   const tools = ["read_file", "search_replace"];
   expect(await prompts(tools)).toEqual([undefined, undefined, undefined]);
-  const revision = "refs/morvint-turns-request-1-before";
-  expect(await prompts([...tools, "git_restore_file"])).toEqual([undefined, revision, undefined]);
+  const told = [undefined, "before-request-1", undefined];
+  expect(await prompts([...tools, "git_restore_file"])).toEqual(told);
 });
 
 test("the user's next message tells what became of the tags in an answer", async () => {

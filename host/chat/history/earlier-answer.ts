@@ -1,6 +1,5 @@
 import type { ModelMessage } from "ai";
 import { readMissingAnswer } from "#bridge/shared/chat-turns/interruption.ts";
-import { revisionBeforeTurn } from "#host/apps/turn-files.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import {
   type AnswerStep,
@@ -115,7 +114,7 @@ export const nameRevisionBefore = (
   { hasTool }: Pick<HistoryReader, "hasTool">,
 ): string[] =>
   requestId && hasTool("git_restore_file")
-    ? [`The git revision before your last answer: ${revisionBeforeTurn(requestId)}`]
+    ? [`The revision before your last answer, for git_restore_file: before-${requestId}`]
     : [];
 
 /** Some providers use an id again in the next step, so a result belongs to the latest such call. */

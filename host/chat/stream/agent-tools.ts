@@ -30,6 +30,8 @@ export interface TurnToolContext {
   /** Runs work in the folder of the app or chat project, wherever it is by then. */
   inFolder: InFolder;
   chatId: number;
+  /** Names the turn, and the record of what it changes. */
+  requestId: string;
   chatMode: Exclude<ChatMode, "build">;
   /** A folder of documents, without code, git or a preview. */
   isChatProject: boolean;

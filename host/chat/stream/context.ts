@@ -136,6 +136,7 @@ async function buildTools(
     appId: app.id,
     inFolder: turn.inFolder,
     chatId,
+    requestId: turn.requestId,
     // A review only reads.
     chatMode: isSecurityReviewPrompt(request.prompt) ? "ask" : mode,
     isChatProject: app.type === "chat",

@@ -16,7 +16,6 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   const writer = new ResponseWriter(answer);
   const { markup } = writer;
   const model = new ModelCalls(turn, await assembleContext(services, turn, writer), writer);
-  await turn.filesSaved;
   let end = await model.call();
   for (const repair of repairs)
     if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup }, end);

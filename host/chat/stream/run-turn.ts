@@ -8,6 +8,7 @@ import {
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { markAsBuilt } from "#host/apps/app-records.ts";
+import { beginRecord } from "#host/apps/changes/record.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
@@ -16,16 +17,10 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
 import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
 import { noteChangesOfTurn } from "../applier/turn-functions.ts";
-import { isToolCallingMode } from "../records/chat-mode.ts";
 import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { nextMessageTime } from "../records/next-message-time.ts";
 import type { ChatServices } from "../records/services.ts";
-import {
-  noteUnchangedFiles,
-  saveFilesAfterTurn,
-  saveFilesBeforeTurn,
-} from "#host/apps/turn-files.ts";
 import { waitForStreamStartHolds } from "../turns/holds.ts";
 import { beginStream, type RunningStream, streamsOfChat } from "../turns/running-streams.ts";
 import { userInputService } from "../user-input/index.ts";
@@ -138,13 +133,7 @@ async function admitTurn(
     .returning({ id: messages.id })
     .get();
   events.sendChunk({ messages: messagesOf(chatId) });
-  const place = { appId: app.id, chatId, requestId };
-  const saveFiles = () =>
-    isToolCallingMode(mode)
-      ? saveFilesBeforeTurn(place, { isNew: true })
-      : // Nothing changes before the answer is applied.
-        noteUnchangedFiles(place);
-  const filesSaved = app.type === "chat" ? null : saveFiles();
+  await beginRecord(requestId);
 
   const answer = new StreamedAnswer({
     send: (streamingPatch) => events.sendChunk({ streamingMessageId: id, streamingPatch }),
@@ -163,7 +152,6 @@ async function admitTurn(
     settings: { ...settings, selectedModel: model, selectedChatMode: mode },
     requestId,
     assistantMessageId: id,
-    filesSaved,
     sender,
     signal,
     events,
@@ -175,12 +163,9 @@ async function admitTurn(
 }
 
 async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResult> {
-  const answer = await writeAnswer(services, turn).finally(async () => {
-    const { app, chatId, requestId, filesSaved, mode } = turn;
-    if (filesSaved && isToolCallingMode(mode))
-      await saveFilesAfterTurn({ appId: app.id, chatId, requestId });
+  const answer = await writeAnswer(services, turn).finally(() => {
     forgetUnfinishedAnswer(turn.requestId);
-    if (turn.toolReports.changedFiles) noteChangesOfTurn(app.id, requestId);
+    if (turn.toolReports.changedFiles) noteChangesOfTurn(turn.app.id, turn.requestId);
   });
   if (turn.toolReports.changedFiles) markAsBuilt(turn.app);
   if (answer) return finishTurn(turn, answer.text, answer.end);

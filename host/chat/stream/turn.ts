@@ -32,8 +32,6 @@ export interface Turn {
   requestId: string;
   userMessageId: number;
   assistantMessageId: number;
-  /** Resolves when the app's files are saved as the turn has found them; null without versions. */
-  filesSaved: Promise<void> | null;
   sender: WindowEndpoint | undefined;
   signal: AbortSignal;
   events: TurnEvents;

@@ -4,9 +4,9 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
-import { saveFilesAfterTurn } from "#host/apps/turn-files.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { chats, db, messages } from "#host/core/database/index.ts";
+import { db, messages } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 import { updateMessage } from "./turn.ts";
 
@@ -32,15 +32,14 @@ export function forgetUnfinishedAnswer(requestId: string): void {
 export function markInterruptedAnswers(): void {
   for (const requestId of existsSync(folder()) ? readdirSync(folder()) : []) {
     const answers = db
-      .select({ id: messages.id, content: messages.content, chatId: chats.id, appId: chats.appId })
+      .select({ id: messages.id, content: messages.content })
       .from(messages)
-      .innerJoin(chats, eq(chats.id, messages.chatId))
       .where(eq(messages.requestId, requestId))
       .all();
-    for (const { id, content, ...place } of answers) {
+    for (const { id, content } of answers)
       updateMessage(id, { content: appendInterruptionMarker(content) });
-      void saveFilesAfterTurn({ ...place, requestId });
-    }
+    // Notes what a command had done that was running.
+    void readRecord(requestId);
     forgetUnfinishedAnswer(requestId);
   }
 }

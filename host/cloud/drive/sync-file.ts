@@ -1,6 +1,6 @@
 import { lstat, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
-import { writeBesideTurns } from "#host/apps/turn-files.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { findEntry, resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import {
@@ -24,7 +24,7 @@ interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
 /** Reconciles one path. Returns its new entry, if it still exists, and what it counts as. */
 export async function syncFile(file: SyncedFile) {
   const { appId, root, folderId, path, remote } = file;
-  const write = <T>(work: () => Promise<T>) => writeBesideTurns(appId, "drive-sync", work);
+  const write = <T>(work: () => Promise<T>) => writeInFolder(appId, "drive-sync", work);
   const fullPath = join(root, path);
   // Only "not found" means missing: a file that counts as deleted loses its copy on Drive.
   const local = await findEntry(fullPath);

@@ -4,7 +4,6 @@ import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
-import { keepChangeBesideTurns } from "#host/apps/turn-files.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
   assertNoNeonProject,
@@ -146,7 +145,6 @@ async function withServerLayer<T>(
     const added = await setUpNitroServerLayer(appPath, rollback);
     return { layer: added, result: await link(rollback, added.warnings) };
   });
-  await keepChangeBesideTurns({ appId: app.id }, layer.files);
   await commitServerLayer(appPath, layer);
   return result;
 }

@@ -1,7 +1,7 @@
 import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { type AppOperationRequest, readResourceClaim } from "#host/apps/operation-coordinator.ts";
-import { writeBesideTurns } from "#host/apps/turn-files.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { gitRebaseAbort, gitRebaseContinue } from "#host/git/index.ts";
 import {
   createAppBranch,
@@ -68,7 +68,7 @@ export function mayChangeFiles({ type }: GitHubOp): boolean {
 /** Returns what the user should know besides the success. */
 export async function performGitHubOp(appId: number, op: GitHubOp): Promise<string | void> {
   const run = () => runOp(appId, op);
-  return localFileOps.has(op.type) ? writeBesideTurns(appId, `github:${op.type}`, run) : run();
+  return localFileOps.has(op.type) ? writeInFolder(appId, `github:${op.type}`, run) : run();
 }
 
 async function runOp(appId: number, op: GitHubOp): Promise<string | void> {

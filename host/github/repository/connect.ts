@@ -3,7 +3,7 @@ import { z } from "zod";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { assertHasCode, folderOfApp, loadApp } from "#host/apps/app-records.ts";
-import { writeBesideTurns } from "#host/apps/turn-files.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { urlPath } from "#host/cloud/url-path.ts";
 import {
   assertNoMergeOrRebase,
@@ -79,7 +79,7 @@ async function prepareLocalBranch(appId: number, repo: GitHubRepo, branch: strin
   await gitFetch({ path, token: requireGitHubToken() }).catch((error: unknown) =>
     log.debug(`[GitHub Handler] Fetch failed (expected for new repos): ${errorMessage(error)}`),
   );
-  await writeBesideTurns(appId, "github:connect-repo", () => checkOutBranch(path, branch));
+  await writeInFolder(appId, "github:connect-repo", () => checkOutBranch(path, branch));
 }
 
 async function checkOutBranch(path: string, branch: string): Promise<void> {

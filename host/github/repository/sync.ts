@@ -1,5 +1,5 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
-import { writeBesideTurns } from "#host/apps/turn-files.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import {
   gitConcludeMerge,
   GitErrorCode,
@@ -57,7 +57,7 @@ export async function fetchFromGitHub(appId: number): Promise<void> {
 export async function rebaseOntoRemote(appId: number): Promise<void> {
   const link = await followCurrentBranch(appId, "rebase");
   await gitFetch(link);
-  await writeBesideTurns(appId, "github:rebase", async () => {
+  await writeInFolder(appId, "github:rebase", async () => {
     await requireCleanWorktree(link.path, "rebase");
     await gitRebaseOntoRemote(link);
   });
@@ -85,7 +85,7 @@ async function pullIfOnRemote(
   pull: { path: string; token: string; branch: string },
 ): Promise<void> {
   const merge = (step: (path: string) => Promise<void>) =>
-    writeBesideTurns(appId, "github:pull", step);
+    writeInFolder(appId, "github:pull", step);
   // Git refuses to pull while a merge is open, also one that the user has resolved and staged.
   await merge((path) => gitConcludeMerge({ path }));
   try {

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
-import { writeBesideTurns } from "#host/apps/turn-files.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 
@@ -14,7 +14,7 @@ export function changeTestFiles<T>(
 ): Promise<T> {
   const resources = [readResourceClaim("app-path"), "repository" as const, "test-files" as const];
   return appOperationCoordinator.run({ ...request, resources }, () =>
-    writeBesideTurns(request.appId, request.operation, work),
+    writeInFolder(request.appId, request.operation, work),
   );
 }
 

@@ -1,4 +1,4 @@
-import { asc, eq } from "drizzle-orm";
+import { and, asc, eq, isNull, lt } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 
@@ -10,8 +10,8 @@ export interface ForkPoint {
   earlierMessages: Message[];
   /** The last version before the answer to the message, when that is known. */
   version: string | null;
-  /** The turn that answered the message. */
-  requestId: string | null;
+  /** The earlier turns whose changes of that version were not committed yet. */
+  uncommittedTurns: string[];
 }
 
 export function readForkPoint({
@@ -38,12 +38,30 @@ export function readForkPoint({
   const isAnswer = ({ role }: Message) => role === "assistant";
   const answer = all.slice(index + 1).find(isAnswer);
   const earlier = all.slice(0, index).findLast((one) => isAnswer(one) && one.commitHash);
+  const version = answer?.sourceCommitHash ?? earlier?.commitHash ?? chat.initialCommitHash;
   return {
     chat,
     earlierMessages: all.slice(0, index).filter((message) => !isLaterSummary(message)),
-    version: answer?.sourceCommitHash ?? earlier?.commitHash ?? chat.initialCommitHash,
-    requestId: answer?.requestId ?? null,
+    version,
+    uncommittedTurns: answer && version ? listUncommittedTurns(appId, version, answer.id) : [],
   };
+}
+
+function listUncommittedTurns(appId: number, version: string, before: number): string[] {
+  const isEarlier = and(
+    eq(chats.appId, appId),
+    eq(messages.sourceCommitHash, version),
+    isNull(messages.commitHash),
+    lt(messages.id, before),
+  );
+  return db
+    .select({ requestId: messages.requestId })
+    .from(messages)
+    .innerJoin(chats, eq(chats.id, messages.chatId))
+    .where(isEarlier)
+    .orderBy(asc(messages.id))
+    .all()
+    .flatMap(({ requestId }) => requestId ?? []);
 }
 
 /** Creates a chat with copies of the earlier messages, and returns its id. */

@@ -4,12 +4,14 @@ import {
   appOperationCoordinator,
   readResourceClaim as read,
 } from "#host/apps/operation-coordinator.ts";
-import { findFilesOfTurn } from "#host/apps/turn-files.ts";
+import { locateContent } from "#host/apps/changes/contents.ts";
+import { hasContent, isUnkept } from "#host/apps/changes/entries.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
 import { holdChatStreamStarts } from "#host/chat/turns/holds.ts";
 import {
   gitCommitExists,
+  gitCommitUpon,
   gitCurrentBranch,
-  gitHasSameFiles,
   gitResolveRef,
 } from "#host/git/index.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
@@ -63,16 +65,25 @@ function checkRestore(params: RestoreToMessageParams): Promise<string | undefine
 }
 
 /** The code as it was at the message, uncommitted work of earlier answers included. */
-async function findVersion(path: string, { version, requestId }: ForkPoint) {
-  const { before } = await findFilesOfTurn(path, requestId);
-  if (before && !(version && (await gitHasSameFiles({ path, commits: [before, version] }))))
-    return { version: before };
+async function findVersion(
+  path: string,
+  { version, uncommittedTurns }: ForkPoint,
+): Promise<{ version: string; warning?: never } | { version?: never; warning: string }> {
   if (!version) return { warning: "Could not determine a version to restore to for this message." };
-  if (await gitCommitExists({ path, commitHash: version })) return { version };
-  return {
-    warning:
-      "Could not restore the codebase because the target version no longer exists in the repository.",
-  };
+  if (!(await gitCommitExists({ path, commitHash: version })))
+    return {
+      warning:
+        "Could not restore the codebase because the target version no longer exists in the repository.",
+    };
+  const files: Parameters<typeof gitCommitUpon>[0]["files"] = new Map();
+  for (const record of uncommittedTurns)
+    for (const { path: file, before, after } of (await readRecord(record)) ?? [])
+      if (hasContent(after) && !isUnkept(after))
+        files.set(file, { mode: after.mode, source: locateContent(after.id) });
+      else if (!after && hasContent(before)) files.set(file, null);
+  if (files.size === 0) return { version };
+  const message = "The files as an answer has found them";
+  return { version: await gitCommitUpon({ path, commit: version, files, message }) };
 }
 
 async function restoreAndFork(

@@ -7,13 +7,7 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { changeBesideTurns } from "#host/apps/turn-files.ts";
-import {
-  markInterruptedAnswers,
-  recordUnfinishedAnswer,
-} from "#host/chat/stream/unfinished-answers.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
-import { gitSnapshotRef } from "#host/git/index.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -86,21 +80,6 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
-});
-
-test("after a kill in mid-turn, an undo leaves what was changed since the restart", async () => {
-  const { app, chat, read, undo, agentWrites } = await setUp();
-  await agentWrites("page.txt", "two\n");
-  const requestId = (await chat.load()).messages.at(-1)!.requestId!;
-  const after = gitSnapshotRef(`turns/${requestId}/after`);
-  app.git("update-ref", "-d", after);
-  recordUnfinishedAnswer(requestId);
-  markInterruptedAnswers();
-  await expect.poll(() => app.git("for-each-ref", after)).not.toBe("");
-
-  app.write({ "mine.txt": "by hand\n" });
-  await undo();
-  expect([read("page.txt"), read("mine.txt")]).toEqual(["one\n", "by hand\n"]);
 });
 
 test("an undo during a merge leaves alone what the merge has staged", async () => {
@@ -249,26 +228,6 @@ test("an undo stays when the answer that another chat wrote meanwhile is undone"
   expect(state()).toEqual(["one\n", null, null]);
 });
 
-test("an upgrade that the user starts stays, also when the turn ends before it", async () => {
-  const { app, chat, read, undo } = await setUp({ "package.json": "{}\n", "page.txt": "one\n" });
-  const answer = model.stream("Working");
-  const intent = await chat.submit("Add a page", { requestedChatMode: "local-agent" });
-  await chat.shows("Working");
-  await changeBesideTurns(app.id, "upgrade-app", async () => {
-    app.write({ "package.json": "{ upgraded }\n", "ios/a.txt": "a" });
-    model.reply(
-      { tools: { write_file: { file_path: "package.json", content: "{ upgraded, mine }\n" } } },
-      "Done.",
-    );
-    answer.endWithToolCall("write_file", { file_path: "new.txt", content: "new" });
-    await chat.completionOf(intent);
-    app.write({ "ios/b.txt": "b" });
-  });
-  await undo();
-  const files = ["package.json", "ios/a.txt", "ios/b.txt", "new.txt", "page.txt"];
-  expect(files.map(read)).toEqual(["{ upgraded }\n", "a", "b", null, "one\n"]);
-});
-
 test("an undo knows ignored files and inner repositories, and what another chat has done", async () => {
   const rules = { ".gitignore": "data/\n" };
   const { app, chat, read, undo } = await setUp({ ...rules, "old/a.txt": "a", "dir/b.txt": "b" });
@@ -361,9 +320,9 @@ test("later changes are kept, merged or asked about", async () => {
   ]);
   expect((await undo()).message).toContain("These files changed since you confirmed: list.txt");
   expect([read("list.txt"), (await chat.texts()).length]).toEqual(["mine\nb\nc\nd\ne\n", 2]);
-  const [, branch = ""] = /branch ([\w-]+)/.exec((await undo({ overwrite: true })).message!) ?? [];
+  const [, copies = ""] = /folder (.*)$/.exec((await undo({ overwrite: true })).message!) ?? [];
   expect(read("list.txt")).toBe(lines);
-  expect(app.git("show", `${branch}:list.txt`)).toBe("mine\nb\nc\nd\ne");
+  expect(readFileSync(join(copies, "list.txt"), "utf8")).toBe("mine\nb\nc\nd\ne\n");
 });
 
 test("a chat continues from a message with the uncommitted code of that moment", async () => {

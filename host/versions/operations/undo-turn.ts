@@ -1,10 +1,13 @@
-import { randomUUID } from "node:crypto";
 import { asc, eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { findChatAppId, loadApp } from "#host/apps/app-records.ts";
+import { findChatAppId, hasVersions, loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
-import { findFilesOfTurn, keepChangeBesideTurns } from "#host/apps/turn-files.ts";
+import { changesBetween } from "#host/apps/changes/commits.ts";
+import type { EntryChange } from "#host/apps/changes/entries.ts";
+import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
+import { dropRecord, readRecord, recordChange } from "#host/apps/changes/record.ts";
+import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { appendToMessage, withApprovalLock } from "#host/chat/applier/apply-response.ts";
 import { ApplyReport } from "#host/chat/applier/report.ts";
@@ -13,20 +16,16 @@ import { parseExecuteSqlTags } from "#host/chat/response-tags/parsers.ts";
 import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { type AppRecord, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import {
-  gitCarryOutTransfer,
   gitIsClean,
   gitParentCommit,
-  gitPlanTransfer,
   gitResolveRef,
   gitRevertCommit,
-  gitSaveSnapshot,
   gitUnstagePaths,
   requireCurrentBranch,
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
-import { keepReplacedChanges } from "./stray-commits.ts";
 import {
   bringBackTurn,
   findUndoneTurn,
@@ -46,11 +45,10 @@ export interface TurnChange extends TurnRequest {
   overwrite: boolean;
 }
 
-/** Takes the files from one commit to another. */
-interface FileChange {
-  from: string;
-  to: string;
-  /** To be reverted with them. */
+/** What is to be taken back. */
+interface Undoable {
+  changes: EntryChange[];
+  /** The commit that holds them, if they were committed. */
   commit: string | null;
 }
 
@@ -61,9 +59,8 @@ interface FileChange {
 export function findLaterChanges(request: TurnRequest): Promise<string[] | null> {
   requireChatOfApp(request);
   return writeInFolder(request.appId, "find-later-changes", async (path) => {
-    const change = await findChange(path, request);
-    if (change === "unknown") return null;
-    return change ? (await plan(path, change)).transfer.overlapping : [];
+    const undoable = await findUndoable(path, request);
+    return undoable && (await planReversal(path, undoable.changes)).overlapping;
   });
 }
 
@@ -94,17 +91,13 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const answer = undone ? null : findAnswer(request);
       const databaseTime = answer?.executedSql?.length ? answer.databaseTime : null;
       if (databaseTime) await database?.markCurrentVersion();
-      const { head, files, keptNote } = await writeInFolder(
-        appId,
-        `${action}-turn`,
-        async (path) => {
-          await requireCurrentBranch({ path }, action);
-          const version = databaseTime && (await gitResolveRef({ path }));
-          return { head: version, ...(await changeFiles(path, request)) };
-        },
-      );
+      const { head, files, notes } = await writeInFolder(appId, `${action}-turn`, async (path) => {
+        if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);
+        const version = databaseTime && (await gitResolveRef({ path }));
+        return { head: version, ...(await changeFiles(path, request)) };
+      });
 
-      const warnings = [keptNote];
+      const warnings: (string | null)[] = notes;
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
       if (databaseTime && database && head) {
@@ -141,10 +134,12 @@ function markForgottenSql(message: MessageRow): MessageRow {
 async function runForgottenSql(record: AppRecord, broughtBack: MessageRow[]): Promise<void> {
   // There the undo has taken it back. Meanwhile the user may have switched to production.
   const app = { ...record, neonActiveBranchId: record.neonDevelopmentBranchId };
-  for (const { id: messageId, content: text } of broughtBack.filter(hasForgottenSql)) {
+  for (const message of broughtBack.filter(hasForgottenSql)) {
+    const { id: messageId, content: text } = message;
+    const requestId = recordOf(message);
     const content = text.replace(missingSql, "");
     const report = new ApplyReport();
-    await runSqlTags(parseExecuteSqlTags(content), { app, messageId, report });
+    await runSqlTags(parseExecuteSqlTags(content), { app, messageId, requestId, report });
     db.update(messages).set({ content }).where(eq(messages.id, messageId)).run();
     appendToMessage(messageId, report.format());
   }
@@ -153,78 +148,81 @@ async function runForgottenSql(record: AppRecord, broughtBack: MessageRow[]): Pr
 /** Changes the files and then the chat; after a kill in between, the same request goes on. */
 async function changeFiles(path: string, request: TurnChange) {
   const { chatId, messageId } = request;
-  const change = await findChange(path, request);
-  if (change === "unknown") {
+  const undoable = await findUndoable(path, request);
+  if (!undoable) {
     const message = "It is not known what this answer has changed.";
     throw new VelkrinStudioError(message, ErrorKind.Precondition);
   }
-  const { files, keptNote, ...kept } = change
-    ? await carryOut(path, change, request.overwrite)
-    : noFiles;
-  // A turn of another chat may be running.
-  await keepChangeBesideTurns(request, files);
   if (messageId === undefined) {
     const undone = findUndone(chatId);
+    const end = await takeBack(path, request, undoable);
+    if (undone.record) await dropRecord(undone.record);
     bringBackTurn({ ...undone, messages: undone.messages.map(markForgottenSql) });
-  } else removeTurn({ chatId, firstMessageId: findFirstMessageId(request), ...kept });
-  return { files, keptNote };
+    return end;
+  }
+  const record = `${recordOf(findAnswer(request))}-undone`;
+  const { revertCommit, ...end } = await takeBack(path, request, undoable, record);
+  const firstMessageId = findFirstMessageId(request);
+  removeTurn({ chatId, firstMessageId, record, revertCommit });
+  return end;
 }
 
-const noFiles = {
-  files: [],
-  keptNote: null,
-  filesBefore: null,
-  filesAfter: null,
-  revertCommit: null,
-};
+/** The name of what an answer has changed. */
+const recordOf = ({ id, requestId }: MessageRow) => requestId ?? `message-${id}`;
 
-async function carryOut(path: string, change: FileChange, overwrite: boolean) {
-  const id = randomUUID();
-  const { current: filesBefore, transfer } = await plan(path, change, `${id}/before`);
-  if (transfer.overlapping.length > 0 && !overwrite) {
-    const names = transfer.overlapping.join(", ");
-    const message = `These files changed since you confirmed: ${names}. Please try again.`;
+async function takeBack(
+  path: string,
+  { appId, overwrite }: TurnChange,
+  { changes, commit }: Undoable,
+  record?: string,
+) {
+  const reversal = await planReversal(path, changes);
+  const { steps, overlapping, lost } = reversal;
+  if (overlapping.length > 0 && !overwrite) {
+    const message = `These files changed since you confirmed: ${overlapping.join(", ")}. Please try again.`;
     throw new VelkrinStudioError(message, ErrorKind.Conflict);
   }
-  const keptNote = await keepReplacedChanges(path, filesBefore, transfer.overlapping);
-  const files = await gitCarryOutTransfer({ path, to: change.to }, transfer);
-  const revertCommit = change.commit && (await gitRevertCommit({ path, commit: change.commit }));
-  await gitUnstagePaths({ path, files });
-  const filesAfter = await saveFiles(path, `${id}/after`, [filesBefore, change.to]);
-  return { files, keptNote, filesBefore, filesAfter, revertCommit };
+  const kept = keepFilesOf(path);
+  await kept.keepFiles(overlapping);
+  const carry = () => carryOut(path, reversal);
+  const places = steps.map((step) => step.path);
+  const { changed: files, busy } = record
+    ? (await recordChange({ folder: path, record }, places, carry)).result
+    : await carry();
+  const isVersioned = hasVersions(appId, path);
+  const revertCommit = isVersioned && commit ? await gitRevertCommit({ path, commit }) : null;
+  if (isVersioned) await gitUnstagePaths({ path, files });
+  const notes = [
+    kept.note(),
+    describeStaying("too large to be kept, or kept too long ago", lost),
+    describeStaying("saved by another program meanwhile", busy),
+  ];
+  return { files, notes, revertCommit };
 }
 
-async function plan(path: string, { from, to }: FileChange, name = "now") {
-  const current = await saveFiles(path, name, [from, to]);
-  return { current, transfer: await gitPlanTransfer({ path, from, to, current }) };
-}
+const describeStaying = (reason: string, files: string[]) =>
+  files.length > 0 ? `These files stay as they are: ${files.join(", ")} (${reason})` : null;
 
-const saveFiles = (path: string, name: string, like: string[]) =>
-  gitSaveSnapshot({ path, name: `undo/${name}`, like });
-
-/** Null when no file is to change. */
-async function findChange(
-  path: string,
-  request: TurnRequest,
-): Promise<FileChange | "unknown" | null> {
+/** Returns null when it is not known what the answer has changed. */
+async function findUndoable(path: string, request: TurnRequest): Promise<Undoable | null> {
   if (request.messageId === undefined) {
-    const { filesBefore, filesAfter, revertCommit } = findUndone(request.chatId);
-    return filesBefore && filesAfter
-      ? { from: filesAfter, to: filesBefore, commit: revertCommit }
-      : null;
+    const { record, filesBefore, filesAfter, revertCommit } = findUndone(request.chatId);
+    const changes =
+      filesBefore && filesAfter
+        ? await changesBetween(path, filesBefore, filesAfter)
+        : record && (await readRecord(record));
+    return { changes: changes || [], commit: revertCommit };
   }
-  const { commitHash: commit, requestId, sourceCommitHash } = findAnswer(request);
-  const { before, after, unchanged } = await findFilesOfTurn(path, requestId);
-  // Without the second one the application was killed during the turn.
-  if (before)
-    return { from: after ?? (await saveFiles(path, "now", [before])), to: before, commit };
+  const answer = findAnswer(request);
+  const { commitHash: commit, sourceCommitHash } = answer;
+  const changes = await readRecord(recordOf(answer));
+  if (changes) return { changes, commit };
+  // An answer of long ago.
   const parent = commit && (await gitParentCommit({ path, commitHash: commit }));
-  if (parent) return { from: commit, to: parent, commit };
-  if (unchanged) return null;
-  // An answer of long ago, or of an earlier version of the application.
+  if (parent) return { changes: await changesBetween(path, parent, commit), commit };
   const isUnchanged =
     sourceCommitHash === (await gitResolveRef({ path })) && (await gitIsClean({ path }));
-  return isUnchanged ? null : "unknown";
+  return isUnchanged ? { changes: [], commit } : null;
 }
 
 function findUndone(chatId: number) {

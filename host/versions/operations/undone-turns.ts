@@ -5,10 +5,7 @@ type UndoneTurn = typeof undoneTurns.$inferSelect;
 
 /** Removes the last messages of a chat, and keeps them for a redo. */
 export function removeTurn(
-  undone: Pick<
-    UndoneTurn,
-    "chatId" | "firstMessageId" | "filesBefore" | "filesAfter" | "revertCommit"
-  >,
+  undone: Pick<UndoneTurn, "chatId" | "firstMessageId" | "revertCommit"> & Partial<UndoneTurn>,
 ): void {
   const { chatId, firstMessageId } = undone;
   const isOfTurn = and(eq(messages.chatId, chatId), gte(messages.id, firstMessageId));

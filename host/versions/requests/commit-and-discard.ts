@@ -8,7 +8,7 @@ import {
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
 import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
-import { writeBesideTurns } from "#host/apps/turn-files.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import {
   assertNoConflictMarkers,
@@ -30,7 +30,7 @@ export function registerCommitAndDiscard(): void {
 
   registerContractHandler(gitContracts.discardChanges, async (_event, { appId, files: shown }) => {
     const result = await runGitChangeOperation(appId, "discard changes", () =>
-      writeBesideTurns(appId, "discard-changes", async (path) => {
+      writeInFolder(appId, "discard-changes", async (path) => {
         const states = await mapConcurrently(shown, 32, (file) => readFileState(path, file.path));
         const isAsShown = shown.map(({ state }, index) => state === states[index]);
         const files = shown.filter((_, index) => isAsShown[index]);

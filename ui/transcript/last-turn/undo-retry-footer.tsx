@@ -1,14 +1,13 @@
 import { useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { Redo2, RefreshCw, Undo2 } from "lucide-react";
-import { type ReactNode, use } from "react";
+import type { ReactNode } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { useChatMessages } from "#ui/base/data/use-chat-messages.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { HasCodeContext } from "../has-code.ts";
 import { UndoRetryConfirmDialog } from "./confirm-dialog.tsx";
 import { ModifiedFilesPanel } from "./modified-files.tsx";
 import { type LastTurnAction, useLastTurn } from "./use-last-turn.ts";
@@ -17,7 +16,6 @@ import { type LastTurnAction, useLastTurn } from "./use-last-turn.ts";
 export function UndoRetryFooter({ chatId }: { chatId: number }) {
   const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
-  const hasCode = use(HasCodeContext);
   const messages = useChatMessages(chatId);
   const turn = useLastTurn(chatId, messages);
   const last = messages.at(-1);
@@ -44,9 +42,7 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
   );
   const buttons = (
     <>
-      {answer &&
-        hasCode &&
-        button("undo", t("transcript.lastTurn.undo"), <Undo2 />, turn.undoLastTurn)}
+      {answer && button("undo", t("transcript.lastTurn.undo"), <Undo2 />, turn.undoLastTurn)}
       {canRedo && button("redo", t("transcript.lastTurn.redo"), <Redo2 />, turn.redoLastTurn)}
       {last && button("retry", t("common:retry"), <RefreshCw />, turn.retryLastTurn)}
     </>

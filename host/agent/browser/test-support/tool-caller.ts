@@ -11,6 +11,7 @@ export function startBrowserTurn(host: TestHost, browserTool: AgentTool) {
     inFolder: async (work) => work(host.home),
     appId: 1,
     chatId: 1,
+    requestId: "test-turn",
     chatMode: "local-agent",
     sender: window,
     readConsents: () => ({}),

@@ -1,5 +1,6 @@
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
+import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
@@ -23,9 +24,11 @@ export const addDependencyTool = defineTool({
   run: (input, call) =>
     announceChange(call, async () => {
       try {
-        const { installResults, warningMessages } = await call.inFolder((appPath) =>
-          executeAddDependency({ ...input, appPath }),
-        );
+        const { installResults, warningMessages } = await call.inFolder(async (folder) => {
+          const install = () => executeAddDependency({ ...input, appPath: folder });
+          const place = { folder, record: call.requestId };
+          return (await recordChange(place, wholeProject, install)).result;
+        });
         const output = [installResults, ...warningMessages].filter(Boolean).join("\n");
         const lines = stripVTControlCharacters(output)
           .split(/\r?\n/)

@@ -2,8 +2,10 @@ import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
+import { countOf } from "#bridge/shared/count-of.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
+import { listUnkept, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
@@ -28,12 +30,14 @@ export const executeCommandTool = defineTool({
   }),
   failure: () => "Error running command",
   lengthFactor: 1.5,
-  asksFirst({ command, args = [], timeout_seconds }, appId) {
+  async asksFirst({ command, args = [], timeout_seconds }, appId) {
     const workingDirectory = folderOfApp(appId);
     const program = separateProgram(command, args, workingDirectory);
     return {
-      description:
+      description: [
         "Run a command on this computer. SSH and deployment commands may change remote systems.",
+        ...describeUnkept(await listUnkept(workingDirectory)),
+      ].join(" "),
       shown: { ...program, workingDirectory, timeoutSeconds: toTimeout(timeout_seconds) },
       input: { ...program, timeout_seconds },
     };
@@ -58,6 +62,13 @@ export const executeCommandTool = defineTool({
   },
 });
 
+function describeUnkept(files: string[]): string[] {
+  if (files.length === 0) return [];
+  const others = files.length > 5 ? [countOf(files.length - 5, "other file")] : [];
+  const names = new Intl.ListFormat("en").format([...files.slice(0, 5), ...others]);
+  return [`What it does to ${names} can't be undone: too large to be kept.`];
+}
+
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
 
 /** Models like to write a whole command line. Before the user is asked: he approves what runs. */
@@ -79,8 +90,8 @@ interface Command {
 
 function runCommand(
   { command, args = [], timeout_seconds }: Command,
-  { appId, abortSignal }: ToolCall,
-) {
+  { appId, requestId, abortSignal }: ToolCall,
+): Promise<BufferedProcessResult> {
   return appOperationCoordinator.run(
     {
       appId,
@@ -95,18 +106,22 @@ function runCommand(
       ],
       refuseWhenRecording: "run a command",
     },
-    () =>
-      spawnBuffered({
-        command,
-        args,
-        // The app may have been moved while the user was asked.
-        cwd: folderOfApp(appId),
-        // The user's, with the pnpm that the app was installed with.
-        env: managedPnpmEnv(),
-        closeStdin: true,
-        signal: abortSignal,
-        timeoutMs: toTimeout(timeout_seconds) * 1000,
-      }),
+    async () => {
+      // The app may have been moved while the user was asked.
+      const folder = folderOfApp(appId);
+      const run = () =>
+        spawnBuffered({
+          command,
+          args,
+          cwd: folder,
+          // The user's, with the pnpm that the app was installed with.
+          env: managedPnpmEnv(),
+          closeStdin: true,
+          signal: abortSignal,
+          timeoutMs: toTimeout(timeout_seconds) * 1000,
+        });
+      return (await recordChange({ folder, record: requestId }, wholeProject, run)).result;
+    },
   );
 }
 

@@ -1,10 +1,10 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { keepChangeBesideTurns } from "#host/apps/turn-files.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { reindexFileSymbols } from "../../code-index/symbol-index.ts";
 import type { ToolCall } from "../../tool-set/tool.ts";
+import { noteSeen } from "./seen-files.ts";
 
 export interface FileChange {
   /** Relative to the app: what was written, moved or deleted. */
@@ -16,25 +16,28 @@ export interface FileChange {
 }
 
 /**
- * Runs a short change of the app's files and announces it. Nobody else changes any meanwhile, so
- * whatever takes long or needs another claim goes through `announceChange`.
+ * Runs a short change of the files that the call names, records it for an undo, and announces it.
+ * Nobody else changes any meanwhile, so whatever takes long or needs another claim goes through
+ * `announceChange`.
  */
 export function changeFiles(
   call: ToolCall,
   change: (folder: string) => Promise<FileChange>,
 ): Promise<string> {
-  return announceChange(call, () =>
-    writeInFolder(call.appId, "agent-change", (folder) => {
+  return announceChange(call, async () => {
+    const write = (folder: string) => {
       // It may have waited, and a cancelled turn may be undone next.
       call.abortSignal?.throwIfAborted();
       return change(folder);
-    }),
-  );
+    };
+    return (await writeForTurn(call, "agent-change", call.places, write)).result;
+  });
 }
 
 /**
- * Announces what a change has done that claims the folder by itself. The calls of one model step
- * start together; they run in their order, or one of two edits of a file would be lost.
+ * Announces what a change has done that claims the folder, and records itself, on its own. The calls
+ * of one model step start together; they run in their order, or one of two edits of a file would be
+ * lost.
  */
 export function announceChange(call: ToolCall, change: () => Promise<FileChange>): Promise<string> {
   const { appId, inFolder } = call;
@@ -43,7 +46,7 @@ export function announceChange(call: ToolCall, change: () => Promise<FileChange>
     call.abortSignal?.throwIfAborted();
     const { paths, needsFullSync, result } = await change();
     if (paths.length === 0) return result;
-    await keepChangeBesideTurns(call, paths);
+    noteSeen(call, paths);
     await inFolder((folder) => reindexFileSymbols(folder, ...paths));
     scheduleCloudSandboxSync({ appId, changedPaths: paths, fullSync: needsFullSync });
     announceFileChanges(call);

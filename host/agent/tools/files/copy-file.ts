@@ -22,7 +22,8 @@ export const copyFileTool = defineTool({
       await call.inFolder(async (folder) =>
         assertHoldsNoMission(folder, await locateFile(folder, to)),
       );
-      const { deployError, path } = await executeCopyTag({ from, to, appId: call.appId });
+      const { appId, requestId } = call;
+      const { deployError, path } = await executeCopyTag({ from, to, appId, requestId });
       const warning = deployError
         ? ` Deploying the function failed: ${errorMessage(deployError)}`
         : "";

@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { readRecord } from "#host/apps/changes/record.ts";
+import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
 import {
@@ -159,7 +161,15 @@ export const gitRestoreFileTool = defineTool({
   failure: () => "Error restoring file",
   run: ({ revision, file_path }, call) =>
     changeFiles(call, async (folder) => {
-      await assertHoldsNoMission(folder, await locateRemovable(folder, file_path));
+      const { relativePath } = await locateRemovable(folder, file_path);
+      await assertHoldsNoMission(folder, { relativePath });
+      const [, answer] = /^before-([\w-]+)$/.exec(revision) ?? [];
+      const record = answer && (await readRecord(answer));
+      if (record) {
+        const changes = record.filter(({ path }) => path === relativePath);
+        const { changed } = await carryOut(folder, await planReversal(folder, changes));
+        return { paths: changed, result: `Restored ${relativePath} to ${revision}.` };
+      }
       const { path } = await restoreGitFile({ path: folder, revision, filePath: file_path });
       return { paths: [path], result: `Restored ${path} to ${revision}.` };
     }),

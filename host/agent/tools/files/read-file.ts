@@ -2,10 +2,10 @@ import { join, relative, sep } from "node:path";
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
-import { noteKnownFile } from "#host/apps/turn-files.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
+import { noteSeen } from "./seen-files.ts";
 
 export const readFileTool = defineTool({
   name: "read_file",
@@ -21,12 +21,13 @@ export const readFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error reading ${file_path}`,
   lengthFactor: fileLengthFactor,
-  async run(input, { inFolder, maxLength, appId, chatId }) {
+  async run(input, call) {
+    const { inFolder, maxLength } = call;
     const startLine = input.start_line_one_indexed;
     const { content, truncated } = await inFolder(async (appPath) => {
       const filePath = await locate(appPath, input.file_path);
       const relativePath = relative(appPath, filePath).split(sep).join("/");
-      await noteKnownFile({ appId, chatId }, relativePath, filePath);
+      noteSeen(call, [relativePath]);
       return readFileLines({
         rootPath: appPath,
         filePath,

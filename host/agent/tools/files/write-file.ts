@@ -1,12 +1,12 @@
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
-import { hasChangedUnseen } from "#host/apps/turn-files.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
+import { hasChangedUnseen } from "./seen-files.ts";
 
 export const writeFileTool = defineTool({
   name: "write_file",

@@ -1,7 +1,7 @@
 import { extname, posix } from "node:path";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import type { MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
 import {
   type OfficeBatchRecord,
@@ -75,10 +75,13 @@ export const createOfficeDocumentsBatchTool = defineTool({
         kind,
         records,
         sharedValues: toPlaceholderValues(input.values),
-        writeFile: (name, bytes) =>
-          writeInFolder(call.appId, "agent-change", (folder) =>
-            writeOfficeFile(folder, posix.join(input.outputDir, name), bytes),
-          ),
+        writeFile: async (name, bytes) => {
+          const file = posix.join(input.outputDir, name);
+          const { result } = await writeForTurn(call, "agent-change", [file], (folder) =>
+            writeOfficeFile(folder, file, bytes),
+          );
+          return result;
+        },
         abortSignal: call.abortSignal,
       });
       const seconds = ((performance.now() - started) / 1000).toFixed(1);

@@ -10,7 +10,6 @@ import {
   serializeEnvFile,
 } from "../../env-file.ts";
 import type { CloudSandboxSync } from "../../services.ts";
-import { keepChangeBesideTurns } from "../../turn-files.ts";
 import { writeInFolder } from "../../work-in-folder.ts";
 import { explained } from "./explained.ts";
 
@@ -24,10 +23,9 @@ export function registerChangeAppEnvVars(sandboxes: CloudSandboxSync): void {
             `"${to.key}" can't be stored in .env.local with this name and value`,
           );
       }
-      await writeInFolder(appId, "change-app-env-vars", async (folder) => {
-        await rewriteEnvLocal(folder, (text) => changes.reduce(applyChange, text ?? ""));
-        await keepChangeBesideTurns({ appId }, [".env.local"]);
-      });
+      await writeInFolder(appId, "change-app-env-vars", (folder) =>
+        rewriteEnvLocal(folder, (text) => changes.reduce(applyChange, text ?? "")),
+      );
       sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [".env.local"] });
     }),
   );

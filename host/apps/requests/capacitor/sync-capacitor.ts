@@ -1,7 +1,6 @@
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
-import { changeBesideTurns } from "../../turn-files.ts";
 import { workInFolder } from "../../work-in-folder.ts";
 import { mobileProjectPath } from "./mobile-project.ts";
 
@@ -10,8 +9,7 @@ export function registerSyncCapacitor(toolchain: AppToolchain): void {
   registerContractHandler(capacitorContracts.syncCapacitor, async (_event, { appId }) => {
     // Refuses an app without mobile projects.
     mobileProjectPath(appId);
-    const operation = "sync-capacitor";
-    const sync = async (cwd: string) => {
+    await workInFolder(appId, "sync-capacitor", async (cwd) => {
       await toolchain.runLoggedCommand({
         command: "npm run build",
         cwd,
@@ -26,9 +24,6 @@ export function registerSyncCapacitor(toolchain: AppToolchain): void {
         successMessage: "Capacitor synced successfully",
         errorPrefix: "Failed to sync Capacitor",
       });
-    };
-    await workInFolder(appId, operation, (cwd) =>
-      changeBesideTurns(appId, operation, () => sync(cwd)),
-    );
+    });
   });
 }

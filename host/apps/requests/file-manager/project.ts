@@ -2,7 +2,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { hasVersions } from "../../app-records.ts";
 import type { CloudSandboxSync } from "../../services.ts";
-import { writeBesideTurns } from "../../turn-files.ts";
+import { writeInFolder } from "../../work-in-folder.ts";
 
 const log = createLogger("file_manager_handlers");
 
@@ -19,7 +19,7 @@ export type ChangeProject = <T>(
 
 export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
   return async (appId, change) => {
-    const result = await writeBesideTurns(appId, "manage-files", (folder) =>
+    const result = await writeInFolder(appId, "manage-files", (folder) =>
       change(projectIn(appId, folder)),
     );
     // Whole folders may have moved.

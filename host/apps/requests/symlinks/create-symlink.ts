@@ -8,7 +8,7 @@ import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/e
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
-import { writeBesideTurns } from "../../turn-files.ts";
+import { writeInFolder } from "../../work-in-folder.ts";
 import { projectFolder } from "./project-folder.ts";
 
 const log = createLogger("symlink_handlers");
@@ -17,7 +17,7 @@ export function registerCreateSymlink(): void {
   registerContractHandler(symlinkContracts.create, (_event, input) => {
     // Fails in the words of this request for a project that is gone.
     projectFolder(input.targetAppId);
-    return writeBesideTurns(input.targetAppId, "create-symlink", () => createSymlink(input));
+    return writeInFolder(input.targetAppId, "create-symlink", () => createSymlink(input));
   });
 }
 

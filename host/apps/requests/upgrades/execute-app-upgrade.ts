@@ -4,7 +4,6 @@ import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "../../app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "../../operation-coordinator.ts";
-import { changeBesideTurns } from "../../turn-files.ts";
 import { listAppUpgradeDefinitions } from "../../upgrades/definitions.ts";
 import { locateApp } from "../../upgrades/locate-app.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
@@ -19,11 +18,8 @@ export function registerExecuteAppUpgrade(toolchain: AppToolchain): void {
     if (!upgrade)
       throw new VelkrinStudioError(`Unknown upgrade id: ${upgradeId}`, ErrorKind.External);
     const resources = [readResourceClaim("app-path"), "repository" as const];
-    const operation = "upgrade-app";
-    await appOperationCoordinator.run({ appId, operation, resources }, () =>
-      changeBesideTurns(appId, operation, () =>
-        upgrade.apply({ appName, appPath: folderOfApp(appId) }),
-      ),
+    await appOperationCoordinator.run({ appId, operation: "upgrade-app", resources }, () =>
+      upgrade.apply({ appName, appPath: folderOfApp(appId) }),
     );
     publishInvalidations([{ family: "versions", appId }], sender);
   });

@@ -170,10 +170,12 @@ export const undoneTurns = sqliteTable("undone_turns", {
   chatId: chatId("chat_id"),
   firstMessageId: integer("first_message_id").notNull(),
   messages: text("messages", { mode: "json" }).$type<(typeof messages.$inferSelect)[]>().notNull(),
-  /** Snapshots of the files before and after the undo; null when it changed none. */
+  /** Names the record of what the undo has changed. */
+  record: text("record"),
+  /** Commits of the files before and after a restore, which has no record. */
   filesBefore: text("files_before"),
   filesAfter: text("files_after"),
-  /** The commit that reverted the one of the answer. */
+  /** The commit that reverted the one of the answer, or that restored a version. */
   revertCommit: text("revert_commit"),
   createdAt: createdAt(),
 });

@@ -1,0 +1,134 @@
+import { ErrorKind } from "#bridge/shared/errors.ts";
+import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { commitAuthorArgs } from "./commit-author.ts";
+import { isMergeInProgress, listMergedFiles } from "./merges.ts";
+import { gitParentCommit, gitResolveRef } from "./refs.ts";
+import { readGit, runGit, runGitChecked } from "./run.ts";
+import { withTemporaryIndex } from "./temporary-index.ts";
+
+interface Repository {
+  path: string;
+}
+
+/** A file in a commit; undefined where there is none. */
+type Entry = { mode: string; blob: string } | undefined;
+
+const failure = "Failed to change the files back";
+
+/**
+ * Returns a commit upon another one, in which these files are as the given ones on the disk, or gone.
+ * Ignored ones are left out: it may be pushed.
+ */
+export async function gitCommitUpon({
+  path,
+  commit,
+  files,
+  message,
+}: Repository & {
+  commit: string;
+  files: Map<string, { mode: number; source: string } | null>;
+  message: string;
+}): Promise<string> {
+  const names = [...files.keys()].join("\0");
+  const ignored = await runGit(["check-ignore", "-z", "--stdin"], path, { stdin: names });
+  for (const file of ignored.stdout.split("\0")) files.delete(file);
+  const stdin = [...files.values()].flatMap((file) => file?.source ?? []).join("\n");
+  const blobs = (
+    await readGit(["hash-object", "-w", "--stdin-paths"], path, failure, { stdin })
+  ).split("\n");
+  const entries = Array.from(files, ([file, content]): [string, { after: Entry }] => [
+    file,
+    { after: content ? { mode: content.mode.toString(8), blob: blobs.shift()! } : undefined },
+  ]);
+  return commitUpon(path, commit, entries, () => message);
+}
+
+/**
+ * Commits the opposite of a commit, for each file that is still as that commit left it, and leaves
+ * the files on the disk alone. Returns null when there is none.
+ */
+export async function gitRevertCommit({
+  path,
+  commit,
+}: Repository & { commit: string }): Promise<string | null> {
+  const head = await gitResolveRef({ path });
+  const parent = await gitParentCommit({ path, commitHash: commit });
+  if (parent === null) return null;
+  const later = await gitCompare({ path, from: commit, to: head });
+  const files = [...(await gitCompare({ path, from: commit, to: parent }))].filter(
+    ([file]) => !later.has(file),
+  );
+  if (files.length === 0) return null;
+
+  const reverted = await commitUpon(path, head, files, async (tree) => {
+    const isWhole = tree === (await gitResolveRef({ path, ref: `${parent}^{tree}` }));
+    if (isWhole) return revertMessagePrefix + parent;
+    return `Undo: ${await readGit(["log", "-1", "--format=%s", commit], path, failure)}`;
+  });
+  await runGitChecked(["update-ref", "-m", "undo", "HEAD", reverted, head], path, failure);
+  await gitUnstagePaths({ path, files: files.map(([file]) => file) });
+  return reverted;
+}
+
+/** Returns a commit that gives each file its later state, and changes nothing else. */
+async function commitUpon(
+  path: string,
+  head: string,
+  files: [string, { after: Entry }][],
+  describe: (tree: string) => string | Promise<string>,
+): Promise<string> {
+  // A folder can only take the place of a file that is gone.
+  const lines = files
+    .toSorted(([, a], [, b]) => Number(a.after !== undefined) - Number(b.after !== undefined))
+    .map(([file, { after }]) =>
+      after ? `${after.mode} ${after.blob}\t${file}\0` : `0 ${"0".repeat(head.length)}\t${file}\0`,
+    );
+  const tree = await withTemporaryIndex(path, head, async (env) => {
+    const options = { env, stdin: lines.join("") };
+    const update = ["update-index", "-z", "--index-info"];
+    await runGitChecked(update, path, failure, ErrorKind.External, options);
+    return (await readGit(["write-tree"], path, failure, { env })).trim();
+  });
+
+  const args = ["commit-tree", "-p", head, "-m", await describe(tree), tree];
+  return (await readGit(await commitAuthorArgs(args), path, failure)).trim();
+}
+
+/** Forgets what is staged of the files, but for what a merge in progress is going to commit. */
+export async function gitUnstagePaths({
+  path,
+  files,
+}: Repository & { files: string[] }): Promise<void> {
+  const merged = isMergeInProgress({ path }) ? await listMergedFiles(path) : [];
+  const others = files.filter((file) => !merged.includes(file));
+  if (others.length === 0) return;
+  const fromStdin = ["--pathspec-from-file=-", "--pathspec-file-nul"];
+  const args = ["--literal-pathspecs", "reset", "--quiet", ...fromStdin];
+  const options = { stdin: others.join("\0") };
+  await runGitChecked(args, path, "Failed to unstage files", ErrorKind.External, options);
+}
+
+/** The files that differ between two commits. */
+export async function gitCompare({
+  path,
+  from,
+  to,
+}: Repository & { from: string; to: string }): Promise<
+  Map<string, { before: Entry; after: Entry }>
+> {
+  if (from === to) return new Map();
+  const args = ["diff-tree", "-r", "-z", "--raw", "--no-renames", "--full-index", from, to];
+  const fields = (await readGit(args, path, failure)).split("\0");
+  const differences = new Map<string, { before: Entry; after: Entry }>();
+  for (let i = 0; i + 1 < fields.length; i += 2) {
+    const [oldMode = "", newMode = "", oldBlob = "", newBlob = ""] = fields[i]!.slice(1).split(" ");
+    // The commit of a repository inside this one.
+    if (oldMode === "160000" || newMode === "160000") continue;
+    const before = entryOf(oldMode, oldBlob);
+    differences.set(fields[i + 1]!, { before, after: entryOf(newMode, newBlob) });
+  }
+  return differences;
+}
+
+const entryOf = (mode: string, blob: string): Entry =>
+  mode === "000000" ? undefined : { mode, blob };

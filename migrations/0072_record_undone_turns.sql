@@ -1,0 +1,1 @@
+ALTER TABLE `undone_turns` ADD `record` text;
