@@ -65,7 +65,7 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   const built = app.git("rev-parse", "HEAD");
 
   await undo();
-  expect([read("page.txt"), app.git("rev-parse", "HEAD")]).toEqual(["built", built]);
+  expect([read("page.txt"), app.git("rev-parse", "HEAD")]).toEqual(["built\n", built]);
   await undo();
   expect([read("page.txt"), read("mine.txt")]).toEqual(["by the agent\n", "by hand\n"]);
   expect(status()).toBe("M page.txt\n?? mine.txt");
@@ -76,7 +76,7 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   await redo();
   expect(read("page.txt")).toBe("by the agent\n");
   await redo();
-  expect([read("page.txt"), status()]).toEqual(["built", ""]);
+  expect([read("page.txt"), status()]).toEqual(["built\n", ""]);
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
@@ -279,7 +279,7 @@ test("no undo touches data that git ignores, unless the answer changed it", asyn
     await undo();
     expect(state()).toEqual([rules, "a", "3 orders"]);
     await redo();
-    expect(state()).toEqual(["dist", "a", "3 orders"]);
+    expect(state()).toEqual(["dist\n", "a", "3 orders"]);
     await undo();
   }
   model.reply(formatResponseTag("rename", { from: "shop.db", to: "old.txt" }));
