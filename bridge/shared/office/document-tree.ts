@@ -5,6 +5,13 @@ import type { WithSource, WithSourceId } from "./source.ts";
 export interface DocumentTree extends WithSource {
   title?: string;
   sections: DocumentSection[];
+  /** Of a parsed file: its headers, footers and notes, which belong to pages and not to the body. */
+  margins?: MarginText[];
+}
+
+export interface MarginText extends WithSourceId {
+  kind: "header" | "footer" | "footnote" | "endnote";
+  children: DocumentBlock[];
 }
 
 export interface PageSetup {

@@ -38,7 +38,7 @@ export type SlideElement = ShapeElement | { table: SlideTable } | { chart: Colum
 export type Fill = { type: "solid" | "none"; color?: string };
 export type Frame = { x: number; y: number; width: number; height: number };
 
-export interface Shape extends Frame {
+export interface Shape extends Frame, WithSourceId {
   /** Such as "rect", "roundRect" or "ellipse". */
   geometry?: string;
   fill?: Fill;
@@ -48,7 +48,11 @@ export interface Shape extends Frame {
   textBody?: { bodyProperties?: { anchor?: string }; paragraphs: TextParagraph[] };
 }
 
-export interface TextParagraph {
+/**
+ * When the text of a parsed paragraph changes, it keeps its looks, and so do its words. Several may have
+ * the same `sourceId`: each looks like that paragraph.
+ */
+export interface TextParagraph extends WithSourceId {
   properties?: {
     alignment?: string;
     bullet?: { type: "char"; char: string };
@@ -75,7 +79,7 @@ export interface TextRun extends TextFormat {
   text: string;
 }
 
-export interface SlideTable extends Frame {
+export interface SlideTable extends Frame, WithSourceId {
   columnWidths: number[];
   rows: { cells: { text: string; fill?: Fill }[] }[];
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readTypedText } from "./typed-text.ts";
+import { findDecimalSign, readTypedText } from "./typed-text.ts";
 
 test.each([
   ["-12.50", -12.5, undefined],
@@ -11,6 +11,11 @@ test.each([
   ["-1.200 €", -1200, "#,##0.00 €"],
   ["1.234.567,89 €", 1_234_567.89, "#,##0.00 €"],
   ["1,234.50€", 1234.5, "#,##0.00 €"],
+  ["-1.450,00", -1450, "#,##0.00"],
+  ["1.450,00-", -1450, "#,##0.00"],
+  ["−12.50", -12.5, undefined],
+  ["1.450,00 EUR", 1450, "#,##0.00 [$EUR]"],
+  ["CHF 1’450.50", 1450.5, "[$CHF] #,##0.00"],
   ["4%", 0.04, "0%"],
   ["19 %", 0.19, "0%"],
   ["-2.5 %", -0.025, "0.0%"],
@@ -37,6 +42,10 @@ test.each([
   "2026-02-30",
   "2026-03-15 25:00",
   "5 apples",
+  "192.168.178.100",
+  "030 123 456",
+  "123 456",
+  "5-",
   " ",
 ])("%j stays a text", (text) => expect(readTypedText(text)).toEqual({ value: text }));
 
@@ -49,12 +58,31 @@ test("the system's order of dates decides what 3/4/2026 means", () => {
 
 test.each([
   ["12,50", 12.5],
+  ["-1.500", -1500],
+  ["1,234", 1.234],
+  ["0,125", 0.125],
   ["-1.234,5", -1234.5],
+  ["1.234.567", 1_234_567],
+  ["1 234,56", 1234.56],
+  ["12 500", 12_500],
+  ["1,234.50", 1234.5],
   ["7,5 %", 0.075],
   ["12.5", 12.5],
-  ["1,234", 1234],
+  ["0.125", 0.125],
   ["1,2,3", "1,2,3"],
   ["00,5", "00,5"],
 ])("where decimals stand behind a comma, %j is %j", (text, value) => {
-  expect(readTypedText(text, { hasDecimalComma: true }).value).toBe(value);
+  expect(readTypedText(text, { decimalSign: "," }).value).toBe(value);
+});
+
+test.each([
+  [["-1.450,00", "800"], ","],
+  [["1.500", "12,5"], ","],
+  [["1.500", "2.300"], undefined],
+  [["1.234.567"], ","],
+  [["$1,250.00", "3,000"], "."],
+  [["0.125"], "."],
+  [["Müller, Hans", "12. Mai"], undefined],
+])("the numbers in %j show the decimal sign %j", (texts, sign) => {
+  expect(findDecimalSign(texts)).toBe(sign);
 });

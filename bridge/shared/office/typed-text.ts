@@ -5,14 +5,18 @@ export interface TypedText {
   format?: string;
 }
 
-export const currencyCode = (symbol: string): string => `${symbol}#,##0.00`;
+/** In a format code, letters would mean parts of a date. */
+const codeOf = (currency: string) => (currency.length > 1 ? `[$${currency}]` : currency);
+export const currencyCode = (currency: string): string =>
+  `${codeOf(currency)}${currency.length > 1 ? " " : ""}#,##0.00`;
 /** Spreadsheet programs show it in the order of their own country. */
 export const localDateFormat = "m/d/yyyy";
 
-const figure =
-  /^(\()?([-+]?)([$€£¥]?)([-+]?)(\d{1,3}(?:,\d{3})+|\d+(?=[.)]| ?%|$)|(?=\.\d))(\.\d*)?(?: ?(%))?(\))?$/;
-/** Amounts have two decimals or none, so that 1.200 € are more than a thousand. */
-const amount = /^([-+]?(?:\d{1,3}(?:[.,]\d{3})+|\d+))(?:[.,](\d\d))?\s?([$€£¥])$/;
+const symbol = "([$€£¥]|EUR|USD|GBP|CHF)?";
+/** An amount, a percentage or a plain number; with a minus behind it, as some banks write. */
+const figure = new RegExp(
+  `^(\\()?([-+]?)${symbol}\\s?([-+]?)(\\d[\\d.,'’\\s]*|[.,]\\d+)\\s?(?:(%)|${symbol})(-?)(\\))?$`,
+);
 const exponent = /^-?\d(?:\.\d+)?e[+-]\d+$/i;
 const time = /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?(?: ?([ap])m)?$/i;
 const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ");
@@ -29,14 +33,13 @@ const dateForms: [RegExp, DatePart[], format: string][] = [
   [new RegExp(`^${monthName} (\\d\\d?), (\\d{4})$`, "i"), ["month", "day", "year"], "mmm d, yyyy"],
 ];
 
-/** How a country writes dates and numbers. */
-interface LocalForms {
+/** How a country, or a file, writes dates and numbers. */
+export interface LocalForms {
   isDayFirst?: boolean;
-  hasDecimalComma?: boolean;
+  decimalSign?: DecimalSign;
 }
 
-/** Such as "12,5" and "1.234,56". "1,234" is left out: in a file, it is mostly a thousand. */
-const commaFigure = /^(\D*)(\d{1,3}(?:\.\d{3})+(?=,)|\d+(?=,(?:\d\d?|\d{4,})(?!\d))),(\d+)(\D*)$/;
+export type DecimalSign = "." | ",";
 
 export const msPerDay = 86_400_000;
 export const serialEpoch = Date.UTC(1899, 11, 30);
@@ -53,57 +56,114 @@ export function dateSerial(year: number, month: number, day: number): number | u
  * times become numbers; postcodes, long ids, and what only might be a date, such as "3-4", stay texts.
  */
 export function readTypedText(text: string, local: LocalForms = {}): TypedText {
-  const trimmed = text.trim();
+  const trimmed = text.trim().replace(/^−/, "-");
   if (text === "") return { value: null };
   if (trimmed === "TRUE" || trimmed === "FALSE") return { value: trimmed === "TRUE" };
-  if (!/^[-+($€£¥.\d]|^(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)/i.test(trimmed))
+  if (
+    !/^[-+($€£¥.,\d]|^(?:EUR|USD|GBP|CHF|jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)/i.test(
+      trimmed,
+    )
+  )
     return { value: text };
   return (
-    readAmount(trimmed) ??
-    readFigure(local.hasDecimalComma ? withDecimalPoint(trimmed) : trimmed) ??
+    readFigure(trimmed, local.decimalSign) ??
     readTime(trimmed) ??
     readDate(trimmed, local.isDayFirst) ?? { value: text }
   );
 }
 
-const withDecimalPoint = (text: string): string =>
-  text.replace(
-    commaFigure,
-    (_, before: string, whole: string, decimals: string, after: string) =>
-      `${before}${whole.replaceAll(".", ",")}.${decimals}${after}`,
-  );
-
-function readAmount(text: string): TypedText | undefined {
-  const [, whole, decimals = "00", symbol = ""] = amount.exec(text) ?? [];
-  if (!whole) return undefined;
-  const value = Number(`${whole.replaceAll(/[.,]/g, "")}.${decimals}`);
-  return { value, format: `#,##0.00 ${symbol}` };
+interface Digits {
+  whole: string;
+  decimals: string;
+  isGrouped: boolean;
 }
 
-function readFigure(text: string): TypedText | undefined {
+const isGrouping = (parts: string[]) =>
+  /^[1-9]\d{0,2}$/.test(parts[0] ?? "") && parts.slice(1).every((part) => /^\d{3}$/.test(part));
+
+/**
+ * Which sign stands before the decimals is mostly clear from the number itself. In doubt the form of the
+ * country or file decides, except that an amount has no three decimals.
+ */
+function readDigits(text: string, decimalSign: DecimalSign, isAmount: boolean): Digits | undefined {
+  const joined = text.trim().replaceAll(/[\s'’]/g, " ");
+  const spaced = joined.split(/[.,]/)[0]?.split(" ") ?? [];
+  if (spaced.length > 1 && !isGrouping(spaced)) return undefined;
+  const compact = joined.replaceAll(" ", "");
+  const signs = compact.match(/[.,]/g) ?? [];
+  const [first, last = decimalSign] = [signs[0], signs.at(-1)];
+  const parts = compact.split(/[.,]/);
+  const [decimals = "", ...before] = parts.toReversed();
+  const whole = before.toReversed();
+  if (signs.length === 0) {
+    // Blanks alone may also part a phone number.
+    if (spaced.length > 1 && decimalSign === ".") return undefined;
+    return { whole: compact, decimals: "", isGrouped: spaced.length > 1 };
+  }
+  const mayGroup = isGrouping(parts) && spaced.length === 1;
+  const isGrouped = signs.every((sign) => sign === first) && mayGroup;
+  const isNetworkAddress = parts.length === 4 && parts.every((part) => Number(part) < 256);
+  if (isNetworkAddress && !isAmount) return undefined;
+  if (signs.length > 1) {
+    if (isGrouped) return { whole: parts.join(""), decimals: "", isGrouped };
+    const isNumber = signs.filter((sign) => sign === last).length === 1 && isGrouping(whole);
+    return isNumber ? { whole: whole.join(""), decimals, isGrouped: true } : undefined;
+  }
+  if (isGrouped && (isAmount || last !== decimalSign))
+    return { whole: parts.join(""), decimals: "", isGrouped };
+  // A point is a decimal sign everywhere, a comma only where it is the usual one.
+  const isDecimal = last === "." || decimalSign === "," || isAmount || spaced.length > 1;
+  return isDecimal ? { whole: whole.join(""), decimals, isGrouped: spaced.length > 1 } : undefined;
+}
+
+function readFigure(text: string, decimalSign: DecimalSign = "."): TypedText | undefined {
   if (exponent.test(text)) return { value: Number(text) };
   const match = figure.exec(text);
   if (!match) return undefined;
-  const [, open, sign, symbol = "", innerSign, whole = "", fraction = "", percent, close] = match;
-  const digits = whole.replaceAll(",", "");
+  const [, open, sign, before, innerSign, digits = "", percent, after, endSign, close] = match;
+  const isAmount = Boolean(before ?? after);
+  const read = readDigits(digits, decimalSign, isAmount);
   const isOdd =
+    !read ||
     Boolean(open) !== Boolean(close) ||
-    [open, sign, innerSign].filter(Boolean).length > 1 ||
-    (symbol && percent) ||
-    (innerSign && !symbol) ||
-    /^0\d/.test(digits) ||
-    `${digits}${fraction}`.replace(".", "").length > 15;
+    [open, sign, innerSign, endSign].filter(Boolean).length > 1 ||
+    (before && (percent ?? after)) ||
+    (innerSign && !before) ||
+    (endSign && !read.decimals) ||
+    /^0\d/.test(read.whole) ||
+    (read.whole + read.decimals).length > 15;
   if (isOdd) return undefined;
-  const number = Number(`${digits}${fraction}${percent ? "e-2" : ""}`);
-  const value = [open, sign, innerSign].some((mark) => mark === "(" || mark === "-")
-    ? -number
-    : number;
-  const decimals = "0".repeat(Math.max(0, fraction.length - 1));
-  if (symbol) return { value, format: currencyCode(symbol) };
+  const number = Number(`${read.whole || 0}.${read.decimals}${percent ? "e-2" : ""}`);
+  const isNegative = [open, sign, innerSign, endSign].some((mark) => mark === "(" || mark === "-");
+  const value = isNegative ? -number : number;
+  const decimals = "0".repeat(read.decimals.length);
+  if (before) return { value, format: currencyCode(before) };
+  if (after) return { value, format: `#,##0.00 ${codeOf(after)}` };
   if (percent) return { value, format: decimals ? `0.${decimals}%` : "0%" };
-  if (whole.includes(",")) return { value, format: decimals ? "#,##0.00" : "#,##0" };
+  if (read.isGrouped) return { value, format: decimals ? "#,##0.00" : "#,##0" };
   // Else spreadsheets shorten it, as in 1.23E+12.
-  return digits.length > 11 ? { value, format: "0" } : { value };
+  return read.whole.length > 11 ? { value, format: "0" } : { value };
+}
+
+/**
+ * The decimal sign that the numbers of a column or file show: 12,50 and 1.234,56 do, 1.234 does not.
+ * Undefined when none does.
+ */
+export function findDecimalSign(texts: Iterable<string>): DecimalSign | undefined {
+  const counts = { ".": 0, ",": 0 };
+  for (const text of texts) {
+    const [, , , , , digits] = figure.exec(text.trim().replace(/^−/, "-")) ?? [];
+    const signs = digits?.match(/[.,]/g) ?? [];
+    const last = signs.at(-1) as DecimalSign | undefined;
+    if (!digits || !last) continue;
+    const [decimals = "", whole = ""] = digits.split(/[.,]/).toReversed();
+    const isRepeated = signs.length > 1 && signs.every((sign) => sign === last);
+    if (isRepeated) counts[last === "." ? "," : "."]++;
+    else if (signs.length > 1 || decimals.trim().length !== 3 || !/^[1-9]\d{0,2}$/.test(whole))
+      counts[last]++;
+  }
+  if (counts["."] === counts[","]) return undefined;
+  return counts[","] > counts["."] ? "," : ".";
 }
 
 function readTime(text: string): TypedText | undefined {

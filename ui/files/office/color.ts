@@ -1,12 +1,6 @@
 export const lightText = "#FFFFFF";
 export const darkText = "#0F172A";
 
-/** Accepts six hex digits, or eight with the alpha first. */
-export function colorToHex(color: string | null | undefined): string | undefined {
-  const [, digits] = /^#?(?:[\da-f]{2})?([\da-f]{6})$/i.exec(color ?? "") ?? [];
-  return digits && `#${digits}`;
-}
-
 /** From 0 for black to 1 for white. What is no colour counts as white. */
 function relativeLuminance(color: string): number {
   const text = color.trim().replace(/^#/, "");

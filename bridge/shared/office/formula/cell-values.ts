@@ -21,7 +21,7 @@ import {
 const firstDatePart = new Intl.DateTimeFormat()
   .formatToParts()
   .find(({ type }) => type === "day" || type === "month" || type === "year")?.type;
-const hasDecimalComma = new Intl.NumberFormat().format(0.5).includes(",");
+const decimalSign = new Intl.NumberFormat().format(0.5).includes(",") ? "," : ".";
 /** The order in which this system writes dates. */
 const shownDateFormat =
   { day: "dd/mm/yyyy", year: "yyyy-mm-dd" }[firstDatePart as string] ?? localDateFormat;
@@ -31,7 +31,7 @@ const inLocalOrder = (code: string) =>
 
 /** The one reading of what a user types, for the screen, the calculation and the file. */
 export const readTypedCell = (text: string): TypedText =>
-  readTypedText(text, { isDayFirst: firstDatePart === "day", hasDecimalComma });
+  readTypedText(text, { isDayFirst: firstDatePart === "day", decimalSign });
 
 /** A text from a file that begins with "=" is no formula. */
 export function isFormula(cell: SheetCell): boolean {

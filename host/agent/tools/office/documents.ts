@@ -5,14 +5,21 @@ import {
   hasDocumentContent,
 } from "#host/office/documents/builders/docx.ts";
 import { generateOfficeDocument } from "#host/office/documents/codec/index.ts";
+import type { DocumentChange } from "#host/office/documents/edits/document.ts";
+import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
 import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
 
-const format: OfficeFormat<DocumentInput> = {
+const format: OfficeFormat<DocumentInput, DocumentChange> = {
   kind: "docx",
   noun: "document",
   hasContent: hasDocumentContent,
   generate: (input) => generateOfficeDocument(buildDocxFromToolInput(input)),
+  change: async (bytes, changes, isSealed) => {
+    const { changeDocument } = await import("#host/office/documents/edits/document.ts");
+    const tree = changes.reduce(changeDocument, await parseOfficeFile("docx", bytes));
+    return generateOfficeDocument({ ...tree, isSealed });
+  },
 };
 
 const content = z.union([z.string(), z.array(anyRecord)]).optional();
@@ -43,7 +50,7 @@ const createInput = z.object({
   sections,
 });
 
-export const createDocumentTool = defineCreateTool<z.infer<typeof createInput>>(
+export const createDocumentTool = defineCreateTool<z.infer<typeof createInput>, DocumentChange>(
   format,
   {
     summary: "Create a Word document (.docx) from a JSON spec.",
@@ -57,9 +64,24 @@ export const createDocumentTool = defineCreateTool<z.infer<typeof createInput>>(
 export const editDocumentTool = defineEditTool(format, {
   summary: "Edit an existing Word document (.docx).",
   description:
-    "Edit an existing Word document (.docx): regenerate it from a template with corrected values/colors, or overwrite with custom markdown/blocks/sections.",
+    'Edit an existing Word document (.docx). "changes" changes single places and leaves everything else as it is: take it for whatever the user has not asked to write anew. A file that a tool has written can also be regenerated from a template with corrected values/colors, or overwritten with custom markdown/blocks/sections.',
   input: z.object({
     filename: z.string().describe("Existing .docx file to edit"),
+    changes: z
+      .array(
+        z.object({
+          find: optionalText,
+          replace: optionalText,
+          all: z.boolean().optional(),
+          after_row: optionalText,
+          cells: z.array(z.string()).optional(),
+          delete_row: optionalText,
+        }),
+      )
+      .optional()
+      .describe(
+        'In order. { "find": "1.450,00 €", "replace": "1.500,00 €" } changes a text that stands once, or each with "all": true; a line break in it begins a paragraph, and a paragraph left without text goes. { "after_row": "text in a table row", "cells": ["..."] } adds a row below that one, { "delete_row": "text in it" } takes one away.',
+      ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),
     ...colorFields,

@@ -1,11 +1,8 @@
-import { mkdir, readFile } from "node:fs/promises";
-import { dirname } from "node:path";
 import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
-import { findEntry } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
+import { isSealedFile, type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
 import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
 import type { ToolCall } from "../../tool-set/tool.ts";
 
@@ -24,22 +21,46 @@ export function withOfficeExtension(name: string, kind: OfficeKind): string {
   return officeKindOf(name) === kind ? name : `${name.replace(/\.[^./\\]+$/, "")}.${kind}`;
 }
 
-/** Returns the path relative to the app. */
+/** Returns the path relative to the app. Refuses to replace a file whose content only the user has. */
 export async function writeOfficeFile(
   appPath: string,
   name: string,
   bytes: Uint8Array,
 ): Promise<string> {
-  const { relativePath, fullPath } = await locateFile(appPath, name);
-  await mkdir(dirname(fullPath), { recursive: true });
-  await writeWholeFile(fullPath, bytes, { flushNew: false });
+  const { relativePath } = await locateFile(appPath, name);
+  const old = await readProjectFile(appPath, relativePath);
+  const isOwn = !old?.length || (await isSealedFile(old).catch(() => false));
+  if (!isOwn)
+    throw new Error(
+      `${relativePath} is the user's own file, or somebody has changed it since it was written here. Writing it anew would lose what is in it, so nothing was written. Change it with "changes" of ${editToolOf(name)}, or take another name.`,
+    );
+  await writeProjectFile(appPath, relativePath, bytes, { flushNew: false });
   return relativePath;
 }
 
-/** Undefined when there is no such file. */
-export async function readAppFile(appPath: string, name: string): Promise<Buffer | undefined> {
-  const { fullPath } = await locateFile(appPath, name);
-  return (await findEntry(fullPath)) && readFile(fullPath);
+const editToolOf = (name: string) =>
+  ({ docx: "edit_document", xlsx: "edit_spreadsheet", pptx: "edit_presentation" })[
+    officeKindOf(name) ?? "docx"
+  ];
+
+/** Runs `change` on a file that stays as it is in all else. Returns its path relative to the app. */
+export async function patchOfficeFile(
+  appPath: string,
+  name: string,
+  change: (bytes: Uint8Array, isSealed: boolean) => Promise<Uint8Array>,
+): Promise<string> {
+  const { relativePath } = await locateFile(appPath, name);
+  const bytes = await readProjectFile(appPath, relativePath);
+  if (!bytes) throw new Error(`File not found: ${name}`);
+  const isSealed = await isSealedFile(bytes);
+  await writeProjectFile(appPath, relativePath, await change(bytes, isSealed));
+  return relativePath;
+}
+
+/** Null when there is no such file. */
+export async function readAppFile(appPath: string, name: string): Promise<Buffer | null> {
+  const { relativePath } = await locateFile(appPath, name);
+  return readProjectFile(appPath, relativePath);
 }
 
 /** With its structure: Markdown for documents and slides, cells with addresses for sheets. */

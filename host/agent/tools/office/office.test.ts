@@ -1,7 +1,17 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { partsOf } from "#host/office/documents/test-support/office-files.ts";
+import {
+  generateOfficeDocument,
+  officeKindOf,
+  parseOfficeDocument,
+} from "#host/office/documents/codec/index.ts";
+import {
+  changedParts,
+  partsOf,
+  readForeignFile,
+  validationErrors,
+} from "#host/office/documents/test-support/office-files.ts";
 import { startTestHost } from "#testing/host.ts";
 import { officeToolCaller } from "../../test-support/office-tools.ts";
 
@@ -14,6 +24,7 @@ function open(files: Record<string, string> = {}, allowedFiles?: string[]) {
     call,
     textOf: (filename: string) => call("read_office_file", { filename }),
     bytesOf: (path: string) => readFileSync(join(app.folder, path)),
+    put: (path: string, bytes: Uint8Array) => writeFileSync(join(app.folder, path), bytes),
     list: (folder: string) => readdirSync(join(app.folder, folder)).toSorted(),
     merge: async (input: object) =>
       (
@@ -99,9 +110,112 @@ test("an edit replaces a file only when it has something to put there", async ()
   expect(await textOf("a.docx")).toContain("MEMORANDUM");
 
   expect(await call("edit_presentation", { filename: "fake.pptx", slides: [{}] })).toMatch(
-    /^Error editing presentation: Not a readable PPTX file/,
+    /^Error editing presentation: fake.pptx is the user's own file/,
   );
   expect(String(bytesOf("fake.pptx"))).toBe("text");
+});
+
+test.each([
+  {
+    noun: "document",
+    file: "contract.docx",
+    changes: [
+      { find: "beträgt 1.450,00 € **im Monat**", replace: "beträgt 1.500,00 € **im Monat**" },
+      { after_row: "Notdienst", cells: ["Anfahrt", "2", "45,00 €"] },
+      { delete_row: "Ersatzteile" },
+      { find: "30. September", replace: "31. Oktober" },
+    ],
+    parts: ["word/document.xml", "word/footnotes.xml"],
+    texts: [
+      // The blank before the currency is still one that no line breaks at.
+      "1.500,00\u00a0€ **im Monat.**",
+      "| Notdienst | 1 | 250,00 € |\n| Anfahrt | 2 | 45,00 € |\n\n",
+      "Kündigung bis 31. Oktober.",
+    ],
+  },
+  {
+    noun: "spreadsheet",
+    file: "costs.xlsx",
+    changes: [
+      { cell: "C2", value: 1500 },
+      { after_row: 5, cells: ["Versicherung", 12, "45,50"] },
+      { sheet: "hinweise", cell: "A1", value: "Für alle" },
+    ],
+    parts: [
+      "xl/drawings/drawing1.xml",
+      "xl/workbook.xml",
+      "xl/worksheets/sheet1.xml",
+      "xl/worksheets/sheet2.xml",
+    ],
+    texts: [
+      "A6: Versicherung | B6: 12 | C6: 45.5 | D6: =B6*C6 -> 546",
+      "D7: =SUM(D2:D6) -> 20555.8",
+      "A1: Für alle",
+    ],
+  },
+  {
+    noun: "presentation",
+    file: "quarters.pptx",
+    changes: [
+      { slide: 2, find: "Drei neue Kunden", replace: "Vier neue Kunden\nZwei Kündigungen" },
+      { slide: 3, find: "Umsatz 300.000 €", replace: "Umsatz 350.000 €" },
+    ],
+    parts: ["ppt/slides/slide2.xml", "ppt/slides/slide3.xml"],
+    texts: ["Vier neue Kunden\nZwei Kündigungen\nAusblick", "Umsatz 350.000 €"],
+  },
+] as const)(
+  "single changes leave the rest of a foreign $noun as it is",
+  async ({ noun, file, changes, parts, texts }) => {
+    const { call, textOf, bytesOf, put } = open();
+    const original = await readForeignFile(file);
+    put(file, original);
+    expect(await call(`edit_${noun}`, { filename: file, title: "New", template: "" })).toMatch(
+      /^Nothing was written/,
+    );
+    const content = { markdown: "New", csv: "a\n1", slides: [{ title: "New" }] };
+    for (const tool of [`edit_${noun}`, `create_${noun}`])
+      expect(await call(tool, { filename: file, ...content })).toContain(
+        `Change it with "changes" of edit_${noun}`,
+      );
+    expect(bytesOf(file)).toEqual(original);
+
+    expect(await call(`edit_${noun}`, { filename: file, changes })).toBe(
+      `Edited ${file}\n${tag(file)}`,
+    );
+    expect(changedParts(original, bytesOf(file))).toEqual(parts);
+    const text = await textOf(file);
+    for (const each of texts) expect(text).toContain(each);
+    const kind = officeKindOf(file)!;
+    expect(await validationErrors(bytesOf(file), kind)).toEqual(
+      await validationErrors(original, kind),
+    );
+  },
+);
+
+test("a tool may write its own file anew until somebody else has changed it", async () => {
+  const { call, put, bytesOf } = open();
+  const write = (markdown: string) => call("edit_document", { filename: "a.docx", markdown });
+  await write("First");
+  await call("edit_document", {
+    filename: "a.docx",
+    changes: [{ find: "First", replace: "Second" }],
+  });
+  expect(await write("Third")).toMatch(/^Edited/);
+  // As an editor saves it.
+  const tree = await parseOfficeDocument(bytesOf("a.docx"));
+  tree.sections[0]?.children.push({ paragraph: { text: "Mine" } });
+  put("a.docx", await generateOfficeDocument(tree));
+  expect(await write("Fourth")).toContain("somebody has changed it since");
+});
+
+test.each([
+  [{ find: "Jahr", replace: "" }, /^Error editing document: "Jahr" stands in 3 places: quote more/],
+  [{ find: "450,00 €", replace: "" }, /is not in the file.*numbers as a whole/],
+  [{ find: "Jahr" }, /A change is/],
+])("the change %j is refused with what to do about it", async (change, refusal) => {
+  const { call, put } = open();
+  put("a.docx", await readForeignFile("contract.docx"));
+  expect(await call("edit_document", { filename: "a.docx", changes: [change] })).toMatch(refusal);
 });
 
 test("paths outside the app, in its repository or outside the task's files are refused", async () => {

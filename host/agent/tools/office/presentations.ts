@@ -4,14 +4,21 @@ import {
   type PresentationInput,
 } from "#host/office/documents/builders/pptx.ts";
 import { generateOfficePresentation } from "#host/office/documents/codec/index.ts";
+import type { PresentationChange } from "#host/office/documents/edits/presentation.ts";
+import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
 import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
 
-const format: OfficeFormat<PresentationInput> = {
+const format: OfficeFormat<PresentationInput, PresentationChange> = {
   kind: "pptx",
   noun: "presentation",
   hasContent: ({ slides = [] }) => slides.length > 0,
   generate: (input) => generateOfficePresentation(buildPptxFromToolInput(input)),
+  change: async (bytes, changes, isSealed) => {
+    const { changePresentation } = await import("#host/office/documents/edits/presentation.ts");
+    const tree = changes.reduce(changePresentation, await parseOfficeFile("pptx", bytes));
+    return generateOfficePresentation({ ...tree, isSealed });
+  },
 };
 
 export const createPresentationTool = defineCreateTool(format, {
@@ -37,9 +44,25 @@ export const createPresentationTool = defineCreateTool(format, {
 export const editPresentationTool = defineEditTool(format, {
   summary: "Edit an existing PowerPoint presentation (.pptx).",
   description:
-    "Edit an existing PowerPoint presentation (.pptx): regenerate it from a template with corrected values/colors, or overwrite with custom slides.",
+    'Edit an existing PowerPoint presentation (.pptx). "changes" changes single places and leaves everything else as it is: take it for whatever the user has not asked to write anew. A file that a tool has written can also be regenerated from a template with corrected values/colors, or overwritten with custom slides.',
   input: z.object({
     filename: z.string().describe("Existing .pptx file to edit"),
+    changes: z
+      .array(
+        z.object({
+          slide: z.number().optional(),
+          find: optionalText,
+          replace: optionalText,
+          all: z.boolean().optional(),
+          content: anyRecord.optional(),
+          after_slide: z.number().optional(),
+          delete_slide: z.number().optional(),
+        }),
+      )
+      .optional()
+      .describe(
+        'In order; slides count from 1. { "slide": 3, "find": "Sales: 10", "replace": "Sales: 12" } changes a text that stands once, or each with "all": true; a line break in it begins another bullet. { "after_slide": 3, "content": {...} } adds a slide, as create_presentation takes it, and { "slide": 3, "content": {...} } puts it in place of that one. { "delete_slide": 3 }.',
+      ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),
     ...colorFields,

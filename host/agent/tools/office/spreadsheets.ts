@@ -4,10 +4,12 @@ import {
   type WorkbookInput,
 } from "#host/office/documents/builders/xlsx-input.ts";
 import { generateOfficeWorkbook } from "#host/office/documents/codec/index.ts";
+import type { WorkbookChange } from "#host/office/documents/edits/workbook.ts";
+import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
 import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
 
-const format: OfficeFormat<WorkbookInput> = {
+const format: OfficeFormat<WorkbookInput, WorkbookChange> = {
   kind: "xlsx",
   noun: "spreadsheet",
   hasContent: hasWorkbookContent,
@@ -16,9 +18,15 @@ const format: OfficeFormat<WorkbookInput> = {
     const { buildXlsxFromToolInput } = await import("#host/office/documents/builders/xlsx.ts");
     return generateOfficeWorkbook(buildXlsxFromToolInput(input));
   },
+  change: async (bytes, changes, isSealed) => {
+    const { changeWorkbook } = await import("#host/office/documents/edits/workbook.ts");
+    const tree = changeWorkbook(await parseOfficeFile("xlsx", bytes), changes);
+    return generateOfficeWorkbook({ ...tree, isSealed });
+  },
 };
 
-const rows = z.array(z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))).optional();
+const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
+const rows = z.array(z.array(value)).optional();
 
 export const createSpreadsheetTool = defineCreateTool(format, {
   summary: "Create an Excel spreadsheet (.xlsx) from a JSON spec.",
@@ -47,9 +55,24 @@ export const createSpreadsheetTool = defineCreateTool(format, {
 export const editSpreadsheetTool = defineEditTool(format, {
   summary: "Edit an existing Excel spreadsheet (.xlsx).",
   description:
-    "Edit an existing Excel spreadsheet (.xlsx): regenerate it from a template with corrected values/colors, or overwrite with custom sheets/csv/data.",
+    'Edit an existing Excel spreadsheet (.xlsx). "changes" changes single cells and rows and leaves everything else as it is: take it for whatever the user has not asked to write anew. A file that a tool has written can also be regenerated from a template with corrected values/colors, or overwritten with custom sheets/csv/data.',
   input: z.object({
     filename: z.string().describe("Existing .xlsx file to edit"),
+    changes: z
+      .array(
+        z.object({
+          sheet: optionalText,
+          cell: optionalText,
+          value: value.optional(),
+          after_row: z.number().optional(),
+          cells: z.array(value).optional(),
+          delete_row: z.number().optional(),
+        }),
+      )
+      .optional()
+      .describe(
+        'In order, on the first sheet unless "sheet" names another. { "cell": "C4", "value": 1500 } takes numbers as numbers, and formulas as "=B4*2"; the cell keeps its format. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow.',
+      ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),
     ...colorFields,

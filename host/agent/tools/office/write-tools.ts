@@ -12,8 +12,7 @@ import { type AgentTool, defineTool, type ToolCall } from "../../tool-set/tool.t
 import { changeFiles } from "../files/change-files.ts";
 import {
   announceOfficeFile,
-  readAppFile,
-  readOfficeText,
+  patchOfficeFile,
   withOfficeExtension,
   writeOfficeFile,
 } from "./office-files.ts";
@@ -25,13 +24,15 @@ interface FileInput extends ColorChoice {
   title?: string;
 }
 
-export interface OfficeFormat<Input> {
+export interface OfficeFormat<Input, Change = never> {
   kind: OfficeKind;
   /** As in the names of the tools. */
   noun: "document" | "spreadsheet" | "presentation";
   hasContent(input: Input): boolean;
   /** Generates a file from the content in the input. */
   generate(input: Input): Promise<Uint8Array>;
+  /** Makes single changes, and leaves all else in the file as it is. */
+  change(bytes: Uint8Array, changes: Change[], isSealed: boolean): Promise<Uint8Array>;
 }
 
 interface ToolTexts<Input> {
@@ -51,8 +52,8 @@ export const loadTemplates = () => import("#host/office/documents/templates/regi
 
 const refuse = (result: string) => ({ paths: [], result });
 
-export function defineCreateTool<Input extends FileInput>(
-  format: OfficeFormat<Input>,
+export function defineCreateTool<Input extends FileInput, Change>(
+  format: OfficeFormat<Input, Change>,
   texts: ToolTexts<Input>,
   usesTemplate = (input: Input) => Boolean(input.template) && !format.hasContent(input),
 ): AgentTool {
@@ -77,9 +78,9 @@ export function defineCreateTool<Input extends FileInput>(
   });
 }
 
-/** An edit generates the whole file again; nothing of the old one is kept. */
-export function defineEditTool<Input extends FileInput>(
-  format: OfficeFormat<Input>,
+/** An edit changes single places, or generates the whole file again. */
+export function defineEditTool<Change, Input extends FileInput & { changes?: Change[] }>(
+  format: OfficeFormat<Input, Change>,
   texts: ToolTexts<Input>,
 ): AgentTool {
   return defineTool({
@@ -91,28 +92,31 @@ export function defineEditTool<Input extends FileInput>(
     failure: () => `Error editing ${format.noun}`,
     run: (input, call) =>
       changeFiles(call, async (folder) => {
-        // Fails on a file that is something else than its name says, which must not be overwritten.
-        await readOfficeText(folder, input.filename);
+        const { changes, template: id } = input;
+        if (changes?.length) {
+          const name = withOfficeExtension(input.filename, format.kind);
+          const path = await patchOfficeFile(folder, name, (bytes, isSealed) =>
+            format.change(bytes, changes, isSealed),
+          );
+          const result = `Edited ${path}\n${announceOfficeFile(call, path)}`;
+          return { paths: [path], result };
+        }
         if (format.hasContent(input)) return write("Edited", format, { folder, input, call });
 
-        const template = (await loadTemplates()).findOfficeTemplate(format.kind, input.template);
-        if (input.template && !template) return refuse(`Unknown template: ${input.template}`);
-        // The builders would replace the file by an empty one.
-        if (
-          !template &&
-          (await readAppFile(folder, withOfficeExtension(input.filename, format.kind)))
-        )
+        const template = (await loadTemplates()).findOfficeTemplate(format.kind, id);
+        if (id && !template) return refuse(`Unknown template: ${id}`);
+        if (!template)
           return refuse(
-            "Nothing was written: an edit replaces the whole file, so pass a template or the full new content.",
+            'Nothing was written: pass "changes", or a template or the full new content to replace the whole file.',
           );
         return write("Edited", format, { folder, input, template, call });
       }),
   });
 }
 
-async function write<Input extends FileInput>(
+async function write<Input extends FileInput, Change>(
   verb: string,
-  format: OfficeFormat<Input>,
+  format: OfficeFormat<Input, Change>,
   {
     folder,
     input,

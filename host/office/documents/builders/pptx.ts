@@ -1,9 +1,5 @@
 import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
-import {
-  type ColorChoice,
-  type OfficeColorScheme,
-  resolveColorScheme,
-} from "../model/color-schemes.ts";
+import { type ColorChoice, resolveColorScheme } from "../model/color-schemes.ts";
 import { mapTexts } from "../model/map-texts.ts";
 import { wideSlide } from "../model/pptx-elements.ts";
 import { hasChildWith, isFilledList, type LooseRecord, recordOf, textOf } from "./loose-input.ts";
@@ -54,7 +50,7 @@ const layouts: { names: string[]; fits?(spec: LooseRecord): unknown; build: Slid
 export function buildPptxFromToolInput(input: PresentationInput): PresentationTree {
   const scheme = resolveColorScheme(input);
   const specs = isFilledList(input.slides) ? input.slides : [{ cover: true, title: input.title }];
-  const slides = specs.map((spec) => buildSlideFromSpec(spec, scheme));
+  const slides = specs.map((spec) => buildSlide(spec, scheme));
   return { title: input.title, size: wideSlide, slides };
 }
 
@@ -64,7 +60,7 @@ const isSlideTree = (spec: unknown): spec is Slide => hasChildWith(spec, "shape"
 const withoutMarks = (text: string) =>
   text.replaceAll(/(?<![\w/])(\*\*|`)(?=\S)(.*?\S)\1(?![\w/])/gs, "$2");
 
-function buildSlideFromSpec(given: unknown, scheme: OfficeColorScheme): Slide {
+export function buildSlide(given: unknown, scheme = resolveColorScheme({})): Slide {
   if (isSlideTree(given)) return given;
   const spec = recordOf(mapTexts(given, withoutMarks));
   const layout = layouts.find(

@@ -45,6 +45,15 @@ export const parseOfficePresentation = operation<Uint8Array, PresentationTree>(
   async () => (await import("./pptx/read-presentation.ts")).readPresentation,
 );
 
+/** Whether a tool has written the file, and nobody has changed it since. */
+export const isSealedFile = operation<Uint8Array, boolean>(
+  "Not a readable office file",
+  async () => {
+    const { OfficePackage } = await import("./office-package.ts");
+    return (bytes) => OfficePackage.open(bytes).isSealed;
+  },
+);
+
 export const officeParsers = {
   docx: parseOfficeDocument,
   xlsx: parseOfficeWorkbook,

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { posix } from "node:path";
 import { unzipSync, zipSync } from "fflate";
 import { child, parseXml, type XmlElement } from "./xml-reader.ts";
@@ -31,6 +32,7 @@ export const officeContentType = (name: string): string =>
 
 const contentTypesPart = "[Content_Types].xml";
 const packageRoot = "";
+const sealPrefix = "sealed:";
 
 export interface Relationship {
   id: string;
@@ -47,6 +49,23 @@ export class OfficePackage {
 
   private constructor(parts: Map<string, Uint8Array | string>) {
     this.#parts = parts;
+  }
+
+  /** Of all parts but the one that holds the seal itself. */
+  get #digest(): string {
+    const digest = createHash("sha256");
+    const sealed = this.relatedPart(packageRoot, "core-properties");
+    for (const [path, content] of [...this.#parts].toSorted(([a], [b]) => (a < b ? -1 : 1)))
+      if (path !== sealed) digest.update(path).update("\0").update(content).update("\0");
+    return `${sealPrefix}${digest.digest("base64url")}`;
+  }
+
+  /**
+   * Whether the file is as a tool has written it. Another program, or a person in an editor, changes at
+   * least one part, and the seal no longer fits.
+   */
+  get isSealed(): boolean {
+    return this.#property("identifier") === this.#digest;
   }
 
   static empty(): OfficePackage {
@@ -78,7 +97,12 @@ export class OfficePackage {
     return new OfficePackage(new Map(Object.entries(entries)));
   }
 
-  toBytes(): Uint8Array {
+  toBytes({ isSealed = false } = {}): Uint8Array {
+    if (isSealed) {
+      // Its part has to be there when the others are counted.
+      this.#setProperty("identifier", sealPrefix);
+      this.#setProperty("identifier", this.#digest);
+    }
     const entries = [...this.#parts].map(([path, content]) => [
       path,
       typeof content === "string" ? Buffer.from(content) : content,
@@ -204,11 +228,18 @@ export class OfficePackage {
   }
 
   get title(): string | undefined {
-    return child(this.relatedXml(packageRoot, "core-properties"), "title")?.text || undefined;
+    return this.#property("title");
   }
 
   set title(title: string | undefined) {
-    if ((title || undefined) === this.title) return;
+    if ((title || undefined) !== this.title) this.#setProperty("title", title);
+  }
+
+  #property(name: string): string | undefined {
+    return child(this.relatedXml(packageRoot, "core-properties"), name)?.text || undefined;
+  }
+
+  #setProperty(name: "title" | "identifier", value = ""): void {
     let path = this.relatedPart(packageRoot, "core-properties");
     if (!path) {
       path = "docProps/core.xml";
@@ -219,8 +250,8 @@ export class OfficePackage {
       const base = `${schemas}/package/2006/relationships/metadata`;
       this.relate(packageRoot, "core-properties", path, base);
     }
-    const others = this.xml(path).children.filter(({ name }) => name !== "title");
-    const content = tag("dc:title", {}, escapeXml(title ?? "")) + others.map(outerXml).join("");
+    const others = this.xml(path).children.filter((each) => each.name !== name);
+    const content = tag(`dc:${name}`, {}, escapeXml(value)) + others.map(outerXml).join("");
     this.setContent(path, content, { "xmlns:dc": "http://purl.org/dc/elements/1.1/" });
   }
 

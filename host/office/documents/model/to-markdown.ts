@@ -14,8 +14,23 @@ import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 
-export function documentToMarkdown({ sections }: DocumentTree): string {
-  const blocks = sections.flatMap(({ children }) => children);
+const marginNames = {
+  header: "Header",
+  footer: "Footer",
+  footnote: "Footnote",
+  endnote: "Endnote",
+} as const;
+
+export function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {
+  const around = margins.flatMap(({ kind, children }) => {
+    const text = blocksToMarkdown(children);
+    return text && `${marginNames[kind]}: ${text}`;
+  });
+  const body = blocksToMarkdown(sections.flatMap(({ children }) => children));
+  return [body, ...around].filter(Boolean).join("\n\n");
+}
+
+function blocksToMarkdown(blocks: DocumentBlock[]): string {
   const numbers = new Map<string, number>();
   let isInList = false;
   return blocks

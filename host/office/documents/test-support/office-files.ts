@@ -16,6 +16,10 @@ export const readWordSample = (name: string) =>
   readFile(packageFile(`mammoth/test/test-data/${name}.docx`));
 export const readPresentationSample = () => readFile(packageFile("pptx2json/fixtures/test.pptx"));
 
+/** Files that LibreOffice wrote, in German: a contract, costs with a chart, and slides. */
+export const readForeignFile = (name: "contract.docx" | "costs.xlsx" | "quarters.pptx") =>
+  readFile(join(import.meta.dirname, "foreign-files", name));
+
 /** The validator is an optional package that exists for Linux only. */
 const hasValidator = existsSync(validator);
 

@@ -7,7 +7,8 @@ import type {
   TextParagraph,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { cn } from "#ui/kit/cn.ts";
-import { colorToHex, darkText, lightText, readableTextColor } from "../color.ts";
+import { colorToHex } from "#bridge/shared/office/colors.ts";
+import { darkText, lightText, readableTextColor } from "../color.ts";
 
 /** In EMU. */
 export type SlideExtent = { width: number; height: number };

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { uncalculated } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
-import { readSheets } from "../xlsx/workbook.ts";
+import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import { insertRow, sortByColumn } from "./commands.ts";
 import { SpreadsheetSession } from "./session.ts";
 

@@ -29,7 +29,7 @@ import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import type { CopiedCells } from "./clipboard.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
-import { withTypedText } from "./typed-cell.ts";
+import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 
 interface SpreadsheetOptions {
   initialSheets: Workbook;

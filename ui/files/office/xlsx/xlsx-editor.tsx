@@ -5,7 +5,7 @@ import { parseOfficeFile } from "../office-file.tsx";
 import type { LoadSession } from "../open-office-file.ts";
 import { SpreadsheetSession } from "../spreadsheet/session.ts";
 import { SpreadsheetEditor } from "../spreadsheet/spreadsheet-editor.tsx";
-import { columnWidthsOf, readSheets, writeSheets } from "./workbook.ts";
+import { columnWidthsOf, readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
 
 const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged) => {
   const tree = await parseOfficeFile("xlsx", file);

@@ -2,6 +2,7 @@ import type {
   DocumentBlock,
   DocumentSection,
   DocumentTree,
+  MarginText,
   OtherNode,
   Paragraph,
   Table,
@@ -19,11 +20,24 @@ import { readPageSetup, readParagraphFormat, readShading, readWidth } from "./re
 import { readRuns } from "./read-runs.ts";
 
 const embeddedObject = /<\w+:(drawing|pict|object|oMath)\b/;
+/** By the relationships to their parts. A part holds one header or footer, or all the notes. */
+const marginKinds = new Map<string, MarginText["kind"]>([
+  ["header", "header"],
+  ["footer", "footer"],
+  ["footnotes", "footnote"],
+  ["endnotes", "endnote"],
+]);
 const invisibleMarker = /(Start|End)$|^proofErr$/;
 
 export function readDocument(source: Uint8Array): DocumentTree {
   const archive = OfficePackage.open(source);
-  return { title: archive.title, sections: new ParsedDocument(archive).sections, source };
+  const { sections, margins } = new ParsedDocument(archive);
+  return withoutUndefined({
+    title: archive.title,
+    sections,
+    margins: margins.length > 0 ? margins : undefined,
+    source,
+  });
 }
 
 /** A node as it was read, with its element. */
@@ -38,10 +52,14 @@ export class ParsedDocument {
   readonly body: XmlElement;
   readonly definitions: Definitions;
   readonly sections: DocumentSection[] = [];
+  readonly margins: MarginText[] = [];
   /** The part that is being written, to which its links belong. */
   writtenPart: string;
   readonly #archive: OfficePackage;
   readonly #origins = new Map<string, Origin<object>>();
+  readonly #taken = new Set<string>();
+  /** Elements are known by their place, which is one in each part. */
+  #partPrefix = "";
 
   constructor(archive: OfficePackage) {
     this.#archive = archive;
@@ -64,6 +82,20 @@ export class ParsedDocument {
       children = [];
     }
     this.sections.push(this.#readSection(child(body, "sectPr"), children));
+    for (const { type, target } of archive.relationships(this.path))
+      this.#readMargins(type, target);
+  }
+
+  #readMargins(type: string, path: string): void {
+    const kind = marginKinds.get(type);
+    if (!kind) return;
+    const root = this.#archive.xml(path);
+    refuseEndless(root);
+    this.#partPrefix = `${path} `;
+    for (const element of kind === type ? [root] : childrenNamed(root, kind)) {
+      const children = element.children.map((each) => this.#readBlock(each));
+      this.margins.push(this.#remember(element, { kind, children }));
+    }
   }
 
   linkTo(address: string): string {
@@ -72,13 +104,18 @@ export class ParsedDocument {
 
   /** Only once for each element: a second copy would repeat its bookmarks and picture ids. */
   takeOrigin<Node extends WithSourceId>({ sourceId = "" }: Node): Origin<Node> | undefined {
-    const origin = this.#origins.get(sourceId);
-    this.#origins.delete(sourceId);
-    return origin as Origin<Node> | undefined;
+    if (this.#taken.has(sourceId)) return undefined;
+    this.#taken.add(sourceId);
+    return this.#origins.get(sourceId) as Origin<Node> | undefined;
+  }
+
+  /** The element that a new node looks like. */
+  modelOf({ like = "" }: WithSourceId): XmlElement | undefined {
+    return this.#origins.get(like)?.element;
   }
 
   #remember<Node extends object>(element: XmlElement, fields: Node): Node {
-    const sourceId = String(element.start);
+    const sourceId = this.#partPrefix + element.start;
     const node = withoutUndefined({ ...fields, sourceId });
     this.#origins.set(sourceId, { element, node });
     return node;

@@ -15,6 +15,7 @@ import type { ParsedDocument } from "./read-document.ts";
 import { readRuns } from "./read-runs.ts";
 import {
   cellProperties,
+  copyProperties,
   paragraphProperties,
   tableProperties,
   writeProperties,
@@ -62,6 +63,8 @@ export function writeParagraph(
   if (origin && sectPr === oldSectPr && isSameData(paragraph, origin.node))
     return outerXml(origin.element);
 
+  const model = !origin && document.modelOf(paragraph);
+  if (model) return writeLikeParagraph(model, paragraph, sectPr);
   const markup = { ...paragraphProperties(paragraph, document.definitions), sectPr };
   const isSpacer = paragraph.spacing && paragraph.text === undefined && !paragraph.children;
   if (!origin && isSpacer) return w("p", {}, writeProperties("pPr", { ...markup, rPr: smallMark }));
@@ -81,6 +84,14 @@ export function writeParagraph(
     writeProperties("pPr", markup, { element: oldProperties, asRead }),
     replaceInside(element, [...removal(oldProperties), ...replaceRuns(oldRuns, paragraph)]),
     oldRuns.length === 0 && newRuns(),
+  ]);
+}
+
+/** With the properties of another paragraph, and those of its last words. */
+function writeLikeParagraph(model: XmlElement, paragraph: Paragraph, sectPr: string): string {
+  const format = child(readRuns(model).at(-1)?.element, "rPr");
+  return w("p", {}, copyProperties(child(model, "pPr"), { sectPr, pPrChange: "" }), [
+    runsOf(paragraph).map((run) => writeRun(run, format && outerXml(format))),
   ]);
 }
 
@@ -122,6 +133,8 @@ function equalColumns({ rows, width }: Table): number[] {
 function writeRow(row: TableRow, document: ParsedDocument): string {
   const element = document.takeOrigin(row)?.element;
   const cells = row.cells.map((cell) => writeCell(cell, document));
+  const model = document.modelOf(row);
+  if (!element && model) return w("tr", {}, copyProperties(child(model, "trPr")), cells);
   if (!element) return w("tr", {}, w("trPr", {}, w("cantSplit")), cells);
   return rewrite(
     element,
@@ -133,10 +146,14 @@ function writeRow(row: TableRow, document: ParsedDocument): string {
 function writeCell(cell: TableCell, document: ParsedDocument): string {
   const origin = document.takeOrigin(cell);
   if (origin && isSameData(cell, origin.node)) return outerXml(origin.element);
+  const blocks = writeClosedBlocks(cell.children ?? [], document);
+  const model = !origin && document.modelOf(cell);
+  // A copy that went on a merge of rows would take its text out of sight.
+  if (model) return w("tc", {}, copyProperties(child(model, "tcPr"), { vMerge: "" }), blocks);
   const old = origin && {
     element: child(origin.element, "tcPr"),
     asRead: cellProperties(origin.node),
   };
   const properties = writeProperties("tcPr", cellProperties(cell), old);
-  return w("tc", {}, properties, writeClosedBlocks(cell.children ?? [], document));
+  return w("tc", {}, properties, blocks);
 }

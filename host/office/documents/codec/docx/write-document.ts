@@ -2,8 +2,10 @@ import type {
   DocumentSection,
   DocumentTree,
   HeaderOrFooter,
+  MarginText,
 } from "#bridge/shared/office/document-tree.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
+import { isSameData } from "../values.ts";
 import { replaceInside, rewrite } from "../xml-writer.ts";
 import { w } from "./markup.ts";
 import { ParsedDocument } from "./read-document.ts";
@@ -13,7 +15,8 @@ import { pageProperties, writeProperties } from "./write-properties.ts";
 const prefixes = { "xmlns:w": namespaces.word, "xmlns:r": namespaces.relationships };
 const contentType = (name: string) => officeContentType(`wordprocessingml.${name}+xml`);
 
-export function writeDocument({ title, sections, source }: DocumentTree): Uint8Array {
+export function writeDocument(tree: DocumentTree): Uint8Array {
+  const { title, sections, margins, source, isSealed = !source } = tree;
   if (!Array.isArray(sections)) throw new Error("It has no list of sections");
   const archive = source ? OfficePackage.open(source) : emptyDocument();
   const document = new ParsedDocument(archive);
@@ -29,8 +32,40 @@ export function writeDocument({ title, sections, source }: DocumentTree): Uint8A
     ...prefixes,
     ...root.attributes,
   });
+  writeMargins(margins, archive, document);
   archive.title = title;
-  return archive.toBytes();
+  return archive.toBytes({ isSealed });
+}
+
+function writeMargins(
+  margins: MarginText[] = [],
+  archive: OfficePackage,
+  document: ParsedDocument,
+): void {
+  const changed = margins.flatMap((margin) => {
+    const origin = document.takeOrigin(margin);
+    return origin && !isSameData(margin, origin.node) ? { margin, ...origin } : [];
+  });
+  for (const [path, texts] of Map.groupBy(
+    changed,
+    ({ margin }) => margin.sourceId?.split(" ")[0],
+  )) {
+    if (!path) continue;
+    document.writtenPart = path;
+    const root = archive.xml(path);
+    const written = texts.map(
+      ({ margin, element }) => [element, writeClosedBlocks(margin.children, document)] as const,
+    );
+    const content =
+      written[0]?.[0] === root
+        ? written[0][1]
+        : replaceInside(
+            root,
+            written.map(([element, blocks]) => [element, rewrite(element, {}, blocks)]),
+          );
+    archive.setContent(path, content);
+  }
+  document.writtenPart = document.path;
 }
 
 function emptyDocument(): OfficePackage {

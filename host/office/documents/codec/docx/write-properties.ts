@@ -49,6 +49,16 @@ export function writeProperties(
   return content && w(name, {}, content);
 }
 
+/** For a new node that looks like an old one. */
+export function copyProperties(
+  element: XmlElement | undefined,
+  changes: PropertyMarkup = {},
+): string {
+  if (!element) return "";
+  const order = Object.entries(childOrders).find(([name]) => name === element.name)?.[1] ?? [];
+  return rewrite(element, {}, setChildren(element, order, changes));
+}
+
 const optional = <T>(value: T | undefined, write: (value: T) => string): string =>
   value ? write(value) : "";
 

@@ -1,14 +1,11 @@
-import { diffArrays } from "diff";
 import type { Paragraph, Run, RunFormat } from "#bridge/shared/office/document-tree.ts";
+import { findOwners } from "../text-owners.ts";
 import { isSameData } from "../values.ts";
 import { child } from "../xml-reader.ts";
 import { escapeXml, outerXml, type Replacement } from "../xml-writer.ts";
 import { w } from "./markup.ts";
 import { type ParsedRun, textOfRunChild } from "./read-runs.ts";
 import { runProperties, writeProperties } from "./write-properties.ts";
-
-/** Beyond so many changed words the paragraph counts as rewritten, which bounds the work. */
-const maxChangedWords = 1000;
 
 const specialCharacters = new Map([
   ["\n", w("br")],
@@ -66,33 +63,6 @@ export function replaceRuns(oldRuns: ParsedRun[], paragraph: Paragraph): Replace
   }
   return oldRuns.map((old, index) => [old.element, rewriteRun(old, pieces[index] ?? [])]);
 }
-
-/** For each character of the new text, the index of the old text that it belongs to. */
-function findOwners(oldTexts: string[], newText: string): number[] {
-  const oldOwners = oldTexts.flatMap((text, index) => Array<number>(text.length).fill(index));
-  const [before, after] = [splitWords(oldTexts.join("")), splitWords(newText)];
-  const changes = diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [
-    { value: after, added: true, removed: false },
-  ];
-  const owners: number[] = [];
-  let at = 0;
-  // New words take the place of those that they replace, or else continue the word before them.
-  let heir = 0;
-  for (const { value, added, removed } of changes) {
-    const { length } = value.join("");
-    if (removed) heir = oldOwners[at] ?? heir;
-    else {
-      for (let index = 0; index < length; index++)
-        owners.push(added ? heir : (oldOwners[at + index] ?? heir));
-      heir = owners.at(-1) ?? heir;
-    }
-    if (!added) at += length;
-  }
-  return owners;
-}
-
-/** Scripts without blanks between their words are compared character by character. */
-const splitWords = (text: string): string[] => text.match(/[\p{Lu}\p{Ll}\p{M}\p{N}]+|./gsu) ?? [];
 
 function rewriteRun({ element, run }: ParsedRun, pieces: Run[]): string {
   const asRead = runProperties(run);

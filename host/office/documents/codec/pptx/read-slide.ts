@@ -42,6 +42,8 @@ export function readSlide(archive: OfficePackage, path: string): ParsedSlide {
   const readColor = createColorReader(master, archive.relatedXml(masterPath, "theme"));
 
   const elements = readGroup(child(root, "cSld", "spTree"), { layout, master, readColor });
+  for (const [index, { node }] of elements.entries())
+    for (const part of Object.values(node)) part.sourceId = String(index);
   const background = firstOf([root, layout, master], (page) => child(page, "cSld", "bg"));
   const fill =
     readFill(child(background, "bgPr"), readColor) ?? fillOf(readColor(child(background, "bgRef")));

@@ -19,7 +19,7 @@ export function nameOfCode(codes: Map<string, string>, code: string | undefined)
   return [...codes].find(([, each]) => each === code)?.[0];
 }
 
-function textOf(element: XmlElement): string {
+export function textOf(element: XmlElement): string {
   return element.name === "br" ? "\n" : (child(element, "t")?.text ?? "");
 }
 
@@ -54,13 +54,13 @@ export function readParagraphs(
     });
   }
 
-  return childrenNamed(body, "p").map((paragraph) => {
+  return childrenNamed(body, "p").map((paragraph, index) => {
     const own = child(paragraph, "pPr");
     const level = `lvl${(toNumber(own?.attributes.lvl) ?? 0) + 1}pPr`;
     const formats = [own, ...listStyles.map((style) => child(style, level))];
     const defaults = formats.map((format) => child(format, "defRPr"));
     const runs = paragraph.children.filter(textOf).map((run) => readRun(run, defaults));
-    return { properties: readParagraphFormat(formats), children: runs };
+    return { properties: readParagraphFormat(formats), children: runs, sourceId: String(index) };
   });
 }
 

@@ -62,7 +62,7 @@ export function writePresentation(tree: PresentationTree): Uint8Array {
   };
   archive.setContent(path, setChildren(root, presentationOrder, changes), prefixes);
   archive.title = tree.title;
-  return archive.toBytes();
+  return archive.toBytes({ isSealed: tree.isSealed ?? !tree.source });
 }
 
 function emptyPresentation(masters: SlideMaster[]): OfficePackage {

@@ -4,6 +4,7 @@ import { isSameData } from "../values.ts";
 import { child, descendants, toNumber } from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, setChildren, tag } from "../xml-writer.ts";
 import { contentType, followMasterColors, prefixes, shapeTree, solidFill } from "./markup.ts";
+import { patchTexts } from "./patch-text.ts";
 import type { ParsedSlide } from "./read-slide.ts";
 import { addChart } from "./write-chart.ts";
 import { writeShape, writeTable } from "./write-shapes.ts";
@@ -29,19 +30,23 @@ export function patchSlide(archive: OfficePackage, slide: Slide, old: ParsedSlid
     1,
     ...descendants(tree, "cNvPr").map((each) => toNumber(each.attributes.id) ?? 0),
   );
-  const untouched = new Set<ParsedSlide["elements"][number]>();
+  /** The markup of the elements that stay at their place. */
+  const kept = new Map<ParsedSlide["elements"][number], string>();
   const topLevel = slide.children.flatMap((node) => {
-    const same = old.elements.find((each) => !untouched.has(each) && isSameData(node, each.node));
-    if (!same) return writeElement(archive, old.path, node, ++lastId);
-    untouched.add(same);
-    return same.isGrouped ? [] : outerXml(same.element);
+    const origin = old.elements.find(
+      (each) => !kept.has(each) && sourceIdOf(each.node) === sourceIdOf(node),
+    );
+    const markup = origin && patchElement(origin, node);
+    if (!origin || markup === undefined) return writeElement(archive, old.path, node, ++lastId);
+    kept.set(origin, markup);
+    return origin.isGrouped ? [] : markup;
   });
   const places = old.elements.filter((each) => !each.isGrouped).map((each) => each.element);
-  // An edited shape leaves its group, whose coordinates are not those of the slide.
-  const ungrouped = old.elements.filter((each) => each.isGrouped && !untouched.has(each));
+  // A shape that was moved or changed otherwise leaves its group, whose coordinates are its own.
+  const grouped = old.elements.filter((each) => each.isGrouped);
   const shapes = replaceInside(tree, [
     ...replaceList(places, topLevel),
-    ...ungrouped.map(({ element }) => [element, ""] as const),
+    ...grouped.map((each) => [each.element, kept.get(each) ?? ""] as const),
   ]);
   const changes = {
     bg: isSameData(slide.background, old.slide.background) ? undefined : writeBackground(slide),
@@ -50,6 +55,11 @@ export function patchSlide(archive: OfficePackage, slide: Slide, old: ParsedSlid
   const content = rewrite(common, {}, setChildren(common, ["bg", "spTree"], changes));
   archive.setContent(old.path, replaceInside(root, [[common, content]]), prefixes);
 }
+
+const sourceIdOf = (node: SlideElement) => Object.values(node)[0]?.sourceId;
+
+const patchElement = ({ element, node }: ParsedSlide["elements"][number], edited: SlideElement) =>
+  isSameData(edited, node) ? outerXml(element) : patchTexts(element, node, edited);
 
 function writeBackground({ background }: Slide): string {
   const fill = solidFill(background?.fill?.color);

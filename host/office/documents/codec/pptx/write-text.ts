@@ -27,7 +27,10 @@ function writeRun({ text = "", ...format }: Partial<TextRun>): string {
 const spacing = (name: string, points: number | undefined) =>
   points !== undefined && tag(name, {}, valueTag("a:spcPts", whole(points, 100)));
 
-function writeTextParagraph({ properties = {}, children = [] }: Partial<TextParagraph>): string {
+export function writeTextParagraph({
+  properties = {},
+  children = [],
+}: Partial<TextParagraph>): string {
   const { alignment = "", bullet, indent, marginIndent, spaceBefore, spaceAfter } = properties;
   const format = tag(
     "a:pPr",

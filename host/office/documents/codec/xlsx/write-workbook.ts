@@ -30,7 +30,8 @@ interface ListedSheet {
   old?: SheetEntry;
 }
 
-export function writeWorkbook({ worksheets, source }: WorkbookTree): Uint8Array {
+export function writeWorkbook(tree: WorkbookTree): Uint8Array {
+  const { worksheets, source, isSealed = !source } = tree;
   if (!Array.isArray(worksheets)) throw new Error("It has no list of worksheets");
   const archive = source ? OfficePackage.open(source) : emptyWorkbook();
   const workbook = parseWorkbookParts(archive);
@@ -43,7 +44,7 @@ export function writeWorkbook({ worksheets, source }: WorkbookTree): Uint8Array 
     listed.length === workbook.sheets.length &&
     listed.every(({ name, old }, index) => old === workbook.sheets[index] && name === old?.name);
   const hasMoves = sheets.some(({ moves = [] }) => moves.length > 0);
-  if (isSameList && !hasChangedSheet && !hasMoves) return archive.toBytes();
+  if (isSameList && !hasChangedSheet && !hasMoves) return archive.toBytes({ isSealed });
 
   const root = archive.xml(workbook.path);
   const changes = {
@@ -74,7 +75,7 @@ export function writeWorkbook({ worksheets, source }: WorkbookTree): Uint8Array 
     )
     .filter(([name]) => !namesInUse.has(name));
   followSheetNames(archive, new Map(newNames));
-  return archive.toBytes();
+  return archive.toBytes({ isSealed });
 }
 
 function emptyWorkbook(): OfficePackage {

@@ -2,10 +2,10 @@ import type {
   CellStyle as XlsxStyle,
   SheetCell as XlsxCell,
   WorkbookTree,
-} from "#bridge/shared/office/workbook-tree.ts";
-import { colorToHex } from "../color.ts";
-import type { CellStyle, SheetCell } from "#bridge/shared/office/formula/sheet.ts";
-import { numberFormatCode } from "#bridge/shared/office/formula/tree-results.ts";
+} from "../workbook-tree.ts";
+import { colorToHex } from "../colors.ts";
+import type { CellStyle, SheetCell } from "../formula/sheet.ts";
+import { numberFormatCode } from "../formula/tree-results.ts";
 
 /** What the editor shows of each entry of a parsed workbook's style table. */
 export function readCellStyles(tree: WorkbookTree): CellStyle[] {

@@ -1,12 +1,7 @@
-import { readTypedCell } from "#bridge/shared/office/formula/cell-values.ts";
-import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
-import { resultFormat } from "#bridge/shared/office/formula/result-format.ts";
-import {
-  cellAt,
-  type Grid,
-  isFormulaText,
-  type SheetCell,
-} from "#bridge/shared/office/formula/sheet.ts";
+import { readTypedCell } from "../formula/cell-values.ts";
+import { formatKind } from "../formula/number-formats.ts";
+import { resultFormat } from "../formula/result-format.ts";
+import { cellAt, type Grid, isFormulaText, type SheetCell } from "../formula/sheet.ts";
 
 /** The cell after a text was typed into it. Without a number format it gets the one of the text. */
 export function withTypedText(cell: SheetCell, typed: string, grid: Grid): SheetCell {

@@ -1,8 +1,8 @@
-import type { SheetCell as XlsxCell } from "#bridge/shared/office/workbook-tree.ts";
-import { constantOf, isFormula, storedValue } from "#bridge/shared/office/formula/cell-values.ts";
-import { type SheetCell, uneditedOrigin } from "#bridge/shared/office/formula/sheet.ts";
-import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
-import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
+import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
+import { constantOf, isFormula, storedValue } from "../formula/cell-values.ts";
+import { type SheetCell, uneditedOrigin } from "../formula/sheet.ts";
+import { valueRecord } from "../formula/tree-results.ts";
+import type { FormulaValue } from "../formula/values.ts";
 import { writeCellStyle } from "./styles.ts";
 
 function writeContent(cell: SheetCell, value: FormulaValue): XlsxCell {

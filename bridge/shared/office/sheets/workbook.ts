@@ -1,14 +1,14 @@
-import { clamp } from "#bridge/shared/clamp.ts";
+import { clamp } from "../../clamp.ts";
 import type {
   SheetCell as XlsxCell,
   SheetRow,
   WorkbookNames,
   WorkbookTree,
   Worksheet,
-} from "#bridge/shared/office/workbook-tree.ts";
-import { withPlainFormula } from "#bridge/shared/office/formula/names.ts";
-import { cellAddress, columnIndex } from "#bridge/shared/office/formula/addresses.ts";
-import type { ValueGrid, WorkbookValues } from "#bridge/shared/office/formula/recalculate.ts";
+} from "../workbook-tree.ts";
+import { withPlainFormula } from "../formula/names.ts";
+import { cellAddress, columnIndex } from "../formula/addresses.ts";
+import type { ValueGrid, WorkbookValues } from "../formula/recalculate.ts";
 import {
   blankCell,
   type CellStyle,
@@ -20,10 +20,10 @@ import {
   type SheetModel,
   sizeFor,
   type Workbook,
-} from "#bridge/shared/office/formula/sheet.ts";
-import { moveItems } from "#bridge/shared/office/formula/move-workbook.ts";
-import { moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
-import { readCell } from "#bridge/shared/office/formula/tree-results.ts";
+} from "../formula/sheet.ts";
+import { moveItems } from "../formula/move-workbook.ts";
+import { moveSpan, type SheetMove } from "../formula/moves.ts";
+import { readCell } from "../formula/tree-results.ts";
 import { writeCell } from "./cells.ts";
 import { readCellStyles } from "./styles.ts";
 import { applyValidations, followMoves, writeValidations } from "./validations.ts";

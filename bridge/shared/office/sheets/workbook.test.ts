@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { SheetRow, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
-import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
-import { cellAt, placeCells, type SheetCell } from "#bridge/shared/office/formula/sheet.ts";
-import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
+import type { SheetRow, WorkbookTree } from "../workbook-tree.ts";
+import { parseCellAddress } from "../formula/addresses.ts";
+import { cellAt, placeCells, type SheetCell } from "../formula/sheet.ts";
+import { computeWorkbook, openWorkbook } from "../formula/recalculate.ts";
 import { readSheets, writeSheets } from "./workbook.ts";
 
 const farRow: SheetRow = { rowNumber: 1_048_576, cells: [{ reference: "A1048576", style: 1 }] };

@@ -1,5 +1,5 @@
-import type { DataValidation } from "#bridge/shared/office/workbook-tree.ts";
-import { moveFormula, moveRanges } from "#bridge/shared/office/formula/moves.ts";
+import type { DataValidation } from "../workbook-tree.ts";
+import { moveFormula, moveRanges } from "../formula/moves.ts";
 import {
   type CellPosition,
   type CellRange,
@@ -9,7 +9,7 @@ import {
   positionsIn,
   rangeBetween,
   rangeLabel,
-} from "#bridge/shared/office/formula/addresses.ts";
+} from "../formula/addresses.ts";
 import {
   cellAt,
   type Grid,
@@ -17,7 +17,7 @@ import {
   placeCells,
   type SheetModel,
   type Workbook,
-} from "#bridge/shared/office/formula/sheet.ts";
+} from "../formula/sheet.ts";
 
 /** Only a quoted list has options; one that refers to cells is left alone. */
 function listOptions({ type, formula1 = "" }: DataValidation): string[] | undefined {

@@ -1,0 +1,122 @@
+// Changes the texts of a shape or table in their old markup, so that all looks stay.
+import type {
+  SlideElement,
+  SlideTable,
+  TextParagraph,
+} from "#bridge/shared/office/presentation-tree.ts";
+import { findOwners } from "../text-owners.ts";
+import { isSameData } from "../values.ts";
+import { child, childrenNamed, descendants, type XmlElement } from "../xml-reader.ts";
+import {
+  escapeXml,
+  innerXml,
+  outerXml,
+  replaceInside,
+  replaceList,
+  type Replacement,
+  rewrite,
+  tag,
+} from "../xml-writer.ts";
+import { textOf } from "./read-text.ts";
+import { writeTextParagraph } from "./write-text.ts";
+
+/** Undefined when the elements differ in more than their texts. */
+export function patchTexts(
+  element: XmlElement,
+  old: SlideElement,
+  edited: SlideElement,
+): string | undefined {
+  const replacements = findChanges(element, old, edited);
+  return replacements && rewrite(element, {}, replaceInside(element, replacements));
+}
+
+function findChanges(element: XmlElement, old: SlideElement, edited: SlideElement) {
+  if ("shape" in old && "shape" in edited) {
+    const [before, after] = [old.shape.textBody, edited.shape.textBody];
+    const body = child(element, "txBody");
+    const hasSameFrame = isSameData(
+      { ...old.shape, textBody: before?.bodyProperties },
+      { ...edited.shape, textBody: after?.bodyProperties },
+    );
+    if (!before || !after || !body || !hasSameFrame) return undefined;
+    return patchParagraphs(body, before.paragraphs, after.paragraphs);
+  }
+  if ("table" in old && "table" in edited) return patchCells(element, old.table, edited.table);
+  return undefined;
+}
+
+function patchCells(element: XmlElement, old: SlideTable, edited: SlideTable) {
+  const withoutTexts = ({ rows, ...table }: SlideTable) => ({
+    ...table,
+    rows: rows.map(({ cells }) => cells.map(({ fill }) => fill)),
+  });
+  if (!isSameData(withoutTexts(old), withoutTexts(edited))) return undefined;
+  const texts = edited.rows.flatMap(({ cells }) => cells.map(({ text }) => text));
+  const oldTexts = old.rows.flatMap(({ cells }) => cells.map(({ text }) => text));
+  return descendants(element, "tc").flatMap((cell, index): Replacement[] => {
+    const [text = "", body] = [texts[index], child(cell, "txBody")];
+    if (!body || text === oldTexts[index]) return [];
+    const last = childrenNamed(body, "p").length - 1;
+    const paragraphs = text
+      .split("\n")
+      .map((line, at) => ({ sourceId: String(Math.min(at, last)), children: [{ text: line }] }));
+    return patchParagraphs(body, [], paragraphs) ?? [];
+  });
+}
+
+/** Undefined when runs were given other looks. */
+function patchParagraphs(
+  body: XmlElement,
+  old: TextParagraph[],
+  edited: TextParagraph[],
+): Replacement[] | undefined {
+  const elements = childrenNamed(body, "p");
+  const written = edited.map((paragraph) => {
+    const at = Number(paragraph.sourceId ?? -1);
+    const element = elements[at];
+    if (!element) return writeTextParagraph(paragraph);
+    const before = old[at];
+    if (isSameData(paragraph, before)) return outerXml(element);
+    const isPlain = paragraph.children.every((run) => isSameData(run, { text: run.text }));
+    const hasSameFormat = !before || isSameData(paragraph.properties, before.properties);
+    if (!isPlain || !hasSameFormat) return undefined;
+    return patchParagraph(element, paragraph.children.map(({ text }) => text).join(""));
+  });
+  if (!written.every((markup) => markup !== undefined)) return undefined;
+  return replaceList(elements, written.length > 0 ? written : [tag("a:p")]);
+}
+
+function patchParagraph(element: XmlElement, text: string): string {
+  const runs = element.children.filter(({ name }) => ["r", "br", "fld"].includes(name));
+  if (runs.length === 0) {
+    const end = child(element, "endParaRPr");
+    const format = end && tag("a:rPr", end.attributes, innerXml(end));
+    const content = element.children.map((each) =>
+      each === end ? writeLines(text, format) + outerXml(each) : outerXml(each),
+    );
+    return rewrite(element, {}, [content, !end && writeLines(text, format)]);
+  }
+  const owners = findOwners(runs.map(textOf), text);
+  const textOwnedBy = (run: number) =>
+    owners.reduce(
+      (owned, owner, index) => (owner === run ? owned + text.charAt(index) : owned),
+      "",
+    );
+  const changes = runs.map((run, index) => [run, patchRun(run, textOwnedBy(index))] as const);
+  return rewrite(element, {}, replaceInside(element, changes));
+}
+
+function patchRun(run: XmlElement, text: string): string {
+  if (text === textOf(run)) return outerXml(run);
+  const content = child(run, "t");
+  if (text && !text.includes("\n") && content)
+    return rewrite(run, {}, replaceInside(run, [[content, rewrite(content, {}, escapeXml(text))]]));
+  const format = child(run, "rPr");
+  return writeLines(text, format && outerXml(format));
+}
+
+const writeLines = (text: string, format: string | undefined) =>
+  text
+    .split("\n")
+    .map((line) => line && tag("a:r", {}, format, tag("a:t", {}, escapeXml(line))))
+    .join(tag("a:br", {}, format));

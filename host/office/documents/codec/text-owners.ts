@@ -1,0 +1,31 @@
+import { diffArrays } from "diff";
+
+/** Beyond so many changed words the paragraph counts as rewritten, which bounds the work. */
+const maxChangedWords = 1000;
+
+/** For each character of the new text, the index of the old text that it belongs to. */
+export function findOwners(oldTexts: string[], newText: string): number[] {
+  const oldOwners = oldTexts.flatMap((text, index) => Array<number>(text.length).fill(index));
+  const [before, after] = [splitWords(oldTexts.join("")), splitWords(newText)];
+  const changes = diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [
+    { value: after, added: true, removed: false },
+  ];
+  const owners: number[] = [];
+  let at = 0;
+  // New words take the place of those that they replace, or else continue the word before them.
+  let heir = 0;
+  for (const { value, added, removed } of changes) {
+    const { length } = value.join("");
+    if (removed) heir = oldOwners[at] ?? heir;
+    else {
+      for (let index = 0; index < length; index++)
+        owners.push(added ? heir : (oldOwners[at + index] ?? heir));
+      heir = owners.at(-1) ?? heir;
+    }
+    if (!added) at += length;
+  }
+  return owners;
+}
+
+/** Scripts without blanks between their words are compared character by character. */
+const splitWords = (text: string): string[] => text.match(/[\p{Lu}\p{Ll}\p{M}\p{N}]+|./gsu) ?? [];

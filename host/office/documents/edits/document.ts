@@ -1,0 +1,81 @@
+// Single changes of a document. All else stays as the file has it.
+import type {
+  DocumentBlock,
+  DocumentTree,
+  TableCell,
+  TableRow,
+} from "#bridge/shared/office/document-tree.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { changeDocumentTexts } from "./change-texts.ts";
+import { looseMatcher, withoutMarkdown } from "./find-text.ts";
+import { replaceOnce } from "./replace-once.ts";
+
+export interface DocumentChange {
+  find?: string;
+  replace?: string;
+  all?: boolean;
+  after_row?: string;
+  delete_row?: string;
+  cells?: string[];
+}
+
+export function changeDocument(tree: DocumentTree, change: DocumentChange): DocumentTree {
+  const { find, replace, all, after_row: afterRow, delete_row: deletedRow, cells } = change;
+  if (find !== undefined && replace !== undefined)
+    return replaceOnce(tree, { find, replace, all }, changeDocumentTexts);
+  if (deletedRow !== undefined) return changeRow(tree, deletedRow, () => []);
+  if (afterRow !== undefined && cells)
+    return changeRow(tree, afterRow, (row) => [row, rowLike(row, cells)]);
+  throw new Error(
+    'A change is { "find", "replace" }, { "after_row", "cells" } or { "delete_row" }.',
+  );
+}
+
+function rowLike(row: TableRow, texts: string[]): TableRow {
+  const cells = row.cells.map((cell, index): TableCell => {
+    const { sourceId: like, ...look } = cell;
+    const first = cell.children.find((block) => "paragraph" in block)?.paragraph;
+    const paragraph = { ...first, sourceId: undefined, like: first?.sourceId };
+    return {
+      ...look,
+      like,
+      children: [{ paragraph: { ...paragraph, text: texts[index] ?? "", children: undefined } }],
+    };
+  });
+  return { cells, like: row.sourceId };
+}
+
+/** The row is known by a text in it. */
+function changeRow(
+  tree: DocumentTree,
+  quote: string,
+  change: (row: TableRow) => TableRow[],
+): DocumentTree {
+  const matcher = looseMatcher(
+    withoutMarkdown(quote)
+      .replaceAll(/\s*\|\s*/g, " ")
+      .trim(),
+  );
+  let count = 0;
+  const changeTables = (blocks: DocumentBlock[]): DocumentBlock[] =>
+    blocks.map((block) => {
+      if (!("table" in block)) return block;
+      const rows = block.table.rows.flatMap((row) => {
+        const text = row.cells.map((cell) => collectOfficeText(cell.children).join("")).join(" ");
+        if (text.search(matcher) < 0) return row;
+        count++;
+        return change(row);
+      });
+      return { table: { ...block.table, rows } };
+    });
+  const sections = tree.sections.map((section) => ({
+    ...section,
+    children: changeTables(section.children),
+  }));
+  if (count === 1) return { ...tree, sections };
+  throw new Error(
+    count === 0
+      ? `No table row has the text ${JSON.stringify(quote)}.`
+      : `${count} table rows have the text ${JSON.stringify(quote)}: quote more of the row.`,
+  );
+}

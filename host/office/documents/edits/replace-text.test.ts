@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { replaceInParagraphs } from "./replace-text.ts";
+
+const texts = ["Preise", "Miete 1.500 €", "Strom 50 €", "", "Ende"];
+
+test.each([
+  ["50", "60", ["Preise", "Miete 1.500 €", "Strom 60 €", "", "Ende"], [0, 1, 2, 3, 4]],
+  // A quote may run over paragraphs, and what it loses goes.
+  ["Miete 1.500 €\nStrom 50 €", "", ["Preise", "", "Ende"], [0, 3, 4]],
+  [
+    "1.500 € Strom",
+    "1.600 €\nGas",
+    ["Preise", "Miete 1.600 €", "Gas 50 €", "", "Ende"],
+    [0, 1, 2, 3, 4],
+  ],
+  [
+    "Ende",
+    "Ende\nGruß",
+    ["Preise", "Miete 1.500 €", "Strom 50 €", "", "Ende", "Gruß"],
+    [0, 1, 2, 3, 4, 4],
+  ],
+])("%j becomes %j", (find, replace, expected, origins) => {
+  const result = replaceInParagraphs(texts, { find, replace })?.paragraphs ?? [];
+  expect(result.map(({ text }) => text)).toEqual(expected);
+  expect(result.map(({ from }) => from)).toEqual(origins);
+});
+
+test("a text is found with other blanks, dashes and quotes, which stay", () => {
+  const result = replaceInParagraphs(["„Plan“ – 5\u00a0%"], {
+    find: '"Plan" - 5 %',
+    replace: '"Plan" - 7 %',
+  });
+  expect(result?.paragraphs[0]?.text).toBe("„Plan“ – 7\u00a0%");
+});
