@@ -1,8 +1,9 @@
-import { readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { isMissing } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import {
+  readProjectFile,
+  removeProjectEntry,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
 
 type Content = Buffer | null;
 type Manifest = Record<string, unknown>;
@@ -34,12 +35,12 @@ export class ChangedFiles {
 
   async write(name: string, content: string | Buffer): Promise<void> {
     this.#files.set(name, { before: await this.#read(name), written: Buffer.from(content) });
-    await writeWholeFile(join(this.#appPath, name), content);
+    await writeProjectFile(this.#appPath, name, content);
   }
 
   async remove(name: string): Promise<void> {
     this.#files.set(name, { before: await this.#read(name), written: null });
-    await rm(join(this.#appPath, name), { force: true });
+    await removeProjectEntry(this.#appPath, name);
   }
 
   names(): string[] {
@@ -52,43 +53,42 @@ export class ChangedFiles {
     const fields = ["dependencies", "devDependencies"].flatMap((group) =>
       this.#packages.map((name) => [group, name]),
     );
-    const isUntouched = await putBackFields(join(this.#appPath, manifestName), manifest, fields);
+    const isUntouched = await putBackFields(this.#appPath, manifest, fields);
     for (const [name, { before, written }] of this.#files) {
       if (name === manifestName || (lockfiles.includes(name) && !isUntouched)) continue;
       const now = await this.#read(name);
       if (written !== undefined && !isSame(now, written)) continue;
-      const path = join(this.#appPath, name);
-      await (before ? writeWholeFile(path, before) : rm(path, { force: true }));
+      await (before
+        ? writeProjectFile(this.#appPath, name, before)
+        : removeProjectEntry(this.#appPath, name));
     }
   }
 
   #read(name: string): Promise<Content> {
-    return readFile(join(this.#appPath, name)).catch((error: unknown) => {
-      if (isMissing(error)) return null;
-      throw error;
-    });
+    return readProjectFile(this.#appPath, name);
   }
 }
 
 const isSame = (a: Content, b: Content) => (a && b ? a.equals(b) : a === b);
 
 /**
- * Gives fields of a `package.json`, such as ["dependencies", "nitro"], the values back that they had.
+ * Gives fields of an app's `package.json`, such as ["dependencies", "nitro"], the values back that they had.
  * Returns whether the file is now as it was.
  */
 export async function putBackFields(
-  path: string,
+  appPath: string,
   before: Content,
   fields: string[][],
 ): Promise<boolean> {
-  const now = await readFile(path).catch(() => null);
+  const now = await readProjectFile(appPath, manifestName).catch(() => null);
   if (isSame(now, before)) return true;
   if (!now || !before) return false;
   const old = JSON.parse(before.toString()) as Manifest;
   const current = JSON.parse(now.toString()) as Manifest;
   for (const field of fields) copyField(old, current, field);
   const isUntouched = isDeepStrictEqual(old, current);
-  await writeWholeFile(path, isUntouched ? before : `${JSON.stringify(current, null, 2)}\n`);
+  const text = isUntouched ? before : `${JSON.stringify(current, null, 2)}\n`;
+  await writeProjectFile(appPath, manifestName, text);
   return isUntouched;
 }
 

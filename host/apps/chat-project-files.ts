@@ -1,6 +1,6 @@
 import type { Dirent } from "node:fs";
-import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
-import { dirname, extname, join, relative, sep, win32 } from "node:path";
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { extname, join, relative, sep, win32 } from "node:path";
 import type { ChatProjectEntry, ChatProjectFileContent } from "#bridge/contracts/chat-project.ts";
 import {
   ErrorKind,
@@ -9,11 +9,9 @@ import {
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { findApp } from "./app-records.ts";
-import { openFileWithinRoot } from "#host/base/project-folder.ts";
 import { followProjectLink } from "./files/linked-file.ts";
-import { locateEntry } from "#host/base/project-folder.ts";
+import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 
 const log = createLogger("chat_project_handlers");
 
@@ -50,7 +48,7 @@ async function ensureChatProjectReadme(folder: string): Promise<void> {
     await mkdir(folder, { recursive: true });
     const names = await readdir(folder);
     if (names.every((name) => chatProjectSkippedFolders.has(name)))
-      await writeFile(join(folder, "README.md"), chatProjectReadme, { flag: "wx" });
+      await writeProjectFile(folder, "README.md", chatProjectReadme, { onlyNew: true });
   } catch (error) {
     log.warn(`${folder} gets no README.md:`, error);
   }
@@ -97,21 +95,13 @@ export async function readChatProjectFile(
   folder: string,
   path: string,
 ): Promise<ChatProjectFileContent> {
-  const file = join(folder, path);
-  const stats = await stat(file).catch(() => null);
-  if (!stats) throw new VelkrinStudioError("File not found", ErrorKind.NotFound);
-  if (!stats.isFile()) throw validationError("Not a file");
-  if (stats.size > maxFileBytes) throw validationError("This file is too large to preview");
-  const { handle } = await openFileWithinRoot({
-    rootPath: folder,
-    filePath: file,
-    displayPath: path,
-  });
-  try {
-    return { content: await handle.readFile("utf8"), isMarkdown: isMarkdown(file) };
-  } finally {
-    await handle.close();
-  }
+  const stats = await stat(join(folder, path)).catch(() => null);
+  if (stats && !stats.isFile()) throw validationError("Not a file");
+  if (stats && stats.size > maxFileBytes)
+    throw validationError("This file is too large to preview");
+  const bytes = await readProjectFile(folder, path);
+  if (!bytes) throw new VelkrinStudioError("File not found", ErrorKind.NotFound);
+  return { content: bytes.toString(), isMarkdown: isMarkdown(path) };
 }
 
 export async function writeChatProjectFile(
@@ -123,11 +113,9 @@ export async function writeChatProjectFile(
   if (Buffer.byteLength(content) > maxFileBytes)
     throw validationError("This file is too large to save");
   try {
-    const { fullPath } = await locateEntry(folder, path);
-    if ((await stat(fullPath).catch(() => null))?.isDirectory())
+    if ((await stat(join(folder, path)).catch(() => null))?.isDirectory())
       throw validationError("Cannot write to a folder");
-    await mkdir(dirname(fullPath), { recursive: true });
-    await writeWholeFile(fullPath, content);
+    await writeProjectFile(folder, path, content);
   } catch (error) {
     if (isVelkrinStudioError(error)) throw error;
     throw new VelkrinStudioError("Could not save the file", ErrorKind.Conflict, { cause: error });

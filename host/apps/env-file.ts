@@ -1,10 +1,13 @@
-import { readFile, realpath, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import {
+  readProjectText,
+  removeProjectEntry,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
 import { gitKeepPrivate } from "#host/git/index.ts";
+import { followLink } from "./files/linked-file.ts";
 
 export const envLocalName = ".env.local";
 
@@ -97,11 +100,9 @@ export function revertEnvText(text: string | null, { before, written }: EnvChang
   return changeEnvText(text ?? "", changes);
 }
 
-export function readEnvLocalIfExists({ appPath }: { appPath: string }): Promise<string | null> {
-  return readFile(join(appPath, envLocalName), "utf8").catch((error: unknown) => {
-    if (isMissing(error)) return null;
-    throw error;
-  });
+export async function readEnvLocalIfExists(app: { appPath: string }): Promise<string | null> {
+  const { folder, path } = await followLink(app.appPath, envLocalName);
+  return readProjectText(folder, path);
 }
 
 export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]> {
@@ -110,22 +111,20 @@ export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]
 
 /**
  * Reads, changes and writes an app's `.env.local` under its lock. Null stands for no file. It holds
- * keys, which other users of the machine must not read.
+ * keys, which other users of the machine must not read. Several apps may share one by links.
  */
 export async function rewriteEnvLocal(
   appPath: string,
   change: (text: string | null) => string | null,
 ): Promise<void> {
-  const path = join(appPath, envLocalName);
-  // Several apps may share one file by links.
-  const target = await realpath(path).catch(() => path);
-  await withKeyedLock(`filewrite:${target}`, async () => {
-    const before = await readEnvLocalIfExists({ appPath });
+  const { folder, path } = await followLink(appPath, envLocalName);
+  await withKeyedLock(`filewrite:${join(folder, path)}`, async () => {
+    const before = await readProjectText(folder, path);
     const after = change(before);
     if (after === before) return;
     if (after !== null) await gitKeepPrivate(appPath, envLocalName);
     await (after === null
-      ? rm(path, { force: true })
-      : writeWholeFile(target, after, { mode: 0o600 }));
+      ? removeProjectEntry(appPath, envLocalName)
+      : writeProjectFile(folder, path, after, { mode: 0o600 }));
   });
 }

@@ -1,9 +1,8 @@
-import { mkdir, readdir, rm, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { locateEntry } from "#host/base/project-folder.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
 import { resolveAppDirectory } from "./names.ts";
 
 const log = createLogger("app_handlers");
@@ -53,12 +52,11 @@ export async function saveScreenshot(
   app: AppRecord,
   { commitHash, image }: { commitHash: string; image: Buffer },
 ): Promise<void> {
-  const { fullPath: folder } = await locateEntry(resolveAppDirectory(app), folderName);
-  await mkdir(folder, { recursive: true });
-  await writeWholeFile(join(folder, `${commitHash}.png`), image);
-  const outdated = (await listScreenshotFiles(folder)).slice(maxScreenshots);
+  const folder = resolveAppDirectory(app);
+  await writeProjectFile(folder, `${folderName}/${commitHash}.png`, image);
+  const outdated = (await listScreenshotFiles(join(folder, folderName))).slice(maxScreenshots);
   for (const name of outdated) {
-    await rm(join(folder, name)).catch((error: unknown) =>
+    await removeProjectEntry(folder, `${folderName}/${name}`).catch((error: unknown) =>
       log.warn(`Failed to prune screenshots for app ${app.id}`, error),
     );
   }

@@ -11,6 +11,8 @@ import { type WriteOptions, writeWholeFile, writeWholeFileSync } from "./write-w
 const megabyte = 1024 * 1024;
 /** More than any file has that the application reads by itself. */
 const usualLimit = 20 * megabyte;
+/** For what the user wants to be copied or sent, such as a video. */
+export const largeFileLimit = 1024 * megabyte;
 
 /** With these, opening a pipe or a device does not wait. Windows has neither of them. */
 const readOnly = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | (constants.O_NOCTTY ?? 0);
@@ -87,7 +89,7 @@ export async function readBytes(
   handle: FileHandle,
   start: number,
   length: number,
-): Promise<Buffer> {
+): Promise<Buffer<ArrayBuffer>> {
   const buffer = Buffer.alloc(length);
   let filled = 0;
   while (filled < length) {
@@ -103,7 +105,7 @@ export async function readOpenedFile(
   { handle, size }: OpenedFile,
   displayPath: string,
   { maxBytes, purpose = "read" }: { maxBytes: number; purpose?: string },
-): Promise<Buffer> {
+): Promise<Buffer<ArrayBuffer>> {
   if (size > maxBytes) {
     throw new VelkrinStudioError(
       `File is too large to ${purpose} safely: ${displayPath} (${size} bytes; ${maxBytes} byte limit)`,
@@ -125,7 +127,7 @@ export async function readProjectFile(
   folder: string,
   path: string,
   { maxBytes = usualLimit } = {},
-): Promise<Buffer | null> {
+): Promise<Buffer<ArrayBuffer> | null> {
   const file = { rootPath: folder, filePath: resolve(folder, path), displayPath: path };
   const opened = await openFileWithinRoot(file).catch((error: unknown) => {
     if (isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound) return null;

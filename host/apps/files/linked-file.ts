@@ -17,18 +17,24 @@ const realPathOf = (path: string) => realpath(path).catch(() => null);
  * Any other file is returned as it is, so a link that leads elsewhere is still refused later.
  */
 export async function followProjectLink(file: FileOfApp): Promise<FileOfApp> {
-  const folder = folderOfApp(file.appId);
-  const [root, target] = await Promise.all(
-    [folder, safeJoin(folder, file.filePath)].map(realPathOf),
-  );
-  if (!root || !target || isWithin(root, target)) return file;
+  const { appId, path } = await followLink(folderOfApp(file.appId), file.filePath);
+  return appId === undefined ? file : { appId, filePath: path };
+}
+
+/** The same for a folder. Where the link has led to another project, `appId` names it. */
+export async function followLink(
+  folder: string,
+  path: string,
+): Promise<{ folder: string; path: string; appId?: number }> {
+  const [root, target] = await Promise.all([folder, safeJoin(folder, path)].map(realPathOf));
+  if (!root || !target || isWithin(root, target)) return { folder, path };
   for (const app of db.select().from(apps).all()) {
     const otherRoot = await realPathOf(resolveAppDirectory(app));
     if (!otherRoot || !isWithin(otherRoot, target)) continue;
     const segments = relative(otherRoot, target).split(sep);
     // A cloned repository brings its own links, and must not get at another one's hooks.
     if (segments.some((segment) => segment.toLowerCase() === ".git")) break;
-    return { appId: app.id, filePath: segments.join("/") };
+    return { folder: otherRoot, path: segments.join("/"), appId: app.id };
   }
-  return file;
+  return { folder, path };
 }

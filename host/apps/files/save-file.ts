@@ -1,13 +1,10 @@
 import { existsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
-import { dirname } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { gitService } from "#host/git/index.ts";
 import { hasVersions } from "../app-records.ts";
 import type { CloudSandboxSync } from "../services.ts";
-import { locateEntry } from "#host/base/project-folder.ts";
+import { locateEntry, writeProjectFile } from "#host/base/project-folder.ts";
 
 const log = createLogger("app_handlers");
 
@@ -23,8 +20,7 @@ export async function saveEditedFile(
   const { relativePath, fullPath } = await locateEntry(folder, filePath);
   const isNew = !existsSync(fullPath);
   try {
-    await mkdir(dirname(fullPath), { recursive: true });
-    await writeWholeFile(fullPath, content);
+    await writeProjectFile(folder, relativePath, content);
   } catch (error) {
     log.error(`Error writing file ${filePath} for app ${appId}:`, error);
     const message = `Failed to write file: ${errorMessage(error)}`;

@@ -1,8 +1,8 @@
-import { mkdir, readFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { gitService } from "#host/git/index.ts";
 import { ChangedFiles } from "../changed-files.ts";
@@ -27,7 +27,7 @@ export async function needsComponentTaggerUpgrade(appPath: string): Promise<bool
   const configPath = findViteConfigPath(appPath);
   if (!configPath) return false;
   try {
-    const config = await readFile(configPath, "utf8");
+    const config = (await readProjectText(appPath, basename(configPath))) ?? "";
     return config.includes("plugin-react") && !config.includes(componentTaggerPackage);
   } catch (error) {
     log.error("Error reading vite config", error);
@@ -48,15 +48,16 @@ export async function installComponentTagger(
     const message = "Could not find vite.config.js or vite.config.ts";
     throw new VelkrinStudioError(message, ErrorKind.External);
   }
-  const config = addTaggerToViteConfig(await readFile(configPath, "utf8"), basename(configPath));
+  const configName = basename(configPath);
+  const config = addTaggerToViteConfig(
+    (await readProjectText(appPath, configName)) ?? "",
+    configName,
+  );
   const { source, shippedFile } = await findTaggerPackage();
   const files = await ChangedFiles.beforeInstalling(appPath, [componentTaggerPackage]);
   try {
-    await files.write(basename(configPath), config);
-    if (shippedFile) {
-      await mkdir(dirname(join(appPath, shippedFile)), { recursive: true });
-      await files.write(shippedFile, await readFile(join(scaffold, shippedFile)));
-    }
+    await files.write(configName, config);
+    if (shippedFile) await files.write(shippedFile, await readFile(join(scaffold, shippedFile)));
     if (options.installDependencies === false) await declarePackage(appPath, source);
     else await installPackage(appPath, source, options.toolchain);
   } catch (error) {
@@ -116,7 +117,7 @@ async function declarePackage(appPath: string, source: string): Promise<void> {
     file.devDependencies = { ...file.devDependencies, [componentTaggerPackage]: source };
     delete file.dependencies?.[componentTaggerPackage];
     if (file.dependencies && Object.keys(file.dependencies).length === 0) delete file.dependencies;
-    await writeWholeFile(join(appPath, "package.json"), `${JSON.stringify(file, null, 2)}\n`);
+    await writeProjectFile(appPath, "package.json", `${JSON.stringify(file, null, 2)}\n`);
   } catch (error) {
     const message = `Failed to update package.json for component tagger: ${errorMessage(error)}`;
     throw new VelkrinStudioError(message, ErrorKind.Internal, { cause: error });
@@ -125,5 +126,5 @@ async function declarePackage(appPath: string, source: string): Promise<void> {
 }
 
 async function readPackageFile(folder: string): Promise<PackageFile> {
-  return JSON.parse(await readFile(join(folder, "package.json"), "utf8")) as PackageFile;
+  return JSON.parse((await readProjectText(folder, "package.json")) ?? "") as PackageFile;
 }

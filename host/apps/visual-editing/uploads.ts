@@ -1,5 +1,3 @@
-import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -8,7 +6,7 @@ import {
   uploadImageName,
   uploadImageTypes,
 } from "#bridge/shared/preview-page/image-upload.ts";
-import { locateEntry } from "#host/base/project-folder.ts";
+import { readProjectFile } from "#host/base/project-folder.ts";
 
 /** The images of one save, and the places in "public/images" where they will go. */
 export class ImageUploads {
@@ -48,8 +46,7 @@ export class ImageUploads {
     }
   }
 
-  async #contentAt(path: string): Promise<Buffer | undefined> {
-    const { fullPath } = await locateEntry(this.#folder, path);
-    return this.files.get(path) ?? (existsSync(fullPath) ? readFile(fullPath) : undefined);
+  async #contentAt(path: string): Promise<Buffer | null> {
+    return this.files.get(path) ?? (await readProjectFile(this.#folder, path));
   }
 }

@@ -1,6 +1,7 @@
-import { lstat, readdir, readFile } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { isGitIgnored } from "#host/apps/files/gitignore.ts";
+import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import type { SandboxFiles } from "./client.ts";
 
@@ -28,7 +29,9 @@ export async function readChangedPaths(appPath: string, paths: Iterable<string>)
   for (const path of paths) {
     const entry = await lstat(join(appPath, path)).catch(nullIfMissing);
     const belongs = entry?.isFile() && (await shouldSyncToSandbox(appPath, path));
-    const bytes = belongs ? await readFile(join(appPath, path)).catch(nullIfMissing) : null;
+    const bytes = belongs
+      ? await readProjectFile(appPath, path, { maxBytes: largeFileLimit })
+      : null;
     if (bytes) files.set(path, bytes);
     else deleted.push(path);
   }

@@ -1,11 +1,9 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runNpmWithPeers } from "#host/base/npm-peers.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
 import { sortedNames } from "../pnpm/allow-builds-list.ts";
@@ -115,11 +113,10 @@ const manifestSchema = z.object({
 
 async function readDeclaredPackages(appPath: string): Promise<Set<string>> {
   try {
-    const manifest: unknown = JSON.parse(await readFile(join(appPath, "package.json"), "utf8"));
+    const manifest: unknown = JSON.parse((await readProjectText(appPath, "package.json")) ?? "{}");
     const tables = Object.values(manifestSchema.safeParse(manifest).data ?? {});
     return new Set(tables.flatMap((table) => Object.keys(table)));
   } catch (error) {
-    if (isMissing(error)) return new Set();
     if (!(error instanceof SyntaxError)) throw error;
     throw new VelkrinStudioError(
       `Cannot install dependencies because package.json contains invalid JSON: ${errorMessage(error)}`,

@@ -1,6 +1,5 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { readProjectText } from "#host/base/project-folder.ts";
 
 type Manifest = Partial<Record<string, unknown>>;
 
@@ -15,7 +14,7 @@ const dependencyTables = [
 export async function fitsNpmLock(appPath: string): Promise<boolean> {
   try {
     const read = async (name: string) =>
-      JSON.parse(await readFile(join(appPath, name), "utf8")) as Manifest;
+      JSON.parse((await readProjectText(appPath, name)) ?? "") as Manifest;
     const [manifest, lock] = await Promise.all([read("package.json"), read("package-lock.json")]);
     // The lock file keeps a copy of the tables that it was written for.
     const locked = (lock.packages as Partial<Record<string, Manifest>> | undefined)?.[""];

@@ -1,13 +1,11 @@
 // Keeps an app's pnpm-workspace.yaml in a shape that installs without prompts. Nothing here throws:
 // a file that we can't handle must not keep the app from starting.
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { gitCommit, gitStageFile } from "#host/git/index.ts";
 import {
   type AllowBuildsList,
@@ -85,18 +83,16 @@ async function recordDeniedPnpmBuilds(appPath: string, ignoredBuilds: readonly I
 }
 
 function rewriteWorkspaceFile(appPath: string, namesToDeny: string[] = []) {
-  const path = join(appPath, workspaceFile);
-  return withKeyedLock(path, async () => {
+  return withKeyedLock(join(appPath, workspaceFile), async () => {
     // Before reading: the file may change while the service takes its time.
     const remoteList = await getRemoteAllowBuildsList();
-    const before = await readFile(path, "utf8").catch((error: unknown) => {
-      if (isMissing(error)) return "";
-      throw error;
-    });
+    const before = (await readProjectText(appPath, workspaceFile)) ?? "";
     const edit = applyAllowBuildsList(before, remoteList ?? offlineList(before), namesToDeny);
     const changed = edit.content !== before;
     if (changed) {
-      await appOperationCoordinator.claimFiles(() => writeWholeFile(path, edit.content));
+      await appOperationCoordinator.claimFiles(() =>
+        writeProjectFile(appPath, workspaceFile, edit.content),
+      );
     }
     return { ...edit, changed };
   });

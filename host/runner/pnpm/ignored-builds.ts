@@ -1,8 +1,6 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { z } from "zod";
 import { createLogger } from "#host/base/logging.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 
 const log = createLogger("socket_firewall");
 
@@ -15,12 +13,10 @@ export interface IgnoredBuild {
 
 /** Reads pnpm's state in the app's folder; when that names none, the output of the install. */
 export async function detectIgnoredBuilds(appPath: string, output = ""): Promise<IgnoredBuild[]> {
-  const stateFile = join(appPath, "node_modules", ".modules.yaml");
-  const state = await readFile(stateFile, "utf8").catch((error: unknown) => {
-    if (!isMissing(error)) log.debug("Failed to read pnpm ignored builds:", error);
-    return "";
-  });
-  const builds = parseIgnoredBuilds(state);
+  const state = await readProjectText(appPath, "node_modules/.modules.yaml").catch(
+    (error: unknown) => log.debug("Failed to read pnpm ignored builds:", error),
+  );
+  const builds = parseIgnoredBuilds(state ?? "");
   return builds.length > 0 ? builds : parseIgnoredBuildsFromOutput(output);
 }
 

@@ -1,10 +1,8 @@
-import { open, readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { externalError } from "#bridge/shared/errors.ts";
 import { putBackFields } from "#host/apps/changed-files.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectFile, readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import {
   commitFiles,
   recordIgnoredBuilds,
@@ -25,11 +23,9 @@ const log = createLogger("pnpm_migration");
 const oldestCompatibleMajor = 9;
 
 async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
-  const file = await open(join(appPath, "pnpm-lock.yaml")).catch(() => null);
-  const head = await file?.read(Buffer.alloc(512)).catch(() => null);
-  await file?.close();
+  const text = await readProjectText(appPath, "pnpm-lock.yaml").catch(() => null);
   const pattern = /^lockfileVersion:\s*['"]?(\d+(?:\.\d+)?)/m;
-  const [, version] = pattern.exec(head?.buffer.toString() ?? "") ?? [];
+  const [, version] = pattern.exec(text ?? "") ?? [];
   return version === undefined ? null : Number(version);
 }
 
@@ -92,13 +88,12 @@ async function requireCompatiblePnpm(): Promise<string> {
 
 /** Returns the function that takes the pin back. */
 async function pinPnpm(appPath: string, version: string): Promise<() => Promise<void>> {
-  const path = join(appPath, "package.json");
   try {
-    const before = await readFile(path);
-    const manifest = { ...JSON.parse(before.toString()), packageManager: `pnpm@${version}` };
-    await writeWholeFile(path, `${JSON.stringify(manifest, null, 2)}\n`);
+    const before = await readProjectFile(appPath, "package.json");
+    const manifest = { ...JSON.parse(before?.toString() ?? ""), packageManager: `pnpm@${version}` };
+    await writeProjectFile(appPath, "package.json", `${JSON.stringify(manifest, null, 2)}\n`);
     return () =>
-      putBackFields(path, before, [["packageManager"]]).then(
+      putBackFields(appPath, before, [["packageManager"]]).then(
         () => {},
         (error: unknown) =>
           log.warn("Failed to restore package.json after pnpm migration install failed:", error),

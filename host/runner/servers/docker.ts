@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { writeProjectFile } from "#host/base/project-folder.ts";
 import { runProgram } from "#host/base/run-program.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 
@@ -52,9 +52,9 @@ function causeFirst(output: string): string {
 }
 
 async function ensureDockerfile(appId: number, appPath: string): Promise<void> {
-  const path = join(appPath, dockerfileName);
   try {
-    if (!existsSync(path)) await writeFile(path, dockerfile, { flag: "wx" });
+    if (!existsSync(join(appPath, dockerfileName)))
+      await writeProjectFile(appPath, dockerfileName, dockerfile, { onlyNew: true });
   } catch (error) {
     log.error(`Failed to create Dockerfile for app ${appId}:`, error);
     const message = `Failed to create Dockerfile: ${String(error)}`;

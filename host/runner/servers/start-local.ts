@@ -1,10 +1,9 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { once } from "node:events";
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/processes.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
@@ -133,5 +132,5 @@ async function spawnFailure(
 }
 
 export function removeNodeModules(appPath: string): Promise<void> {
-  return rm(join(appPath, "node_modules"), { recursive: true, force: true, maxRetries: 3 });
+  return removeProjectEntry(appPath, "node_modules");
 }

@@ -36,11 +36,21 @@ test("an app's variables are listed by name, revealed one by one, and changed in
 
 test("a file of variables that several apps share by links stays shared, with its comments", async () => {
   const { id: appId, folder } = projects.add("shop");
-  const shared = join(projects.folder("shared", { env: "# Shared\nA=0\n\n# Own\nB=0" }), "env");
+  const other = projects.add("shared", { env: "# Shared\nA=0\n\n# Own\nB=0" });
+  const shared = join(other.folder, "env");
   symlinkSync(shared, join(folder, ".env.local"));
   const changes = [{ from: "A", to: { key: "NEW", value: "1" } }, { to: { key: "B", value: "1" } }];
   await window.request(changeAppEnvVars, { appId, changes });
   expect(readFileSync(shared, "utf8")).toBe("# Shared\nNEW=1\n\n# Own\nB=1");
+});
+
+test("a link to a file that is in no project changes nothing there", async () => {
+  const { id: appId, folder } = projects.add("shop");
+  const profile = join(projects.folder("home", { ".profile": "umask 022" }), ".profile");
+  symlinkSync(profile, join(folder, ".env.local"));
+  const changes = [{ to: { key: "A", value: "1" } }];
+  await expect(window.request(changeAppEnvVars, { appId, changes })).rejects.toThrow("outside");
+  expect(readFileSync(profile, "utf8")).toBe("umask 022");
 });
 
 test.each([
