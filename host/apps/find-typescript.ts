@@ -1,7 +1,8 @@
-import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { createRequire } from "node:module";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { z } from "zod";
+import { readProjectTextSync } from "#host/base/project-folder.ts";
 
 /** In the order of preference: the second often only refers to the first. */
 export const tsconfigNames = ["tsconfig.app.json", "tsconfig.json"];
@@ -27,10 +28,9 @@ export const ownTypeScriptPackage = () =>
   createRequire(import.meta.url).resolve("typescript6/package.json");
 
 export function readTypeScriptPackage(packageJsonPath: string) {
-  const { version, main, bin } = packageSchema.parse(
-    JSON.parse(readFileSync(packageJsonPath, "utf8")),
-  );
   const folder = dirname(packageJsonPath);
+  const text = readProjectTextSync(folder, basename(packageJsonPath));
+  const { version, main, bin } = packageSchema.parse(JSON.parse(text ?? ""));
   return {
     version: version ?? "unknown",
     compilerPath: resolve(folder, main ?? "lib/typescript.js"),

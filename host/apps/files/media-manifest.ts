@@ -9,7 +9,7 @@ import { isMissing } from "#host/base/safe-paths.ts";
 /** The folders in which an app's media are looked for; the second is that of older versions. */
 const mediaFolders = [".morvint/media", ".velkrinStudio/media"] as const;
 export const [mediaFolder] = mediaFolders;
-const manifestName = "attachments-manifest.json";
+export const manifestName = "attachments-manifest.json";
 const maxNameLength = 160;
 
 const entryFields = {

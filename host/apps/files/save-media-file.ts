@@ -1,16 +1,30 @@
 import { mkdir } from "node:fs/promises";
 import { relative, sep } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import { ensureAppDataDirsGitignored } from "./gitignore.ts";
 import { locateEntry, type ProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
-import { getAppMediaDir, mediaFolder } from "./media-manifest.ts";
+import { getAppMediaDir, getAppMediaDirs, mediaFolder } from "./media-manifest.ts";
 
 /** An imported repository can carry a media folder that is a link to any folder of the user. */
-export async function assertMediaFolderIsNoLink(appFolder: string, folder: string): Promise<void> {
+async function assertMediaFolderIsNoLink(appFolder: string, folder: string): Promise<void> {
   const path = relative(appFolder, folder).replaceAll(sep, "/");
   const { relativePath } = await locateEntry(appFolder, path);
   if (relativePath !== path)
     throw new VelkrinStudioError(`Cannot modify through symlink: ${path}`, ErrorKind.Precondition);
+}
+
+/** Those of its media folders that the app has. What a link has in their place is none. */
+export async function listMediaFolders(appFolder: string): Promise<string[]> {
+  const found = getAppMediaDirs(appFolder).map(async (folder) => {
+    const isFolder = (await findEntry(folder).catch(() => undefined))?.isDirectory();
+    if (!isFolder) return [];
+    return assertMediaFolderIsNoLink(appFolder, folder).then(
+      () => [folder],
+      () => [],
+    );
+  });
+  return (await Promise.all(found)).flat();
 }
 
 /** Creates the media folder and returns it. A chat project's own folder may not exist yet. */

@@ -1,11 +1,10 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import { type AppRecord, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 
 const logger = createLogger("git_remote_scrub");
 
+const configFile = ".git/config";
 const credentials = /(https?:\/\/)[^@/\s]+@(github\.com)(?=[/:\s]|$)/gi;
 
 /** Older versions wrote tokens into the addresses of GitHub remotes; removes them. Never fails. */
@@ -26,17 +25,17 @@ export async function scrubGitRemoteTokens(apps: {
 }
 
 async function scrubConfig(appFolder: string): Promise<boolean> {
-  const path = join(appFolder, ".git", "config");
   // This encoding brings back every byte, whatever the file is written in.
-  const text = await readFile(path, "latin1").catch(() => null);
+  const bytes = await readProjectFile(appFolder, configFile).catch(() => null);
+  const text = bytes?.toString("latin1");
   const clean = text?.replace(credentials, "$1$2");
   if (clean === undefined || clean === text) return false;
 
   try {
-    await writeWholeFile(path, Buffer.from(clean, "latin1"));
+    await writeProjectFile(appFolder, configFile, Buffer.from(clean, "latin1"));
     return true;
   } catch (error) {
-    logger.warn(`Failed to scrub credentials from ${path}:`, error);
+    logger.warn(`Failed to scrub credentials from ${appFolder}:`, error);
     return false;
   }
 }

@@ -1,4 +1,4 @@
-import { appendFile, copyFile, mkdir, readdir, realpath, rm } from "node:fs/promises";
+import { appendFile, mkdir, readdir, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { and, eq, isNull } from "drizzle-orm";
 import { slugifyAppName } from "#bridge/shared/app-names.ts";
@@ -154,7 +154,7 @@ async function carryIgnoredFiles(fromPath: string, toPath: string): Promise<void
     const target = join(toPath, file);
     if (await findEntry(target)) continue;
     await mkdir(dirname(target), { recursive: true });
-    await copyFile(join(fromPath, file), target);
+    await copyDirectory(join(fromPath, file), target);
   }
   // The template need not ignore them.
   const visible = await listUncommittedPaths({ path: toPath });

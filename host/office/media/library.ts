@@ -2,8 +2,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { AppMedia, MediaFile } from "#bridge/contracts/media.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { getAppMediaDirs } from "#host/apps/files/media-manifest.ts";
-import { assertMediaFolderIsNoLink } from "#host/apps/files/save-media-file.ts";
+import { listMediaFolders } from "#host/apps/files/save-media-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { mediaMimeTypeOf, validateMediaFileName } from "./names.ts";
@@ -18,18 +17,15 @@ async function listAppMedia(app: AppRecord): Promise<AppMedia> {
   const owner = { appId: app.id, appName: app.name };
   const appPath = resolveAppDirectory(app);
   const files = new Map<string, MediaFile>();
-  for (const folder of getAppMediaDirs(appPath)) {
-    for (const file of await listImages(appPath, folder))
+  for (const folder of await listMediaFolders(appPath)) {
+    for (const file of await listImages(folder))
       if (!files.has(file.fileName)) files.set(file.fileName, { ...file, ...owner });
   }
   return { ...owner, appPath, files: [...files.values()] };
 }
 
-/** A folder that is missing, unreadable or a link has none. */
-async function listImages(appFolder: string, folder: string) {
-  const names = await assertMediaFolderIsNoLink(appFolder, folder)
-    .then(() => readdir(folder))
-    .catch(() => []);
+async function listImages(folder: string) {
+  const names = await readdir(folder).catch(() => []);
   const images = await Promise.all(
     names.map(async (fileName) => {
       const filePath = join(folder, fileName);
@@ -48,11 +44,9 @@ export async function findMediaFile(
   fileName: string,
 ): Promise<string | undefined> {
   validateMediaFileName(fileName);
-  for (const folder of getAppMediaDirs(appFolder)) {
+  for (const folder of await listMediaFolders(appFolder)) {
     const path = join(folder, fileName);
-    if (!(await regularFileStatus(path))) continue;
-    await assertMediaFolderIsNoLink(appFolder, folder);
-    return path;
+    if (await regularFileStatus(path)) return path;
   }
   return undefined;
 }

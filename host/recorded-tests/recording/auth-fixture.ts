@@ -1,12 +1,12 @@
-import { mkdir, rm } from "node:fs/promises";
-import { dirname } from "node:path";
 import type { TestAuthMode } from "#bridge/shared/recorder/records.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import {
+  readProjectText,
+  removeProjectEntry,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
 import { gitReadIndexEntries, gitRestoreIndexEntries, gitStageFile } from "#host/git/index.ts";
 import { specFolder } from "../specs/paths.ts";
-import { locateTestFile } from "../specs/test-files.ts";
-import { readAppFile } from "../toolchain/project-files.ts";
 import { authFixtures } from "./fixture-templates.ts";
 
 const log = createLogger("test_assertion_handlers");
@@ -22,9 +22,8 @@ export async function writeAuthFixture(
   mode: TestAuthMode,
 ): Promise<Undo | undefined> {
   if (mode === "none") return undefined;
-  const fullPath = await locateTestFile(appPath, filepath, { followFinalSymlink: true });
-  const previous = await readAppFile(appPath, filepath);
-  const isUsers = previous !== undefined && !Object.values(authFixtures).includes(previous);
+  const previous = await readProjectText(appPath, filepath);
+  const isUsers = previous !== null && !Object.values(authFixtures).includes(previous);
   if (isUsers || previous === authFixtures[mode]) return undefined;
   if (previous) log.info(`Regenerating ${filepath}: the recording used ${mode}`);
 
@@ -32,14 +31,13 @@ export async function writeAuthFixture(
   const entries = await gitReadIndexEntries(file).catch((error: unknown) => {
     log.warn(`Couldn't snapshot the index entry for ${filepath}:`, error);
   });
-  await mkdir(dirname(fullPath), { recursive: true });
-  await writeWholeFile(fullPath, authFixtures[mode]);
+  await writeProjectFile(appPath, filepath, authFixtures[mode]);
   await stageWrittenFile(appPath, filepath);
 
   return async () => {
     try {
-      if (previous === undefined) await rm(fullPath, { force: true });
-      else await writeWholeFile(fullPath, previous);
+      if (previous === null) await removeProjectEntry(appPath, filepath);
+      else await writeProjectFile(appPath, filepath, previous);
       await (entries ? gitRestoreIndexEntries({ ...file, entries }) : gitStageFile(file));
     } catch (error) {
       log.error(`Couldn't restore ${filepath} after a failed approval:`, error);

@@ -1,7 +1,6 @@
 // The first line of a recorded spec names its draft and the proposal that was approved. So a draft
 // is never written twice, also after a crash between the write and the approval.
-import { mkdir, rm, writeFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import {
   normalizeTestName,
@@ -10,12 +9,15 @@ import {
 } from "#bridge/shared/recorder/records.ts";
 import { renderRecordedSpec } from "#bridge/shared/recorder/statements.ts";
 import { createLogger } from "#host/base/logging.ts";
+import {
+  readProjectText,
+  removeProjectEntry,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { truncateUtf8ToBytes } from "#host/chat/tool-results/byte-budget.ts";
 import { gitUnstageFile } from "#host/git/index.ts";
 import { findFiles, specFolder } from "../specs/paths.ts";
-import { locateTestFile } from "../specs/test-files.ts";
-import { readAppFile } from "../toolchain/project-files.ts";
 import { stageWrittenFile, type Undo, writeAuthFixture } from "./auth-fixture.ts";
 
 const log = createLogger("test_assertion_handlers");
@@ -50,7 +52,7 @@ interface ApprovedRecording {
 
 export async function findRecordedSpec({ appPath, draft, proposalId }: ApprovedRecording) {
   for (const specPath of await findFiles(appPath, `${specFolder}/recorded-*.spec.ts`)) {
-    const [firstLine = ""] = (await readAppFile(appPath, specPath))?.split("\n", 1) ?? [];
+    const [firstLine = ""] = (await readProjectText(appPath, specPath))?.split("\n", 1) ?? [];
     const line = firstLine.trimEnd();
     if (`${line} `.startsWith(`${draftMarker(draft.draftId)} `))
       return { specPath, isOfProposal: line === recordingDraftMarker(draft.draftId, proposalId) };
@@ -73,17 +75,15 @@ export async function writeRecordedSpec(
   const content = `${recordingDraftMarker(draft.draftId, proposalId)}\n${spec}`;
 
   const restoreFixture = await writeAuthFixture(appPath, draft.authMode);
-  const { specPath, fullPath } = await writeUnique(appPath, testName, content).catch(
-    async (error: unknown) => {
-      await restoreFixture?.();
-      throw error;
-    },
-  );
+  const specPath = await writeUnique(appPath, testName, content).catch(async (error: unknown) => {
+    await restoreFixture?.();
+    throw error;
+  });
   await stageWrittenFile(appPath, specPath);
 
   async function rollBack(): Promise<void> {
     try {
-      await rm(fullPath, { force: true });
+      await removeProjectEntry(appPath, specPath);
       await gitUnstageFile({ path: appPath, filepath: specPath });
       log.info(`Rolled back ${specPath}: the approval couldn't be persisted`);
     } catch (error) {
@@ -97,11 +97,9 @@ export async function writeRecordedSpec(
 async function writeUnique(appPath: string, title: string, content: string) {
   for (let attempt = 1; attempt <= maxNameAttempts; attempt++) {
     const specPath = `${specFolder}/${recordedSpecFileName(title, attempt)}`;
-    const fullPath = await locateTestFile(appPath, specPath);
-    if (await findEntry(fullPath)) continue;
-    await mkdir(dirname(fullPath), { recursive: true });
-    await writeFile(fullPath, content, { flag: "wx" });
-    return { specPath, fullPath };
+    if (await findEntry(join(appPath, specPath))) continue;
+    await writeProjectFile(appPath, specPath, content, { onlyNew: true });
+    return specPath;
   }
   throw new VelkrinStudioError(
     `There are already ${maxNameAttempts} recorded tests named "${title}". Delete some, or ask for another name.`,

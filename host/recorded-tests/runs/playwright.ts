@@ -1,4 +1,4 @@
-import { realpath, rm } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import type { TestOutputEvent, TestRunResult } from "#bridge/contracts/tests.ts";
@@ -8,6 +8,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { TestFileResult, TestStatus } from "#bridge/shared/test-results.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
@@ -15,7 +16,7 @@ import { testRunStopped } from "../isolation/environment.ts";
 import { specFolder } from "../specs/paths.ts";
 import { appPathOf } from "../specs/test-files.ts";
 import { ensurePlaywrightReady, playwrightCommand } from "../toolchain/ensure-ready.ts";
-import { configFileName, readAppFile } from "../toolchain/project-files.ts";
+import { configFileName } from "../toolchain/project-files.ts";
 import {
   runStreamingCommand,
   type StreamingCommandResult,
@@ -68,7 +69,7 @@ export async function runPlaywrightTests(run: PlaywrightRun): Promise<TestRunRes
       signal,
       onOutput: (chunk) => onOutput(chunk, "setup"),
     });
-    await rm(join(appPath, reportFile), { force: true });
+    await removeProjectEntry(appPath, reportFile);
     const exit = await runStreamingCommand({
       ...playwrightCommand(playwrightArguments(run)),
       cwd: appPath,
@@ -111,7 +112,7 @@ function playwrightArguments({ testFile, testLine, grep, headed, parallel }: Tes
 
 async function readReport(appPath: string): Promise<TestFileResult[] | undefined> {
   try {
-    const text = await readAppFile(appPath, reportFile);
+    const text = await readProjectText(appPath, reportFile);
     return text ? parsePlaywrightReport(JSON.parse(text) as PlaywrightReport, appPath) : undefined;
   } catch (error) {
     log.error(`Failed to parse Playwright report: ${errorMessage(error)}`);

@@ -1,9 +1,9 @@
 // Specs used to be kept in "tests". One moves to the spec folder together with every file that it
 // is connected to by imports, or not at all.
-import { readFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { byLocale, findFiles, isSpecName, legacySpecFolder, specFolder } from "./paths.ts";
 
@@ -27,11 +27,12 @@ export type LegacyImports = ReadonlyMap<string, readonly string[]>;
 export async function readLegacyImports(appPath: string): Promise<LegacyImports> {
   const imports = new Map<string, string[]>();
   for (const file of await findFiles(appPath, `${legacySpecFolder}/**/*.{${extensions.join()}}`)) {
-    const text = await readFile(join(appPath, file), "utf8").catch((error: unknown) => {
-      log.warn(`Failed to read ${file} while detecting legacy tests: ${errorMessage(error)}`);
-      return "";
-    });
-    const matches = text.matchAll(/\b(?:from|import|require)\s*(?:\(\s*)?["']([^"'\n]+)["']/g);
+    const text = await readProjectText(appPath, file).catch((error: unknown) =>
+      log.warn(`Failed to read ${file} while detecting legacy tests: ${errorMessage(error)}`),
+    );
+    const matches = (text ?? "").matchAll(
+      /\b(?:from|import|require)\s*(?:\(\s*)?["']([^"'\n]+)["']/g,
+    );
     imports.set(
       file,
       Array.from(matches, ([, specifier = ""]) => specifier),

@@ -1,8 +1,7 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import type { TestCaseListing, TestSpecListing } from "#bridge/contracts/tests.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { findFiles, specFolder } from "./paths.ts";
 
 const log = createLogger("tests_handlers");
@@ -11,11 +10,10 @@ export async function listSpecs(appPath: string): Promise<TestSpecListing[]> {
   const files = await findFiles(appPath, `${specFolder}/**/*.spec.{ts,tsx,js,jsx}`);
   return Promise.all(
     files.map(async (file) => {
-      const text = await readFile(join(appPath, file), "utf8").catch((error: unknown) => {
-        log.warn(`Failed to parse test cases in ${file}: ${errorMessage(error)}`);
-        return "";
-      });
-      return { file, tests: listSpecTestCases(text) };
+      const text = await readProjectText(appPath, file).catch((error: unknown) =>
+        log.warn(`Failed to parse test cases in ${file}: ${errorMessage(error)}`),
+      );
+      return { file, tests: listSpecTestCases(text ?? "") };
     }),
   );
 }

@@ -1,9 +1,9 @@
-import { copyFile, mkdir, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type { LegacyTestFile, LegacyTestMoveResult } from "#bridge/contracts/tests.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { moveEntry } from "#host/apps/files/transfer.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { renamePath } from "#host/base/rename.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { gitRemoveFile, gitStageFile } from "#host/git/index.ts";
 import {
@@ -13,7 +13,7 @@ import {
   toE2eTestsPath,
 } from "./legacy-plan.ts";
 import { byLocale, legacySpecFolder, normalizeSpecPath } from "./paths.ts";
-import { changeTestFiles, locateTestFile } from "./test-files.ts";
+import { changeTestFiles } from "./test-files.ts";
 
 const log = createLogger("legacy_test_migration");
 
@@ -57,12 +57,10 @@ export function migrateLegacyTests(appId: number, requested: readonly string[]) 
 async function moveLegacyFile(appPath: string, file: string): Promise<LegacyTestMoveResult> {
   const target = toE2eTestsPath(file);
   try {
-    const from = await locateTestFile(appPath, file);
-    const to = await locateTestFile(appPath, target);
-    if (!(await findEntry(from))) throw new Error("Source file no longer exists");
-    if (await findEntry(to)) throw new Error(`${target} already exists`);
-    await mkdir(dirname(to), { recursive: true });
-    await moveFile(from, to);
+    const from = await locateEntry(appPath, file, { followFinalSymlink: false });
+    if (!(await findEntry(from.fullPath))) throw new Error("Source file no longer exists");
+    const to = await locateEntry(appPath, target, { followFinalSymlink: false });
+    await moveEntry(appPath, from, to, { displayPath: target });
   } catch (error) {
     log.warn(`Failed to migrate ${file}: ${errorMessage(error)}`);
     return { file, ok: false, error: errorMessage(error) };
@@ -74,17 +72,4 @@ async function moveLegacyFile(appPath: string, file: string): Promise<LegacyTest
     log.warn(`Moved ${file} but couldn't git-remove it (likely untracked):`, error),
   );
   return { file, ok: true, movedTo: target };
-}
-
-async function moveFile(from: string, to: string): Promise<void> {
-  try {
-    await renamePath(from, to);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
-    await copyFile(from, to);
-    await rm(from).catch(async (failure: unknown) => {
-      await rm(to, { force: true });
-      throw failure;
-    });
-  }
 }

@@ -1,12 +1,10 @@
 // A file in the app's packages notes for which version of Playwright the browser was downloaded.
 import { existsSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
-import { readAppFile } from "./project-files.ts";
 
 const log = createLogger("playwright_bootstrap");
 
@@ -33,14 +31,14 @@ export async function writeBrowserMarker(appPath: string): Promise<void> {
       playwrightVersion: await readTextField(appPath, playwrightManifest, "version"),
       executablePath: await resolvePlaywrightChromiumPath(appPath),
     };
-    await writeFile(join(appPath, browserMarkerFile), `${JSON.stringify(marker, null, 2)}\n`);
+    await writeProjectFile(appPath, browserMarkerFile, `${JSON.stringify(marker, null, 2)}\n`);
   } catch (error) {
     log.warn(`Failed to write browser marker: ${errorMessage(error)}`);
   }
 }
 
 async function readTextField(appPath: string, file: string, name: string): Promise<string | null> {
-  const text = await readAppFile(appPath, file).catch(() => undefined);
+  const text = await readProjectText(appPath, file).catch(() => null);
   const value: unknown = Reflect.get(Object(parseJson(text ?? "")), name);
   return typeof value === "string" ? value : null;
 }

@@ -1,5 +1,6 @@
 import { createLogger } from "#host/base/logging.ts";
-import { configFileName, readAppFile, writeAppFile } from "./project-files.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
+import { configFileName } from "./project-files.ts";
 import { type BrowserChannel, browserNames } from "./system-browser.ts";
 
 const log = createLogger("playwright_bootstrap");
@@ -41,7 +42,7 @@ export async function ensurePlaywrightConfig(
   channel: BrowserChannel | undefined,
   onOutput: (chunk: string) => void,
 ): Promise<{ usesChannel: boolean }> {
-  const existing = await readAppFile(appPath, configFileName);
+  const existing = await readProjectText(appPath, configFileName);
   let config = existing ?? renderPlaywrightConfig(channel);
   if (existing?.includes(ownershipMark)) {
     config = existing.replace('testDir: "./tests"', 'testDir: "./e2e-tests"');
@@ -53,7 +54,7 @@ export async function ensurePlaywrightConfig(
     }
   }
   if (config !== existing) {
-    await writeAppFile(appPath, configFileName, config);
+    await writeProjectFile(appPath, configFileName, config);
     log.info(`Wrote ${configFileName} for ${channel ?? "Playwright's own Chromium"}`);
   }
   return { usesChannel: namesChannel(config) };

@@ -1,9 +1,9 @@
 import { lstatSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
 import { projectFolder } from "./project-folder.ts";
 
@@ -12,10 +12,11 @@ const log = createLogger("symlink_handlers");
 /** Removes a link, and never what it leads to. */
 export function registerRemoveSymlink(): void {
   registerContractHandler(symlinkContracts.remove, async (_event, { appId, path }) => {
-    const { relativePath, fullPath } = await resolveExistingAppEntry(projectFolder(appId), path);
+    const folder = projectFolder(appId);
+    const { relativePath, fullPath } = await resolveExistingAppEntry(folder, path);
     if (!lstatSync(fullPath, { throwIfNoEntry: false })?.isSymbolicLink())
       throw new VelkrinStudioError(`Not a symlink: ${path}`, ErrorKind.Validation);
-    await rm(fullPath);
+    await removeProjectEntry(folder, relativePath);
     log.info(`Removed link ${relativePath} of project ${appId}`);
   });
 }
