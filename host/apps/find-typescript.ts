@@ -29,8 +29,8 @@ export const ownTypeScriptPackage = () =>
 
 export function readTypeScriptPackage(packageJsonPath: string) {
   const folder = dirname(packageJsonPath);
-  const text = readProjectTextSync(folder, basename(packageJsonPath));
-  const { version, main, bin } = packageSchema.parse(JSON.parse(text ?? ""));
+  const manifest = readProjectTextSync(folder, basename(packageJsonPath));
+  const { version, main, bin } = packageSchema.parse(JSON.parse(manifest ?? ""));
   return {
     version: version ?? "unknown",
     compilerPath: resolve(folder, main ?? "lib/typescript.js"),

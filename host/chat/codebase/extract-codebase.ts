@@ -1,9 +1,10 @@
 import { access, readFile } from "node:fs/promises";
-import { join, posix } from "node:path";
+import { posix } from "node:path";
 import type { AppChatContext } from "#bridge/contracts/context.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { readProjectFile } from "#host/base/project-folder.ts";
 import { collectCodebaseFiles, filesAtOnce, type SelectedFile } from "./select-files.ts";
 
 const logger = createLogger("utils/codebase");
@@ -170,7 +171,7 @@ async function withoutKnown<File extends CodebaseFile>(
 ): Promise<File[]> {
   const isKnown = await mapConcurrently(files, filesAtOnce, async ({ path }) => {
     const [own, known] = await Promise.all(
-      [appPath, knownFolder].map((folder) => readFile(join(folder, path)).catch(() => null)),
+      [appPath, knownFolder].map((folder) => readProjectFile(folder, path).catch(() => null)),
     );
     return own && known ? own.equals(known) : false;
   });

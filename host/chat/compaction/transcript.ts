@@ -1,7 +1,5 @@
-import { mkdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { writeProjectFile } from "#host/base/project-folder.ts";
 
 const maxToolResultLength = 1000;
 
@@ -49,9 +47,7 @@ export async function storeCompactionBackup(
 ): Promise<string> {
   const time = new Date().toISOString().replace(/[:.]/g, "-");
   const backupPath = `.velkrinStudio/chats/${chatId}/compaction-${time}.md`;
-  const file = join(appPath, backupPath);
-  await mkdir(dirname(file), { recursive: true });
   await ensureAppDataDirsGitignored(appPath);
-  await writeWholeFile(file, formatCompactionTranscript(messages, chatId));
+  await writeProjectFile(appPath, backupPath, formatCompactionTranscript(messages, chatId));
   return backupPath;
 }

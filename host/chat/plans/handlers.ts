@@ -1,15 +1,17 @@
-import { readdir, rm } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import { planContracts, type PlanRecord } from "#bridge/contracts/plan.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import {
-  getPlansDir,
   normalizePlanStatus,
   type PlanFile,
   planFilePath,
+  plansFolder,
   readPlanFile,
   writeChatPlanFile,
   writePlanFile,
@@ -50,7 +52,7 @@ export function registerPlanHandlers(): void {
   registerContractHandler(planContracts.deletePlan, async (_event, { appId, planId }) => {
     await writeInFolder(appId, "delete-plan", async (folder) => {
       await requirePlan(folder, planId);
-      await rm(planFilePath(folder, planId));
+      await removeProjectEntry(folder, planFilePath(planId));
     });
     logger.info("Deleted plan:", planId);
   });
@@ -63,7 +65,7 @@ async function requirePlan(folder: string, planId: string): Promise<PlanFile> {
 }
 
 async function readPlansOfChat(folder: string, chatId: number) {
-  const names = await readdir(getPlansDir(folder)).catch(() => []);
+  const names = await readdir(join(folder, plansFolder)).catch(() => []);
   const plans: (PlanFile & { id: string })[] = [];
   for (const name of names) {
     if (!name.startsWith(`chat-${chatId}-`) || !name.endsWith(".md")) continue;

@@ -1,12 +1,8 @@
-import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
 import type { PlanRecord } from "#bridge/contracts/plan.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { readFileToOpen } from "#host/apps/files/bounded-reader.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
-import { findEntry } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 
 /** A Markdown file with a front matter of quoted one-line fields. */
 export interface PlanFile {
@@ -14,17 +10,15 @@ export interface PlanFile {
   content: string;
 }
 
-export function getPlansDir(appPath: string): string {
-  return join(appPath, ".velkrinStudio", "plans");
-}
+export const plansFolder = ".velkrinStudio/plans";
 
 export const planSlugForChat = (chatId: number) => `chat-${chatId}-plan`;
 
 /** Throws for an id that could name another file. */
-export function planFilePath(appPath: string, planId: string): string {
+export function planFilePath(planId: string): string {
   if (!/^[a-z0-9-]+$/.test(planId))
     throw new VelkrinStudioError("Invalid plan ID", ErrorKind.Validation);
-  return join(getPlansDir(appPath), `${planId}.md`);
+  return `${plansFolder}/${planId}.md`;
 }
 
 export function normalizePlanStatus(status: string | undefined): PlanRecord["status"] {
@@ -54,9 +48,8 @@ function formatPlanFile({ meta, content }: PlanFile): string {
 
 /** Undefined when there is no such plan. */
 export async function readPlanFile(appPath: string, planId: string): Promise<PlanFile | undefined> {
-  const filePath = planFilePath(appPath, planId);
-  if (!(await findEntry(filePath))) return undefined;
-  return parsePlanFile(await readFileToOpen({ rootPath: appPath, filePath, displayPath: planId }));
+  const text = await readProjectText(appPath, planFilePath(planId));
+  return text === null ? undefined : parsePlanFile(text);
 }
 
 export async function writePlanFile(
@@ -64,10 +57,8 @@ export async function writePlanFile(
   planId: string,
   plan: PlanFile,
 ): Promise<void> {
-  const path = planFilePath(appPath, planId);
-  await mkdir(getPlansDir(appPath), { recursive: true });
   await ensureAppDataDirsGitignored(appPath);
-  await writeWholeFile(path, formatPlanFile(plan));
+  await writeProjectFile(appPath, planFilePath(planId), formatPlanFile(plan));
 }
 
 /** Replaces the one plan of a chat and returns its id. */

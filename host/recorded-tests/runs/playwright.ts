@@ -1,6 +1,5 @@
 import { realpath } from "node:fs/promises";
 import { availableParallelism } from "node:os";
-import { join } from "node:path";
 import type { TestOutputEvent, TestRunResult } from "#bridge/contracts/tests.ts";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
