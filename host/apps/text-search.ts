@@ -1,16 +1,17 @@
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { readFile, realpath } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { join, posix } from "node:path";
 import type { Readable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
 import type { FileSearchHit } from "#bridge/contracts/app.ts";
-import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
+import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { startProcess } from "#host/base/processes.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
+import { readTextForModel } from "./files/bounded-reader.ts";
 
 const log = createLogger("ripgrep_utils");
 
@@ -71,20 +72,25 @@ export interface FoundLine {
 /** A model may ask for a hundred at once. The host does nothing else while it starts a program. */
 const modelSearches = new Semaphore(4);
 
-/** As `ripgrepSearch`, for a model: with whole lines, and without the values of dotenv files. */
+/** As `ripgrepSearch`, for a model: with whole lines, and without secrets. */
 export async function searchLines(search: Search): Promise<{ path: string; lines: FoundLine[] }[]> {
   const toLine = ({ lines, line_number: line, submatches: [first] }: Match): FoundLine => ({
     line,
     text: lines.text.replace(/\r?\n$/, ""),
     at: Buffer.from(lines.text).toString("utf8", 0, first.start).length,
   });
-  const found = await modelSearches.run(() => searchFiles(search, toLine), search.signal);
+  // The start of a private key is looked for as well, wherever it stands.
+  const found = await modelSearches.run(
+    () => searchFiles(search, toLine, privateKeyMark),
+    search.signal,
+  );
   const hits = await mapConcurrently([...found], 32, async ([path, lines]) => {
     const filePath = join(search.appPath, path);
     try {
-      const names = [path, await realpath(filePath)];
-      if (!names.some(isDotenvPath)) return { path, lines };
-      return { path, lines: await findShownLines(filePath, search.query) };
+      const holdsSecrets =
+        [path, await realpath(filePath)].some(isSecretPath) ||
+        lines.some(({ text }) => text.toUpperCase().includes(privateKeyMark));
+      return { path, lines: holdsSecrets ? await findShownLines(search, path) : lines };
     } catch {
       // Running apps delete some files at once.
       return { path, lines: [] };
@@ -93,10 +99,11 @@ export async function searchLines(search: Search): Promise<{ path: string; lines
   return hits.filter(({ lines }) => lines.length > 0);
 }
 
-/** A match within a value does not count: by many of them, a value could be guessed. */
-async function findShownLines(filePath: string, query: string): Promise<FoundLine[]> {
-  const shown = redactDotenvValues(await readFile(filePath, "utf8")).split(/\r?\n/);
-  return shown.flatMap((text, index) => {
+/** A match within a secret does not count: by many of them, it could be guessed. */
+async function findShownLines({ appPath, query }: Search, path: string): Promise<FoundLine[]> {
+  const file = { rootPath: appPath, filePath: join(appPath, path), displayPath: path };
+  const shown = await readTextForModel(file);
+  return shown.split(/\r?\n/).flatMap((text, index) => {
     const at = text.toLowerCase().indexOf(query.toLowerCase());
     return at < 0 ? [] : { line: index + 1, text, at };
   });
@@ -108,8 +115,11 @@ const endsOfSearch = new Set<number | null>([0, 1, 2]);
 async function searchFiles<Found>(
   { appPath, query, within = ".", signal }: Search,
   convert: (match: Match) => Found,
+  ...others: string[]
 ): Promise<Map<string, Found[]>> {
-  const program = startProcess(rgPath, [...options, "--", query, within], { cwd: appPath, signal });
+  const texts = [query, ...others].flatMap((text) => ["-e", text]);
+  const args = [...options, ...texts, "--", within];
+  const program = startProcess(rgPath, args, { cwd: appPath, signal });
   program.stderr.setEncoding("utf8").on("data", (text: string) => {
     if (!/binary file skipped/i.test(text)) log.debug("ripgrep stderr:", text);
   });

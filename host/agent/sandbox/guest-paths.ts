@@ -2,32 +2,24 @@ import { realpath } from "node:fs/promises";
 import { relative } from "node:path";
 import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
-import { isDotenvName, isDotenvPath } from "#host/base/dotenv.ts";
+import { isDotenvName, isSecretPath } from "#host/base/secret-files.ts";
 import { isMissing, isWithin, safeJoin } from "#host/base/safe-paths.ts";
 
 const protectedFolder = /^(\.git|node_modules|\.ssh|\.aws|\.config)$/i;
-const protectedFile =
-  /^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc|(bash|zsh|fish|python|mysql|psql|sqlite)_history)$|\.(key|pem)$/i;
 
 interface Allowance {
-  /** A dotenv file may be read, with its values redacted. */
-  allowDotenvFile?: boolean;
-}
-
-export interface GuestFile {
-  realPath: string;
-  isDotenv: boolean;
+  /** A file that holds secrets may be read, with these masked. */
+  allowSecretFile?: boolean;
 }
 
 const refuse = (what: string, path: string) =>
   new VelkrinStudioError(`Sandbox scripts cannot ${what}: ${path}`, ErrorKind.Precondition);
 
 /** Whether a path is one that commonly holds credentials. */
-export function isSandboxProtectedPath(path: string, { allowDotenvFile }: Allowance = {}): boolean {
+export function isSandboxProtectedPath(path: string, { allowSecretFile }: Allowance = {}): boolean {
   const segments = path.split(/[\\/]/);
   if (segments.some((segment) => protectedFolder.test(segment))) return true;
-  if (protectedFile.test(segments.at(-1) ?? "")) return true;
-  return segments.some(isDotenvName) && !(allowDotenvFile && isDotenvPath(path));
+  return segments.slice(0, -1).some(isDotenvName) || (!allowSecretFile && isSecretPath(path));
 }
 
 function assertSandboxGuestPath(path: string, allowance?: Allowance): void {
@@ -41,17 +33,17 @@ function assertSandboxGuestPath(path: string, allowance?: Allowance): void {
   if (isSandboxProtectedPath(path, allowance)) throw refuse("access protected path", path);
 }
 
-/** Finds the file that a script names. A link is judged by where it leads. */
-export async function resolveGuestFile(appPath: string, path: string): Promise<GuestFile> {
+/** Finds the real path of the file that a script names. A link is judged by where it leads. */
+export async function resolveGuestFile(appPath: string, path: string): Promise<string> {
   if (path.startsWith("attachments:")) return resolveGuestAttachment(appPath, path);
-  const allowance = { allowDotenvFile: true };
+  const allowance = { allowSecretFile: true };
   assertSandboxGuestPath(path, allowance);
   const { realPath, inApp } = await locateFile(appPath, safeJoin(appPath, path), path);
   if (isSandboxProtectedPath(inApp, allowance)) throw refuse("access protected path", path);
-  return { realPath, isDotenv: isDotenvPath(path) || isDotenvPath(inApp) };
+  return realPath;
 }
 
-async function resolveGuestAttachment(appPath: string, reference: string): Promise<GuestFile> {
+async function resolveGuestAttachment(appPath: string, reference: string): Promise<string> {
   const attachment = await resolveAttachment(appPath, reference);
   if (!attachment)
     throw new VelkrinStudioError(`Attachment not found: ${reference}`, ErrorKind.NotFound);
@@ -61,7 +53,7 @@ async function resolveGuestAttachment(appPath: string, reference: string): Promi
   );
   if (!folders.some((folder) => folder && isWithin(folder, realPath)))
     throw refuse("access files outside attachment storage", reference);
-  return { realPath, isDotenv: isDotenvPath(reference) };
+  return realPath;
 }
 
 /** Returns the real folder, and its path in the app. */

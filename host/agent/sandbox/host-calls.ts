@@ -1,10 +1,16 @@
-import { open, readdir, stat } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { posix } from "node:path";
 import { z } from "zod";
 import { validationError } from "#bridge/shared/errors.ts";
-import { readFileWithinLimit } from "#host/apps/files/bounded-reader.ts";
+import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
 import { listStoredAttachments, toAttachmentRef } from "#host/apps/files/media-manifest.ts";
-import { redactDotenvValues } from "#host/base/dotenv.ts";
+import {
+  type FileToRead,
+  type OpenedFile,
+  openFileWithinRoot,
+  readBytes,
+} from "#host/base/project-folder.ts";
+import { isSecretPath } from "#host/base/secret-files.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
 import { isSandboxProtectedPath, resolveGuestFile, resolveGuestFolder } from "./guest-paths.ts";
 import type { SandboxHostCallNotice } from "./protocol.ts";
@@ -51,55 +57,46 @@ export function createSandboxHostCalls(
     async file_stats(path) {
       if (typeof path !== "string") throw validationError("file_stats path must be a string.");
       onHostCall({ name: "file_stats", path });
-      const { realPath, isDotenv, size, mtime } = await statGuestFile(appPath, path);
-      return { size, isText: isDotenv || textFile.test(realPath), mtime: mtime.toISOString() };
+      return withGuestFile(appPath, path, async ({ handle, realPath, size }) => ({
+        size,
+        isText: isSecretPath(path) || isSecretPath(realPath) || textFile.test(realPath),
+        mtime: (await handle.stat()).mtime.toISOString(),
+      }));
     },
   };
 }
 
-async function statGuestFile(appPath: string, path: string) {
-  const file = await resolveGuestFile(appPath, path);
-  const stats = await stat(file.realPath);
-  if (!stats.isFile()) throw validationError(`Path is not a file: ${path}`);
-  return { ...file, size: stats.size, mtime: stats.mtime };
+async function withGuestFile<T>(
+  rootPath: string,
+  path: string,
+  read: (file: OpenedFile & FileToRead) => Promise<T>,
+): Promise<T> {
+  const filePath = await resolveGuestFile(rootPath, path);
+  const file = { rootPath, filePath, displayPath: path };
+  const opened = await openFileWithinRoot(file);
+  return read({ ...file, ...opened }).finally(() => opened.handle.close());
 }
 
 async function readGuestFile(appPath: string, path: string, options: unknown): Promise<string> {
   const { data, error } = readOptionsSchema.safeParse(options ?? {});
   if (error) throw validationError(error.issues[0]?.message ?? error.message);
   const { encoding, start = 0, length } = data;
-  const { realPath, isDotenv, size } = await statGuestFile(appPath, path);
-  if (length !== undefined && length > maxReadBytes) {
-    throw validationError(
-      `read_file length ${length} exceeds the ${maxReadBytes} byte limit. Read the file in chunks with start and length instead.`,
-    );
-  }
-
-  const countOf = (total: number) => {
-    const count = Math.max(0, Math.min(length ?? Infinity, total - start));
-    if (count <= maxReadBytes) return count;
-    const [bytes, measure] = isDotenv ? ["sanitized bytes", "source size"] : ["bytes", "size"];
-    throw validationError(
-      `read_file would read ${count} ${bytes} from ${path}, exceeding the ${maxReadBytes} byte limit. Use file_stats to get the ${measure}, then read bounded chunks with start and length.`,
-    );
-  };
-
-  // Redacted as a whole: a range that begins inside a value could not be told from a key.
-  if (isDotenv) {
-    const file = { rootPath: appPath, filePath: realPath, displayPath: path };
-    const text = await readFileWithinLimit({ ...file, maxBytes: maxReadBytes });
-    const bytes = Buffer.from(redactDotenvValues(text));
-    return bytes.toString(encoding, start, start + countOf(bytes.length));
-  }
-
-  const buffer = Buffer.alloc(countOf(size));
-  const handle = await open(realPath);
-  try {
-    const { bytesRead } = await handle.read(buffer, 0, buffer.length, start);
-    return buffer.toString(encoding, 0, bytesRead);
-  } finally {
-    await handle.close();
-  }
+  return withGuestFile(appPath, path, async (file) => {
+    if (length !== undefined && length > maxReadBytes) {
+      throw validationError(
+        `read_file length ${length} exceeds the ${maxReadBytes} byte limit. Read the file in chunks with start and length instead.`,
+      );
+    }
+    const masked = await findMaskedBytes(file, file);
+    const count = Math.max(0, Math.min(length ?? Infinity, (masked?.length ?? file.size) - start));
+    if (count > maxReadBytes)
+      throw validationError(
+        `read_file would read ${count} bytes from ${path}, exceeding the ${maxReadBytes} byte limit. Use file_stats to get the size, then read bounded chunks with start and length.`,
+      );
+    const bytes =
+      masked?.subarray(start, start + count) ?? (await readBytes(file.handle, start, count));
+    return bytes.toString(encoding);
+  });
 }
 
 async function listGuestFolder(appPath: string, path: string): Promise<string[]> {

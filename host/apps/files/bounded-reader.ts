@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
-import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
+import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
 import {
   type FileToRead,
   type OpenedFile,
@@ -22,6 +22,8 @@ const probeSize = 8 * 1024;
 const lineFeed = 0x0a;
 
 const maxRangeBytes = 256 * 1024;
+/** No private key stands in a larger file. */
+const maxKeyFileBytes = 1024 * 1024;
 
 interface CheckedFile extends FileToRead {
   /** Throws to refuse a file, before anything of it is read. */
@@ -45,17 +47,33 @@ export function readFileWithinLimit(file: CheckedFile & { maxBytes: number }): P
   return readWhole(file, file.maxBytes, "read");
 }
 
-/**
- * Reads a text of a project for a model. It gets the names in a dotenv file, and never the values:
- * what a model reads leaves this machine.
- */
-async function readTextForModel(file: FileToRead): Promise<string> {
-  let isDotenv = isDotenvPath(file.displayPath);
-  const validateRealPath = (realPath: string) => {
-    isDotenv ||= isDotenvPath(realPath);
+/** Reads a text of a project for a model, without its secrets. */
+export async function readTextForModel(file: CheckedFile): Promise<string> {
+  let path = file.displayPath;
+  const validateRealPath = async (realPath: string, realRootPath: string) => {
+    path = realPath;
+    await file.validateRealPath?.(realPath, realRootPath);
   };
   const text = await readWhole({ ...file, validateRealPath }, maxBytesToOpen, "read");
-  return isDotenv ? redactDotenvValues(text) : text;
+  return maskSecrets(text, path, file.displayPath);
+}
+
+/**
+ * What a model may see of a file that holds secrets; undefined for any other. All of it, since a part
+ * that begins inside a secret could not be told from others.
+ */
+export async function findMaskedBytes(
+  file: CheckedFile,
+  { realPath, size }: Pick<OpenedFile, "realPath" | "size">,
+): Promise<Buffer | undefined> {
+  const paths = [realPath, file.displayPath];
+  const isSecret = paths.some(isSecretPath);
+  if (!isSecret && size > maxKeyFileBytes) return undefined;
+  const text = await readWhole(file, maxBytesToOpen, "read").catch((error: unknown) => {
+    if (isSecret) throw error;
+  });
+  const masked = text && maskSecrets(text, ...paths);
+  return masked === undefined || masked === text ? undefined : Buffer.from(masked);
 }
 
 /**
@@ -101,17 +119,16 @@ export function readFileLines({
   ...file
 }: CheckedFile & { startLine?: number; endLineInclusive?: number }): Promise<LineRange> {
   return withOpenedFile(file, async ({ handle, size, realPath }) => {
+    const isUtf16 = possibleEncodings(await readBytes(handle, 0, Math.min(2, size))).length === 1;
+    const masked = isUtf16
+      ? // Its line ends cannot be told by a single byte.
+        Buffer.from(await readTextForModel(file))
+      : await findMaskedBytes(file, { realPath, size });
+    const total = masked?.length ?? size;
     const readChunk = (offset: number) =>
+      masked?.subarray(offset, offset + chunkSize) ??
       readBytes(handle, offset, Math.min(chunkSize, size - offset));
     const firstChunk = await readChunk(0);
-    const encodings = possibleEncodings(firstChunk);
-    const isSecret = isDotenvPath(realPath) || isDotenvPath(file.displayPath);
-    // The line ends of UTF-16 cannot be told by a single byte.
-    if (isSecret || encodings.length === 1) {
-      const lines = (await readTextForModel(file)).split("\n");
-      const content = lines.slice(Math.max(startLine, 1) - 1, endLineInclusive).join("\n");
-      return { content, truncated: false };
-    }
 
     async function readAs(encoding: TextEncoding): Promise<LineRange> {
       new StrictDecoder(encoding).decode(firstChunk.subarray(0, probeSize));
@@ -119,13 +136,13 @@ export function readFileLines({
       let content = "";
       let room = maxRangeBytes;
       let line = 1;
-      for (let offset = 0; offset < size && line <= endLineInclusive; offset += chunkSize) {
+      for (let offset = 0; offset < total && line <= endLineInclusive; offset += chunkSize) {
         const chunk = offset === 0 ? firstChunk : await readChunk(offset);
         for (let start = 0; start < chunk.length && line <= endLineInclusive;) {
           const lineEnd = chunk.indexOf(lineFeed, start);
           const next = lineEnd === -1 ? chunk.length : lineEnd + 1;
           if (line >= startLine) {
-            const isInnerEnd = line === endLineInclusive && lineEnd !== -1 && offset + next < size;
+            const isInnerEnd = line === endLineInclusive && lineEnd !== -1 && offset + next < total;
             const piece = chunk.subarray(start, isInnerEnd ? lineEnd : next);
             content += decoder.decode(piece.subarray(0, room));
             if (piece.length > room) return { content, truncated: true };
@@ -137,7 +154,7 @@ export function readFileLines({
       }
       return { content: content + decoder.end(), truncated: false };
     }
-    for (const encoding of encodings)
+    for (const encoding of possibleEncodings(firstChunk))
       try {
         return await readAs(encoding);
       } catch (error) {

@@ -1,7 +1,7 @@
 import { mkdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
-import { assertStaysDotenv } from "#host/base/dotenv.ts";
+import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
@@ -81,7 +81,7 @@ async function deleteFiles(paths: string[], { appPath, functions }: Context): Pr
 async function renameFiles(renames: tags.RenameTag[], { appPath, report, functions }: Context) {
   const renamed: FileChanges["renamed"] = [];
   for (const { from, to } of renames) {
-    assertStaysDotenv(from, to);
+    assertStaysSecret(from, to);
     const source = await locateRemovable(appPath, from);
     const target = await locateRemovable(appPath, to);
     const entry = await findEntry(source.fullPath);

@@ -8,7 +8,7 @@ import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manif
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
-import { assertStaysDotenv } from "#host/base/dotenv.ts";
+import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import {
@@ -77,7 +77,7 @@ export function executeCopyTag({
 /** `from` is a path in the app, an attachment or an absolute media path. Returns the copy's path. */
 export async function copyIntoApp(appPath: string, from: string, to: string): Promise<string> {
   const source = await findSource(appPath, from);
-  assertStaysDotenv(source, to);
+  assertStaysSecret(source, to);
   const { relativePath, fullPath } = await locateFile(appPath, to);
   const content = await readFile(source);
   await mkdir(dirname(fullPath), { recursive: true });

@@ -1,10 +1,12 @@
-import { access, readFile } from "node:fs/promises";
+import { access } from "node:fs/promises";
 import { posix } from "node:path";
 import type { AppChatContext } from "#bridge/contracts/context.ts";
+import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
+import { isSecretPath } from "#host/base/secret-files.ts";
 import { collectCodebaseFiles, filesAtOnce, type SelectedFile } from "./select-files.ts";
 
 const logger = createLogger("utils/codebase");
@@ -105,7 +107,9 @@ export async function extractCodebase({
       withOverview ? (isIncluded || startFiles.test(path)) && path !== inSystemPrompt : isIncluded;
     const read = await mapConcurrently(collected.filter(isShown), filesAtOnce, async (file) => ({
       path: file.path,
-      content: showsContents(file.path) ? await readFileCached(file) : OMITTED_CONTENT_MARKER,
+      content: showsContents(file.path)
+        ? await readFileCached(appPath, file)
+        : OMITTED_CONTENT_MARKER,
       force: file.force,
     }));
     // What most changes touch comes last, so that a provider's cache serves all before it.
@@ -133,7 +137,7 @@ export async function extractCodebase({
 }
 
 function showsContents(path: string): boolean {
-  if (path.includes(secretMarker)) return false;
+  if (path.includes(secretMarker) || isSecretPath(path)) return false;
   return (
     textExtensions.has(posix.extname(path).toLowerCase()) || posix.basename(path) === ".gitignore"
   );
@@ -178,11 +182,14 @@ async function withoutKnown<File extends CodebaseFile>(
   return files.filter((_, index) => !isKnown[index]);
 }
 
-async function readFileCached({ fullPath, mtimeMs, size }: SelectedFile): Promise<string> {
+async function readFileCached(
+  rootPath: string,
+  { path, fullPath, mtimeMs, size }: SelectedFile,
+): Promise<string> {
   const cached = cache.get(fullPath);
   if (cached?.mtimeMs === mtimeMs && cached.size === size) return cached.content;
   try {
-    const content = await readFile(fullPath, "utf8");
+    const content = await readTextForModel({ rootPath, filePath: fullPath, displayPath: path });
     cache.set(fullPath, { content, mtimeMs, size });
     if (cache.size > maxCachedFiles) {
       for (const oldest of [...cache.keys()].slice(0, maxCachedFiles / 4)) cache.delete(oldest);

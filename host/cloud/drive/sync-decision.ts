@@ -1,5 +1,5 @@
 import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
-import { isDotenvName } from "#host/base/dotenv.ts";
+import { isDotenvName } from "#host/base/secret-files.ts";
 import type { DriveVersion } from "./client.ts";
 import type { SyncEntry } from "./sync-index.ts";
 

@@ -2,7 +2,7 @@ import { copyFile, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { isMissing } from "#host/base/safe-paths.ts";
-import { isDotenvPath } from "#host/base/dotenv.ts";
+import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
 import { toGitPath } from "../arguments.ts";
 import { ignoreInsideSubmodules, runGit, runGitReadOnly } from "../run.ts";
@@ -68,7 +68,7 @@ async function withNewFilesInIndex<T>(
   }
 }
 
-/** Dotenv files, the application's own and generated files come without their text. */
+/** Files of secrets, the application's own and generated files come without their text. */
 export async function listChangedFiles(
   comparison: string[],
   { path: repo, filePath, contextLines = 3 }: DiffOptions,
@@ -103,7 +103,8 @@ export async function listChangedFiles(
   const texts = patches.stdout.split(/^(?=diff --git )/m);
   // What the limit has cut is no whole patch.
   if (patches.truncated) texts.pop();
-  for (const [index, file] of shown.entries()) file.patch = texts[index]?.trimEnd();
+  for (const [index, file] of shown.entries())
+    file.patch = maskSecrets(texts[index] ?? "").trimEnd();
   return files;
 }
 
@@ -112,7 +113,7 @@ function isAt(path: string | undefined, wanted: string | undefined): boolean {
 }
 
 function isHidden(path: string): boolean {
-  return isDotenvPath(path) || path.startsWith(".velkrinStudio/") || isGeneratedFile(path);
+  return isSecretPath(path) || path.startsWith(".velkrinStudio/") || isGeneratedFile(path);
 }
 
 type NamedChange = Omit<ChangedFile, "lines" | "patch">;

@@ -2,7 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { chmod, lstat, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { isDotenvPath, redactDotenvValues } from "#host/base/dotenv.ts";
+import { maskSecrets } from "#host/base/secret-files.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { toGitPath } from "../arguments.ts";
@@ -26,7 +26,7 @@ interface TreeEntry {
   file: string;
 }
 
-/** Lines count from 1. The values of a dotenv file are redacted. */
+/** Lines count from 1. Secrets are masked. */
 export async function showGitFile({
   startLine = 1,
   endLineInclusive = Infinity,
@@ -41,7 +41,7 @@ export async function showGitFile({
   if (!isUtf8(bytes))
     throw validationError(`Cannot display non-UTF-8 file from Git history: ${file}`);
 
-  const text = isDotenvPath(file) ? redactDotenvValues(bytes.toString()) : bytes.toString();
+  const text = maskSecrets(bytes.toString(), file);
   const lines = text.match(/[^\r\n]*(?:\r\n|\r|\n)|[^\r\n]+/g) ?? [];
   const selected = lines.slice(Math.max(startLine, 1) - 1, Math.max(endLineInclusive, 0)).join("");
   const endsEarly = endLineInclusive < lines.length;

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
-import { assertStaysDotenv } from "#host/base/dotenv.ts";
+import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateRemovable, locateUndoable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
@@ -20,7 +20,7 @@ export const renameFileTool = defineTool({
   failure: ({ from = "file" }) => `Error renaming ${from}`,
   run: (input, call) =>
     changeFiles(call, async (folder) => {
-      assertStaysDotenv(input.from, input.to);
+      assertStaysSecret(input.from, input.to);
       const from = await locateUndoable(folder, input.from);
       const to = await locateRemovable(folder, input.to);
       if (!(await findEntry(from.fullPath)))

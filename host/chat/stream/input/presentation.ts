@@ -1,9 +1,10 @@
 // How the model learns of a turn's attachments in each mode.
-import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { FilePart, UserModelMessage } from "ai";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
+import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectFile } from "#host/base/project-folder.ts";
 import { imageMimeTypeForPath, type TurnAttachment } from "./attachments.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -46,8 +47,10 @@ async function describe(file: TurnAttachment, folder?: string): Promise<string> 
   const purpose = attachmentType === "upload-to-codebase" ? ", to be added to the app" : "";
   const line = `- attachments:${logicalName} (${mimeType}, ${formatByteSize(sizeBytes)}${purpose})`;
   const isText = textExtensions.has(extname(path).toLowerCase());
-  const bytes = folder && isText && (await read(join(folder, path)));
-  return bytes ? `${line}\n\`\`\`\n${bytes.toString()}\n\`\`\`` : line;
+  if (!folder || !isText) return line;
+  const source = { rootPath: folder, filePath: join(folder, path), displayPath: logicalName };
+  const text = await readTextForModel(source).catch(logFailure);
+  return text ? `${line}\n\`\`\`\n${text}\n\`\`\`` : line;
 }
 
 function formatByteSize(bytes: number): string {
@@ -60,15 +63,8 @@ function formatByteSize(bytes: number): string {
 
 async function toImageParts(folder: string, { path }: TurnAttachment): Promise<FilePart[]> {
   const mediaType = imageMimeTypeForPath(path);
-  const bytes = mediaType && (await read(join(folder, path)));
+  const bytes = mediaType && (await readProjectFile(folder, path).catch(logFailure));
   return bytes ? [{ type: "file", mediaType, data: bytes.toString("base64") }] : [];
 }
 
-async function read(filePath: string): Promise<Buffer | undefined> {
-  try {
-    return await readFile(filePath);
-  } catch (error) {
-    logger.error("Error reading an attachment:", error);
-    return undefined;
-  }
-}
+const logFailure = (error: unknown) => logger.error("Error reading an attachment:", error);

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { isSecretPath, maskSecrets } from "./secret-files.ts";
+
+test.each([
+  ["LEVEL=debug  # noisy", "LEVEL=[redacted]  # noisy"],
+  ["export A = 'x#y'\r\nB: two words\r\n", "export A = [redacted]\r\nB: [redacted]\r\n"],
+  ['EMPTY=""\nNONE=\n\n  # note', 'EMPTY=""\nNONE=\n\n  # note'],
+  [
+    'KEY="one\n# two \\" \nC=three" # end\nD=4',
+    "KEY=[redacted]\n[redacted]\n[redacted] # end\nD=[redacted]",
+  ],
+  ['OPEN="never closed\nstray secret', "OPEN=[redacted]\n[redacted]"],
+  ["not an assignment=secret", "[redacted]"],
+  ["A=pass#word\nB=#ff # red\nC= # none", "A=[redacted]\nB=[redacted] # red\nC= # none"],
+  [
+    "#A=live-key\n# export B = 'x y'\nC=1 # D=2\n# Get A= from the site.\n#E=",
+    "#A=[redacted]\n# export B = [redacted]\nC=[redacted] # D=[redacted]\n# Get A= from the site.\n#E=",
+  ],
+])("redacts %j", (text, expected) => {
+  expect(maskSecrets(text, ".env")).toBe(expected);
+});
+
+const key = "-----BEGIN PRIVATE KEY-----\nMIIE\nvQ==\n-----END PRIVATE KEY-----";
+
+test.each([
+  ["server.key", "0123abcd", "[redacted]"],
+  [".dev.vars", "TOKEN=abc", "TOKEN=[redacted]"],
+  [".npmrc", "//npm.example.com/:_authToken=abc", "[redacted]"],
+  [
+    "client_secret_1.json",
+    '{"web": {"id": "a", "ports": [1]}}',
+    '{"web": {"id": "[redacted]", "ports": ["[redacted]"]}}',
+  ],
+  [
+    "notes.md",
+    `The key:\n${key}\nEnd`,
+    "The key:\n[redacted]\n[redacted]\n[redacted]\n[redacted]\nEnd",
+  ],
+  [
+    "shop-1a2b.json",
+    JSON.stringify({ private_key: key, id: 1 }),
+    '{"private_key":"[redacted]","id":1}',
+  ],
+  ["cut.txt", key.slice(0, 30), "[redacted]\n[redacted]"],
+  ["readme.md", "PUBLIC KEY=abc", "PUBLIC KEY=abc"],
+])("a model sees of %s no secret", (path, text, expected) => {
+  expect(maskSecrets(text, path)).toBe(expected);
+});
+
+test("recognizes files of secrets by the last segment of their path", () => {
+  expect([".env", "a\\.ENV.local", ".envrc", "attachments:.env"].every(isSecretPath)).toBe(true);
+  expect([".environment", "env.ts", ".env/x", "keys.ts"].some(isSecretPath)).toBe(false);
+});

@@ -1,0 +1,88 @@
+import { validationError } from "#bridge/shared/errors.ts";
+
+const redacted = "[redacted]";
+
+const key = String.raw`[ \t]*(?:export[ \t]+)?[\w.-]+(?:[ \t]*=[ \t]*|:[ \t]+)`;
+const quotedValue = ["'", '"', "`"].map((q) => String.raw`${q}(?:\\${q}|[^${q}])*${q}`).join("|");
+/** A "#" within a word is a part of it: many passwords hold one. */
+const bareValue = String.raw`(?:(?<![ \t])#|[^\s#])\S*(?:[ \t]+[^\s#]\S*)*`;
+const comment = String.raw`[ \t]*(?:#[^\r\n]*)?`;
+/** An assignment, which may span several lines, or else one whole line. */
+const statement = new RegExp(
+  String.raw`(${key})(${quotedValue}|${bareValue})?(${comment})(?![^\r\n])|[^\r\n]+`,
+  "g",
+);
+
+/** People keep their other keys in lines that they have switched off. */
+const assignmentInComment = /^(\s*#[\s#]*(?:export[ \t]+)?[\w.-]+[ \t]*=[ \t]*)\S.*/;
+
+/** Whether a file name is `.env`, `.env.<suffix>` or `.envrc`. */
+export function isDotenvName(name: string): boolean {
+  return /^\.env(rc|\..+)?$/i.test(name);
+}
+
+/** The names of the files that hold secrets, with what a model may see of their texts. */
+const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
+  [/^\.env(rc|\..+)?$|\.env$|^\.dev\.vars(\..+)?$/i, redactAssignments],
+  [/^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc)$/i, redactAssignments],
+  [/^\.(bash|zsh|fish|python|mysql|psql|sqlite)_history$/i, () => redacted],
+  [/\.(key|pem|p12|pfx|jks)$/i, () => redacted],
+  [/^(client_?secrets?|credentials|secrets).*\.json$/i, redactJson],
+];
+
+/** A key stands in files of any name, such as the one of a service account. */
+const privateKey = /-----BEGIN ([A-Z\d ]*PRIVATE KEY[A-Z ]*)-----[^]*?(?:-----END \1-----|$)/g;
+export const privateKeyMark = "PRIVATE KEY-----";
+
+const findMask = (path: string) => {
+  const name =
+    path
+      .replace(/^attachments:/, "")
+      .split(/[\\/]/)
+      .at(-1) ?? "";
+  return secretFiles.find(([pattern]) => pattern.test(name))?.[1];
+};
+
+/** Whether a path names a file that holds secrets. */
+export const isSecretPath = (path: string): boolean => findMask(path) !== undefined;
+
+/**
+ * A text as a model may see it: what a model reads leaves this machine. `paths` are the names of the
+ * file; a link has its own and that of its target.
+ */
+export function maskSecrets(text: string, ...paths: string[]): string {
+  const mask = paths.map(findMask).find(Boolean);
+  return mask ? mask(text) : text.replace(privateKey, redactLines);
+}
+
+const redactLines = (text: string) => text.replace(/[^\r\n]+/g, redacted);
+
+/** Keeps the keys. */
+function redactJson(text: string): string {
+  return text.replace(
+    /("(?:\\.|[^"\\])*")(\s*:)?|[^\s"{}[\],:]+/g,
+    (value, _text, colon?: string) => (colon ? value : `"${redacted}"`),
+  );
+}
+
+/** Keeps keys, comments and line breaks. A line that is neither may be part of a secret too. */
+function redactAssignments(text: string): string {
+  return text.replace(statement, (whole, head?: string, value?: string, tail?: string) => {
+    if (head === undefined) return /^\s*(#|$)/.test(whole) ? redactComment(whole) : redacted;
+    const isEmpty = value === undefined || /^(''|""|``)$/.test(value);
+    const lineBreaks = value?.match(/\r\n|\r|\n/g) ?? [];
+    const shown = isEmpty ? value : [redacted, ...lineBreaks.map((end) => end + redacted)].join("");
+    return head + (shown ?? "") + redactComment(tail ?? "");
+  });
+}
+
+const redactComment = (text: string) =>
+  text.replace(assignmentInComment, (_whole, head: string) => head + redacted);
+
+/** Refuses to give a model's copy of such a file a name under which it would be shown its secrets. */
+export function assertStaysSecret(from: string, to: string): void {
+  if (isSecretPath(from) && !isSecretPath(to))
+    throw validationError(
+      `${to} would show the secrets of ${from}. Choose a name that ends like it`,
+    );
+}
