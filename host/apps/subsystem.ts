@@ -4,7 +4,9 @@ import { ensureDefaultChatProject } from "./default-chat-project.ts";
 import { pruneMediaManifest } from "./files/media-manifest.ts";
 import { recoverProjectFolders } from "./folders/recover.ts";
 import { scrubGitRemoteTokens } from "./maintenance/git-remotes.ts";
+import { clearOldChanges } from "./maintenance/old-changes.ts";
 import { cleanupOldMedia } from "./maintenance/old-media.ts";
+import { dropOldSnapshots } from "./maintenance/old-snapshots.ts";
 import { resolveAppDirectory } from "./names.ts";
 import { registerAppBlueprintHandlers } from "./requests/app-blueprints/index.ts";
 import { registerAppCollectionHandlers } from "./requests/app-collections/index.ts";
@@ -61,6 +63,8 @@ export function createAppsSubsystem(
       void recoverProjectFolders();
       void cleanupOldMedia({ resolveAppDirectory, pruneMediaManifest });
       void scrubGitRemoteTokens({ resolveAppDirectory });
+      void clearOldChanges();
+      void dropOldSnapshots({ resolveAppDirectory });
     },
   };
 }

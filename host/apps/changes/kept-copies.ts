@@ -6,7 +6,7 @@ import { findEntry } from "#host/base/safe-paths.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
 
-const keptCopiesFolder = () => join(getUserDataPath(), "kept-files");
+export const keptCopiesFolder = () => join(getUserDataPath(), "kept-files");
 
 /**
  * Keeps files and folders of a project that are about to be replaced for good, under their own names,

@@ -10,10 +10,16 @@ const commandPreview = z.strictObject({
   args: z.array(z.string()),
   workingDirectory: z.string(),
   timeoutSeconds: z.number(),
+  /** Files that are too large to be kept for an undo. */
+  notKept: z.array(z.string()).optional(),
 });
 
 /** The host describes a command as JSON; people read it more safely as a command line. */
-export function readablePreview(preview: string): { text: string; note?: Phrase } {
+export function readablePreview(preview: string): {
+  text: string;
+  note?: Phrase;
+  warning?: Phrase;
+} {
   const { data } = commandPreview.safeParse(parseJson(preview));
   if (!data) return { text: preview };
   return {
@@ -21,6 +27,9 @@ export function readablePreview(preview: string): { text: string; note?: Phrase 
     note: phrase("home:shared.userInput.inAtMostS", {
       workingDirectory: data.workingDirectory,
       timeoutSeconds: data.timeoutSeconds,
+    }),
+    ...(data.notKept && {
+      warning: phrase("home:shared.userInput.notKept", { files: data.notKept.join(", ") }),
     }),
   };
 }

@@ -56,11 +56,10 @@ function ToolConsentBanner({
   const mcp = consent.kind === "mcp" ? consent : null;
   const toolName = revealHidden(consent.toolName);
   const toolDescription = revealHidden(consent.toolDescription ?? "");
-  const shown = consent.inputPreview
-    ? mcp
-      ? { text: consent.inputPreview }
-      : readablePreview(consent.inputPreview)
-    : undefined;
+  const { warning, ...preview } = mcp
+    ? { text: consent.inputPreview ?? "" }
+    : readablePreview(consent.inputPreview ?? "");
+  const shown = consent.inputPreview ? preview : undefined;
   const [isRead, setRead] = useState(!shown);
   const hasFlag = (flag: string) =>
     consent.kind === "agent" && Reflect.get(Object(consent.metadata), flag) === true;
@@ -122,6 +121,7 @@ function ToolConsentBanner({
           {hasFlag("sqlDeletesData") && (
             <Warning className="text-danger">{t("destructiveDataChange")}</Warning>
           )}
+          {warning && <Warning className="text-warn">{revealHidden(t(warning))}</Warning>}
           <InputPreview {...shown} onRead={setRead} />
         </>
       )}

@@ -2,7 +2,6 @@ import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
-import { countOf } from "#bridge/shared/count-of.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { listUnkept, recordChange, wholeProject } from "#host/apps/changes/record.ts";
@@ -33,12 +32,17 @@ export const executeCommandTool = defineTool({
   async asksFirst({ command, args = [], timeout_seconds }, appId) {
     const workingDirectory = folderOfApp(appId);
     const program = separateProgram(command, args, workingDirectory);
+    const notKept = await listUnkept(workingDirectory);
     return {
-      description: [
+      description:
         "Run a command on this computer. SSH and deployment commands may change remote systems.",
-        ...describeUnkept(await listUnkept(workingDirectory)),
-      ].join(" "),
-      shown: { ...program, workingDirectory, timeoutSeconds: toTimeout(timeout_seconds) },
+      shown: {
+        ...program,
+        workingDirectory,
+        timeoutSeconds: toTimeout(timeout_seconds),
+        // Enough to see what it is about.
+        ...(notKept.length > 0 && { notKept: notKept.slice(0, 10) }),
+      },
       input: { ...program, timeout_seconds },
     };
   },
@@ -61,13 +65,6 @@ export const executeCommandTool = defineTool({
     return report;
   },
 });
-
-function describeUnkept(files: string[]): string[] {
-  if (files.length === 0) return [];
-  const others = files.length > 5 ? [countOf(files.length - 5, "other file")] : [];
-  const names = new Intl.ListFormat("en").format([...files.slice(0, 5), ...others]);
-  return [`What it does to ${names} can't be undone: too large to be kept.`];
-}
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
 

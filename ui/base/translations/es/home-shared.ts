@@ -196,6 +196,8 @@ export const shared: Translation<typeof english> = {
   },
   userInput: {
     inAtMostS: "En {{workingDirectory}}, durante {{timeoutSeconds}} s como máximo",
+    notKept: "Deshacer no puede recuperar {{files}}: es demasiado grande para guardarlo.",
+
     allowReadEnd: "Para permitirlo, léelo hasta el final.",
     allowTool: "¿Permitir que se ejecute <tool></tool>?",
     allowToolOfServer: "¿Permitir que se ejecute <tool></tool> de <server></server>?",

@@ -191,6 +191,8 @@ export const shared: Translation<typeof english> = {
   },
   userInput: {
     inAtMostS: "Em {{workingDirectory}}, por no máximo {{timeoutSeconds}} s",
+    notKept: "Desfazer não recupera {{files}}: é grande demais para ser guardado.",
+
     allowReadEnd: "Para permitir, leia até o fim.",
     allowTool: "Permitir que <tool></tool> seja executada?",
     allowToolOfServer: "Permitir que <tool></tool> de <server></server> seja executada?",

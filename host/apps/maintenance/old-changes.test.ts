@@ -1,0 +1,37 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { startTestHost } from "#testing/host.ts";
+import { locateContent } from "../changes/contents.ts";
+import { readRecord, recordChange } from "../changes/record.ts";
+import { resolveAppDirectory } from "../names.ts";
+import { clearOldChanges } from "./old-changes.ts";
+import { dropOldSnapshots } from "./old-snapshots.ts";
+
+const host = startTestHost();
+
+test("what undo keeps is cleared away after some months", async () => {
+  const { folder } = host.addApp({ "a.txt": "old", "b.txt": "new" });
+  for (const file of ["a.txt", "b.txt"])
+    await recordChange({ folder, record: file }, [file], async () =>
+      writeFileSync(join(folder, file), ""),
+    );
+  const [change] = (await readRecord("a.txt"))!;
+  const content = locateContent(change!.before!.id);
+  const records = join(host.userData, "changes/records");
+  const longAgo = new Date(Date.now() - 100 * 24 * 60 * 60 * 1000);
+  for (const path of [content, join(records, "a.txt")]) utimesSync(path, longAgo, longAgo);
+  await clearOldChanges();
+  expect([existsSync(content), readdirSync(records)]).toEqual([false, ["b.txt"]]);
+});
+
+test("snapshots of an earlier version leave the repositories", async () => {
+  const app = host.addApp();
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: app.folder });
+  for (const ref of ["refs/morvint-turns-1-before", "refs/morvint/a/b"])
+    git("update-ref", ref, "HEAD");
+  writeFileSync(join(app.folder, ".git/morvint-index"), "");
+  await dropOldSnapshots({ resolveAppDirectory });
+  expect(app.git("for-each-ref", "--format=%(refname)")).toBe("refs/heads/main");
+});
