@@ -120,7 +120,7 @@ async function developApp(
         for (let n = 1 + dice.number(5); n > 0; n--)
           done.push(await changeSomething(development, dice));
       }
-      const before = await readValues(production);
+      const before = await readValues(production, development, was);
       const outcome = await migrate(postgres, names, dice);
       const { refusal, notes = [], isDestructive } = outcome;
       let { faults } = outcome;
@@ -145,6 +145,7 @@ async function developApp(
         return;
       }
       counts.same++;
+      development.conversions.clear();
       if (earlier && isDestructive) {
         // Production no longer has what the earlier version needs.
         await dropDatabase(postgres, earlier);
@@ -186,7 +187,7 @@ async function migrate(
   let sql: string[] = [];
   try {
     const plan = await planSchemaMigration(request);
-    const { statements, committedFirst, notes } = plan;
+    const { statements, committedFirst, notes, effects } = plan;
     sql = statements.map((statement) => statement.sql);
     await postgres.withClient(production, async (client) => {
       await applyInTransaction(client, sql.slice(0, committedFirst));
@@ -199,7 +200,13 @@ async function migrate(
     if (dice.chance(0.99)) await rememberMigration(request, plan);
     const again = await planSchemaMigration(request);
     return {
-      notes,
+      // What nobody has said is asked.
+      notes: [
+        ...notes,
+        ...effects.flatMap((effect) =>
+          "isKnown" in effect && !effect.isKnown ? `${effect.object}?` : [],
+        ),
+      ],
       isDestructive: statements.some(({ type }) => type === "destructive"),
       faults: [
         ...wanted!.filter((entry) => !is!.includes(entry)).map((entry) => `missing: ${entry}`),

@@ -120,7 +120,10 @@ export class TestPostgres {
         { maxBuffer: Infinity },
       ),
     );
-    const text = stdout.replaceAll(/^(--|\\).*$|, pg_attver=\d+|^.* SET \(pg_attver=\d+\);$/gm, "");
+    const text = stdout.replaceAll(
+      /^(--|\\).*$|pg_attver=\d+, |, pg_attver=\d+|^.* SET \(pg_attver=\d+\);$/gm,
+      "",
+    );
     return text.split(/;\n/).map((entry) => entry.trim());
   }
 

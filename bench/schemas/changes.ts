@@ -354,6 +354,42 @@ const replaceEnum: Change = async (database, dice) => {
     DROP TYPE ${old}`);
 };
 
+/** To a type, and by an expression. */
+const conversions: Record<string, [type: string, expression: (value: string) => string][]> = {
+  integer: [
+    ["bigint", (value) => `${value} * 100`],
+    ["text", (value) => `'No. ' || ${value}`],
+  ],
+  numeric: [["bigint", (value) => `round(${value} * 100)`]],
+  "numeric(10,2)": [["integer", (value) => `round(${value} * 100)`]],
+  "double precision": [["text", (value) => `to_char(${value}, 'FM990.0')`]],
+  boolean: [["text", (value) => `CASE WHEN ${value} THEN 'yes, paid' ELSE 'no' END`]],
+  date: [["text", (value) => `to_char(${value}, 'DD.MM.YYYY')`]],
+  text: [["text[]", (value) => `string_to_array(${value}, ' ')`]],
+  "text[]": [["text", (value) => `array_to_string(${value}, ',')`]],
+};
+
+const convertValues: Change = async (database, dice) => {
+  const { table: found, column: chosen } = await aColumn(
+    database,
+    dice,
+    ({ type }) => type in conversions,
+  );
+  if (chosen === none) return false;
+  const [type, expression] = dice.pick(conversions[chosen.type]!);
+  const prefix = `ALTER TABLE ${found.name} ALTER ${chosen.name}`;
+  const isDone = await database.tryWithoutDependents(
+    `${prefix} DROP DEFAULT; ${prefix} TYPE ${type} USING ${expression(chosen.name)}`,
+  );
+  if (!isDone) return false;
+  const key = `${found.oid} ${chosen.position}`;
+  const before = database.conversions.get(key);
+  const valueOf = (value: string) =>
+    `(${expression(before ? `(${before.valueOf(value)})::${chosen.type}` : value)})::${type}`;
+  database.conversions.set(key, { type, valueOf });
+  return true;
+};
+
 const fitDefault = ({ type }: ColumnInfo) => defaults[type] ?? "NULL";
 const addColumn = (suffix: (type: string) => string): Change =>
   table(({ name }, dice) => {
@@ -495,6 +531,7 @@ export const changes: Record<string, [number, Change]> = {
       );
     },
   ],
+  "convert values": [4, convertValues],
   "change collation": [
     1,
     column(

@@ -1,4 +1,6 @@
 import type { Client } from "pg";
+import { withNotedChanges } from "#host/cloud/schema-diff/data-changes.ts";
+import { parseSql } from "#host/cloud/sql/parse-sql.ts";
 import type { Dice } from "./dice.ts";
 
 export interface TableInfo {
@@ -31,9 +33,16 @@ const tablesQuery = `
   WHERE relnamespace = 'public'::regnamespace AND relkind IN ('r', 'p') AND NOT relispartition
   ORDER BY relname COLLATE "C"`;
 
+interface Conversion {
+  type: string;
+  valueOf: (column: string) => string;
+}
+
 /** One database that somebody changes by hand. */
 export class HandmadeDatabase {
   readonly client: Client;
+  /** How values were converted since the last migration, by the number of the column. */
+  readonly conversions = new Map<string, Conversion>();
   readonly log: string[] = [];
 
   constructor(client: Client) {
@@ -52,7 +61,9 @@ export class HandmadeDatabase {
   /** Returns whether the server accepted it. Otherwise nothing has changed. */
   async try(sql: string): Promise<boolean> {
     try {
-      await this.client.query(`BEGIN; ${sql}; COMMIT`);
+      const statements = (await parseSql(sql)).map((statement) => statement.sql);
+      const noted = await withNotedChanges(statements);
+      await this.client.query(["BEGIN", ...noted, "COMMIT"].join(";\n"));
       this.log.push(sql);
       return true;
     } catch {

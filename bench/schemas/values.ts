@@ -26,14 +26,29 @@ export async function readDevelopment(database: HandmadeDatabase): Promise<Devel
   return new Map(columns.map((column) => [column.key, column]));
 }
 
-export async function readValues(database: HandmadeDatabase): Promise<ProductionColumn[]> {
+/** As they have to be after the migration. */
+export async function readValues(
+  database: HandmadeDatabase,
+  development: HandmadeDatabase,
+  was: DevelopmentState,
+): Promise<ProductionColumn[]> {
   const columns: ProductionColumn[] = [];
   for (const { name: table, columns: list } of await database.tables()) {
-    for (const { name, type } of list)
-      columns.push({ table, name, type, values: await valuesOf(database, table, `${name}::text`) });
+    for (const { name, type } of list) {
+      const key = findByName(was, { table, name })?.key ?? "";
+      const { type: newType, valueOf } = development.conversions.get(key) ?? {
+        type,
+        valueOf: (column: string) => column,
+      };
+      const values = await valuesOf(database, table, `(${valueOf(name)})::text`);
+      columns.push({ table, name, type: newType, values });
+    }
   }
   return columns;
 }
+
+const findByName = (state: DevelopmentState, { table, name }: { table: string; name: string }) =>
+  [...state.values()].find((column) => column.table === table && column.name === name);
 
 async function valuesOf(database: HandmadeDatabase, table: string, value: string) {
   const [row] = await database.rows<{ values: string[] | null }>(
@@ -61,12 +76,10 @@ export async function findLostValues(
   [was, is]: [DevelopmentState, DevelopmentState],
 ): Promise<string[]> {
   const lost: string[] = [];
-  const byName = (state: DevelopmentState, { table, name }: { table: string; name: string }) =>
-    [...state.values()].find((column) => column.table === table && column.name === name);
   for (const column of before) {
-    const old = byName(was, column);
+    const old = findByName(was, column);
     if (!old) continue;
-    const next = is.get(old.key) ?? successorOf(old, byName(is, column), was);
+    const next = is.get(old.key) ?? successorOf(old, findByName(is, column), was);
     if (!next) continue;
     const labels = new Map(
       Object.entries(old.labels).map(([oid, label]) => [label, next.labels[oid] ?? label]),

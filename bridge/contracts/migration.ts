@@ -20,6 +20,24 @@ const destructiveStatementSchema = z.object({
 });
 export type DestructiveStatement = z.infer<typeof destructiveStatementSchema>;
 
+/** What happens to the rows of production. An object is named as in `"price" of "products"`. */
+const rowEffectSchema = z.discriminatedUnion("kind", [
+  z.object({
+    kind: z.literal("drops"),
+    object: z.string(),
+    /** Those that hold something in it. */
+    rows: z.number(),
+  }),
+  z.object({
+    kind: z.literal("converts"),
+    object: z.string(),
+    /** False if nobody has said how development has converted its values. */
+    isKnown: z.boolean(),
+    examples: z.array(z.tuple([z.string().nullable(), z.string().nullable()])),
+  }),
+]);
+export type RowEffect = z.infer<typeof rowEffectSchema>;
+
 /** What would make the production database match the development one. */
 const migrationPreviewSchema = z.object({
   /** Names the plan when it is applied. */
@@ -29,6 +47,7 @@ const migrationPreviewSchema = z.object({
   committedFirst: z.number(),
   /** What the statements leave as it is, and the user may have to do. */
   notes: z.array(z.string()),
+  effects: z.array(rowEffectSchema),
   hasDataLoss: z.boolean(),
   warningReasons: z.array(migrationWarningReasonSchema),
   destructiveStatements: z.array(destructiveStatementSchema),

@@ -16,6 +16,22 @@ const host = startTestHost();
 
 const sql = (query: string) => tag("execute-sql", {}, query);
 
+async function addDatabase(service: string) {
+  writeSettings({ supabase: accountTokens(), neon: accountTokens() });
+  const project = await supabase.addProject("Shop");
+  const { id, project_id } = await neon.addProject("Shop");
+  const isNeon = service === "neon";
+  return {
+    app: host.addApp(
+      {},
+      isNeon
+        ? { neonProjectId: project_id, neonActiveBranchId: id }
+        : { supabaseProjectId: project.id },
+    ),
+    query: (text: string) => (isNeon ? neon.query(id, text) : supabase.query(project, text)),
+  };
+}
+
 test("a statement runs once, however often its answer is approved", async () => {
   writeSettings({ supabase: accountTokens() });
   const project = await supabase.addProject("Shop");
@@ -38,17 +54,7 @@ test("a statement runs once, however often its answer is approved", async () => 
 test.each(["supabase", "neon"])(
   "a function of the app that looks like a column deletes nothing at %s",
   async (service) => {
-    writeSettings({ supabase: accountTokens(), neon: accountTokens() });
-    const project = await supabase.addProject("Shop");
-    const { id, project_id } = await neon.addProject("Shop");
-    const isNeon = service === "neon";
-    const query = (text: string) => (isNeon ? neon.query(id, text) : supabase.query(project, text));
-    const app = host.addApp(
-      {},
-      isNeon
-        ? { neonProjectId: project_id, neonActiveBranchId: id }
-        : { supabaseProjectId: project.id },
-    );
+    const { app, query } = await addDatabase(service);
     await query(`CREATE TABLE customers AS SELECT 1 AS n;
       CREATE FUNCTION wipe(customers) RETURNS int LANGUAGE sql AS 'DELETE FROM customers RETURNING 1'`);
 
@@ -59,3 +65,13 @@ test.each(["supabase", "neon"])(
     expect(await query("SELECT * FROM customers")).toHaveLength(1);
   },
 );
+
+test.each(["supabase", "neon"])("a new value of an enum is used at once at %s", async (service) => {
+  const { app, query } = await addDatabase(service);
+  await query("CREATE TYPE status AS ENUM ('new'); CREATE TABLE orders (status status)");
+  const text = sql(`ALTER TYPE status ADD VALUE 'archived';
+    ALTER TABLE orders ALTER status SET DEFAULT 'archived'; INSERT INTO orders DEFAULT VALUES`);
+  const answer = addAnswer(host.addChat(app.id), text);
+  await processFullResponseActions(text, answer.chatId, answer);
+  expect(await query("SELECT status FROM orders")).toEqual([{ status: "archived" }]);
+});

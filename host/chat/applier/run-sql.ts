@@ -6,7 +6,8 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
-import { judgeSql, type SqlVerdict } from "#host/cloud/sql/judge-sql.ts";
+import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
+import { withLabelsFirst } from "#host/cloud/sql/new-labels.ts";
 import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supabase/sql.ts";
 import type { SqlTag } from "../response-tags/parsers.ts";
 import { type ApplyReport, logger } from "./report.ts";
@@ -42,12 +43,18 @@ export async function runSqlTags(
     };
     await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
       const verdict = await judgeSql(query);
+      const readOnly = verdict.effect === "reads";
       if (app.neonProjectId || !project) {
-        await runOnNeon(verdict, app);
+        await withLabelsFirst(verdict.statements, (statements) =>
+          runOnNeon(statements, readOnly, app),
+        );
         remember();
         return;
       }
-      await executeSupabaseSql({ ...project, query, readOnly: verdict.effect === "reads" });
+      await withLabelsFirst(verdict.statements, (statements) => {
+        const text = statements === verdict.statements ? query : statements.join(";\n");
+        return executeSupabaseSql({ ...project, query: text, readOnly });
+      });
       remember();
       if (!readSettings().enableSupabaseWriteSqlMigration || !verdict.changesSchema) return;
       await report.attempt(
@@ -74,7 +81,7 @@ function readExecutedSql(messageId: number): number[] {
   );
 }
 
-async function runOnNeon({ statements, effect }: SqlVerdict, app: AppRecord): Promise<void> {
+async function runOnNeon(statements: string[], readOnly: boolean, app: AppRecord): Promise<string> {
   const branch = neonBranchOf(app);
   if (!branch) {
     throw new VelkrinStudioError(
@@ -83,7 +90,7 @@ async function runOnNeon({ statements, effect }: SqlVerdict, app: AppRecord): Pr
     );
   }
   try {
-    await executeNeonSql({ ...branch, statements, readOnly: effect === "reads" });
+    return await executeNeonSql({ ...branch, statements, readOnly });
   } catch (error) {
     const text = errorMessage(error);
     throw /authentication failed|access token/.test(text)

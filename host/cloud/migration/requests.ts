@@ -44,7 +44,7 @@ async function planMigration(appId: number) {
 async function previewMigration(appId: number): Promise<MigrationPreview> {
   logger.info(`Computing migration preview for app ${appId}`);
   const { target, development, schema } = await planMigration(appId);
-  const { statements: classified, committedFirst, notes } = schema;
+  const { statements: classified, committedFirst, notes, effects } = schema;
   const statements = classified.map(({ sql }) => sql);
   const destructiveStatements = findDestructiveStatements(classified);
   const transactions = [statements.slice(0, committedFirst), statements.slice(committedFirst)];
@@ -63,6 +63,7 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
     statements,
     committedFirst,
     notes,
+    effects,
     destructiveStatements,
     hasDataLoss: destructiveStatements.length > 0,
     warningReasons: [...new Set(destructiveStatements.map(({ reason }) => reason))],

@@ -49,7 +49,14 @@ export async function computeMigrationStatements(
   databases: MigratedDatabases,
 ): Promise<SchemaMigrationPlan> {
   if (isEndToEndBuild())
-    return { statements: testBuildStatements, committedFirst: 0, notes: [], tables: [] };
+    return {
+      statements: testBuildStatements,
+      committedFirst: 0,
+      notes: [],
+      effects: [],
+      leftOut: [],
+      tables: [],
+    };
   try {
     return await planSchemaMigration({ ...databases, ...settings });
   } catch (error) {

@@ -3,6 +3,7 @@ import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import type { NeonBranch } from "../app-links.ts";
+import { withNotedChanges } from "../schema-diff/data-changes.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 
 const logger = createLogger("neon_context");
@@ -43,7 +44,10 @@ export async function executeNeonSql({
 }: NeonBranch & { statements: string[]; readOnly?: boolean }): Promise<string> {
   if (isEndToEndBuild()) return `[[TEST_NEON_SQL_RESULT: ${statements.join("; ").slice(0, 50)}]]`;
   const rows = await getNeonConnectionUri(branch)
-    .then((uri) => queryNeon(uri, statements, { readOnly }))
+    .then(async (uri) => {
+      const noted = readOnly ? statements : await withNotedChanges(statements);
+      return queryNeon(uri, noted, { readOnly });
+    })
     .catch(failWith("Failed to execute SQL on Neon"));
   return JSON.stringify(rows, null, 2);
 }

@@ -62,6 +62,11 @@ export function areRelated(from: string, to: string): boolean {
   return from === to || isFamily || isIn(texts, to);
 }
 
+/** Whether nobody changes one into the other to give the values another meaning. */
+export function keepsMeaning(from: string, to: string): boolean {
+  return holdsAll(from, to) && [numbers, texts, times].some((family) => isIn(family, from, to));
+}
+
 function holdsAll(from: string, to: string): boolean {
   if (to === "text" || to === "character varying") return true;
   const [fromSize, toSize] = [from, to].map((type) => Number(/\((\d+)\)/.exec(type)?.[1]));

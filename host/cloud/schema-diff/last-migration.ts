@@ -9,6 +9,7 @@ import {
   type TableColumns,
   tablesOf,
 } from "./catalog/rows.ts";
+import { createDataChanges, dataChanges } from "./data-changes.ts";
 import { qualifiedName } from "./names.ts";
 
 // A schema does not tell what was renamed. So after each migration, when both databases call
@@ -59,9 +60,13 @@ export async function readLastMigration(client: ClientBase): Promise<LastMigrati
   return names && names.transaction === rows[0]?.transaction ? names : { current: [], desired: [] };
 }
 
-export async function writeLastMigration(client: ClientBase, names: LastMigration): Promise<void> {
-  await client.query(`BEGIN;
-    CREATE SCHEMA IF NOT EXISTS morvint_studio;
+/** Also forgets what happened to the rows until then, without what is still to be said. */
+export async function writeLastMigration(
+  client: ClientBase,
+  names: LastMigration,
+  leftOut: string[],
+): Promise<void> {
+  await client.query(`BEGIN; ${createDataChanges}
     CREATE TABLE IF NOT EXISTS ${list} (names json NOT NULL);
     COMMENT ON TABLE ${list} IS '${purpose}';
     TRUNCATE ${list}`);
@@ -69,6 +74,7 @@ export async function writeLastMigration(client: ClientBase, names: LastMigratio
   await client.query(`INSERT INTO ${list} SELECT $1::jsonb || ${transaction}`, [
     JSON.stringify(names),
   ]);
+  await client.query(`DELETE FROM ${dataChanges} WHERE at::text <> ALL ($1)`, [leftOut]);
   await client.query("COMMIT");
 }
 

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { newestPostgres, TestPostgres } from "#testing/postgres.ts";
 import { applyInTransaction } from "./apply-migration.ts";
 import { assertSupportedVersion } from "./catalog/rows.ts";
+import { withNotedChanges } from "./data-changes.ts";
 import { NotImplementedMigrationError } from "./errors.ts";
 import {
   planSchemaMigration,
@@ -142,6 +143,88 @@ describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL 
     await rememberMigration(databases(), await expectExactMigration());
     await postgres.query(desired, "DROP INDEX u; ALTER TABLE t RENAME TO u");
     await expect(plan()).rejects.toThrow("an index or type has that name in production");
+  });
+
+  const prices = "CREATE TABLE products (price numeric(10,2), paid boolean, city text);";
+  test.each<[change: string[], rows: object, examples: [string, string][]]>([
+    [
+      [
+        "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)",
+        "ALTER TABLE products RENAME price TO cents",
+      ],
+      { cents: 3000, paid: true, city: "Rom" },
+      [["30.00", "3000"]],
+    ],
+    [
+      [
+        `ALTER TABLE products ALTER paid TYPE text USING CASE WHEN products.paid THEN city || ', "yes"' ELSE 'no' END, ALTER price TYPE int`,
+        "ALTER TABLE products ALTER paid TYPE varchar(50) USING upper(paid), ALTER price TYPE bigint USING price + 1",
+      ],
+      { price: "31", paid: 'ROM, "YES"', city: "Rom" },
+      [
+        ["30.00", "31"],
+        ["true", 'ROM, "YES"'],
+      ],
+    ],
+    [
+      [
+        "CREATE TYPE size AS ENUM ('small', 'large')",
+        "ALTER TABLE products ALTER price TYPE size USING CASE WHEN price > 9 THEN 'large'::size ELSE 'small' END",
+      ],
+      { price: "large", paid: true, city: "Rom" },
+      [["30.00", "large"]],
+    ],
+  ])("converts values as development did by %j", async (change, rows, examples) => {
+    await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
+    await postgres.query(desired, (await withNotedChanges(change)).join("; "));
+    const { effects } = await expectExactMigration();
+    expect(effects).toEqual(
+      examples.map((example) => expect.objectContaining({ isKnown: true, examples: [example] })),
+    );
+    expect(await postgres.query(current, "TABLE products")).toEqual([rows]);
+  });
+
+  test("asks whether values are right whose conversion nobody knows", async () => {
+    await setUp(`${prices} INSERT INTO products VALUES (30), (80)`, prices);
+    const convert = "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)";
+    await postgres.query(desired, convert);
+    const examples = [
+      ["30.00", "30"],
+      ["80.00", "80"],
+    ];
+    const effect = { kind: "converts", object: '"price" of "products"', isKnown: false, examples };
+    expect((await plan()).effects).toEqual([effect]);
+
+    // Here it would apply, but the values were already others.
+    await setUp(`${prices} INSERT INTO products VALUES (30), (80)`, prices);
+    const statements = ["UPDATE products SET price = price * 2", convert];
+    await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+    expect((await plan()).effects).toMatchObject([
+      { isKnown: false, examples: [["30.00", "3000"], {}] },
+    ]);
+  });
+
+  test("says which changes of rows a migration leaves out", async () => {
+    const people = "CREATE TABLE people (id int, name text);";
+    await setUp(`${people} INSERT INTO people VALUES (1, 'Ada Lovelace')`, people);
+    const split = "UPDATE people SET first = split_part(name, ' ', 1)";
+    const statements = [
+      "INSERT INTO people VALUES (1, 'Example')",
+      "UPDATE people SET name = 'Example 2' WHERE id = 1",
+      "ALTER TABLE people ADD first text",
+      split,
+      "ALTER TABLE people ALTER id TYPE int USING id * 10",
+      "ALTER TABLE people DROP name",
+    ];
+    await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+    const planned = await plan();
+    expect(planned.notes).toContainEqual(
+      expect.stringContaining(
+        `will be empty in production. Development has filled it with a statement that a migration does not repeat:\n${split}\nIt needs "name"`,
+      ),
+    );
+    expect(planned.notes).toContainEqual(expect.stringContaining("USING id * 10\nIf the rows"));
+    expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
   });
 
   test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {

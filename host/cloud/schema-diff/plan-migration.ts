@@ -1,11 +1,14 @@
 import type { ClientBase } from "pg";
+import type { RowEffect } from "#bridge/contracts/migration.ts";
+import { askProduction } from "./ask-production.ts";
 import { AttachedChanges } from "./attached.ts";
 import { isSelected, type SchemaSelection } from "./catalog/reading.ts";
 import { type Catalog, toCatalog } from "./catalog/read-catalog.ts";
 import { type CatalogRows, readCatalogRows } from "./catalog/rows.ts";
 import { decideChanges } from "./changes.ts";
+import { type NotedChange, NotedChanges, readNotedChanges } from "./data-changes.ts";
 import { type PostgresConnectionOptions, withPostgresClient } from "./connection.ts";
-import { PgSchemaDiffError, RowsInTheWayError } from "./errors.ts";
+import { PgSchemaDiffError } from "./errors.ts";
 import type { Kind } from "./model.ts";
 import {
   type KnownNames,
@@ -18,11 +21,7 @@ import {
 import { idOf } from "./names.ts";
 import { ProductionRows } from "./production-rows.ts";
 import { applyRenames, type Renames } from "./renames.ts";
-import {
-  type ClassifiedMigrationStatement,
-  classifyMigrationStatement,
-  type RowCheck,
-} from "./statement.ts";
+import { type ClassifiedMigrationStatement, classifyMigrationStatement } from "./statement.ts";
 import { planSteps } from "./steps/plan-steps.ts";
 
 export interface SchemaMigrationRequest extends SchemaSelection {
@@ -37,13 +36,12 @@ export interface SchemaMigrationPlan {
   committedFirst: number;
   /** For the user: what the statements leave as it is. */
   notes: string[];
+  /** What happens to the rows of production. */
+  effects: RowEffect[];
+  /** Noted changes of rows that the statements do not repeat. */
+  leftOut: string[];
   /** Those that will be the same afterwards, for `rememberMigration`. */
   tables: TableNames[];
-}
-
-interface FoundRows {
-  count: number;
-  example: string | null;
 }
 
 /**
@@ -57,6 +55,7 @@ export async function planSchemaMigration(
   const readAll = async (client: ClientBase) => ({
     rows: await readCatalogRows(client),
     last: await readLastMigration(client),
+    noted: await readNotedChanges(client),
   });
   const read = (side: string, url: string) =>
     withPostgresClient(url, connection, readAll).catch((cause: unknown) => {
@@ -67,18 +66,32 @@ export async function planSchemaMigration(
     read("desired", desiredDatabaseUrl),
   ]);
   const names = { ...desired.last, latest: current.last.desired };
-  const { statements, notes, unclear } = planStatements(current.rows, desired.rows, names, request);
-  const checks = statements.flatMap(({ check }) => check ?? []);
-  if (checks.length > 0) {
-    await withPostgresClient(currentDatabaseUrl, connection, (client) => checkRows(client, checks));
-  }
+  // A copy of production also has what was done there.
+  const known = new Set(current.noted.map(({ at }) => at));
+  const noted = desired.noted.filter(({ at }) => !known.has(at));
+  const { statements, notes, unclear, leftOut } = planStatements(
+    current.rows,
+    desired.rows,
+    names,
+    noted,
+    request,
+  );
+  const isHarmless = !statements.some(({ check, effect }) => check ?? effect);
+  const rows =
+    isHarmless && leftOut.length === 0
+      ? { effects: [], leftOut: [] }
+      : await withPostgresClient(currentDatabaseUrl, connection, (client) =>
+          askProduction(client, statements, leftOut),
+        );
 
   const first = statements.filter(({ isCommittedFirst }) => isCommittedFirst);
   const others = statements.filter(({ isCommittedFirst }) => !isCommittedFirst);
   return {
     statements: [...first, ...others].map(classifyMigrationStatement),
     committedFirst: others.length > 0 ? first.length : 0,
-    notes,
+    notes: [...notes, ...rows.leftOut.map(({ text }) => text)],
+    effects: rows.effects,
+    leftOut: rows.leftOut.map(({ at }) => at),
     tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
   };
 }
@@ -90,18 +103,19 @@ export async function planSchemaMigration(
  */
 export async function rememberMigration(
   { connection = {}, currentDatabaseUrl, desiredDatabaseUrl }: SchemaMigrationRequest,
-  { tables, statements }: Pick<SchemaMigrationPlan, "tables" | "statements">,
+  { tables, statements, leftOut }: Pick<SchemaMigrationPlan, "tables" | "statements" | "leftOut">,
 ): Promise<void> {
   const readNames = async (client: ClientBase) => readTableNames(await readCatalogRows(client));
   const current = await withPostgresClient(currentDatabaseUrl, connection, readNames);
   await withPostgresClient(desiredDatabaseUrl, connection, async (client) => {
     const desired = unchangedTables(tables, await readNames(client));
-    await writeLastMigration(client, { current, desired });
+    // The user has read it before he applied a plan.
+    await writeLastMigration(client, { current, desired }, statements.length > 0 ? [] : leftOut);
   });
   if (statements.length === 0) return;
   // Last, since the role of production may lack the right to create a schema.
   await withPostgresClient(currentDatabaseUrl, connection, (client) =>
-    writeLastMigration(client, { current, desired: current }),
+    writeLastMigration(client, { current, desired: current }, []),
   );
 }
 
@@ -122,8 +136,9 @@ function planStatements(
   current: CatalogRows,
   desired: CatalogRows,
   names: KnownNames,
+  noted: NotedChange[],
   selection: SchemaSelection,
-): Pick<Renames, "statements" | "notes" | "unclear"> {
+) {
   const renames = applyRenames(
     selectedPart(current, selection),
     selectedPart(desired, selection),
@@ -131,10 +146,14 @@ function planStatements(
   );
   const [old, next] = [toCatalog(current, selection), toCatalog(desired, selection)];
   markOutdated(old, renames);
-  const changes = decideChanges(old, next, new ProductionRows(old, next, renames));
+  const notedChanges = new NotedChanges(noted, desired, old, next);
+  const changes = decideChanges(old, next, new ProductionRows(old, next, renames, notedChanges));
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
-  return { ...renames, statements: [...renames.statements, ...steps] };
+  const leftOut = notedChanges
+    .leftOut()
+    .map((one) => ({ ...one, table: changes.production.tableNow(one.table) }));
+  return { ...renames, statements: [...renames.statements, ...steps], leftOut };
 }
 
 /** The other schemas may belong to a service, which changes them itself. */
@@ -156,29 +175,5 @@ function markOutdated(old: Catalog, { tables, columns }: Renames): void {
       return used?.kind === "column" ? used.table === own : used?.target === own;
     };
     object.isOutdated = [...object.uses.keys()].some((id) => renamed.has(id) && !isOwn(id));
-  }
-}
-
-/** Throws the reasons why production's rows do not allow the migration. */
-async function checkRows(client: ClientBase, checks: RowCheck[]): Promise<void> {
-  const reasons: string[] = [];
-  for (const { sql, sqlAfterFailure, explain } of checks) {
-    const found =
-      (await findRows(client, `BEGIN READ ONLY; ${sql}`)) ??
-      (sqlAfterFailure && (await findRows(client, `BEGIN; ${sqlAfterFailure}`)));
-    if (found && found.count > 0) reasons.push(explain(found.count, found.example ?? ""));
-  }
-  if (reasons.length > 0) throw new RowsInTheWayError(reasons.join("\n"));
-}
-
-/** Returns null for a query that needs what the migration creates. Then its statement will tell. */
-async function findRows(client: ClientBase, sql: string) {
-  try {
-    const results = (await client.query(sql)) as unknown as { rows: FoundRows[] }[];
-    return results.at(-1)?.rows[0] ?? null;
-  } catch {
-    return null;
-  } finally {
-    await client.query("ROLLBACK");
   }
 }

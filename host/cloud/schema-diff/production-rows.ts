@@ -1,20 +1,23 @@
 import type { Catalog } from "./catalog/read-catalog.ts";
-import { convert } from "./conversions.ts";
-import type { Column, Domain, ForeignKey, Uniqueness } from "./model.ts";
+import { convert, keepsMeaning } from "./conversions.ts";
+import type { KnownConversion, NotedChanges } from "./data-changes.ts";
+import type { Column, Domain, ForeignKey, Table, Uniqueness } from "./model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
 import type { Renames } from "./renames.ts";
-import type { RowCheck } from "./statement.ts";
+import type { EffectQuery, RowCheck } from "./statement.ts";
 
 /** Writes queries that find what in production stands against a change, before anything changes. */
 export class ProductionRows {
   readonly #old: Catalog;
   readonly #next: Catalog;
   readonly #renames: Renames;
+  readonly #noted: NotedChanges;
 
-  constructor(old: Catalog, next: Catalog, renames: Renames) {
+  constructor(old: Catalog, next: Catalog, renames: Renames, noted: NotedChanges) {
     this.#old = old;
     this.#next = next;
     this.#renames = renames;
+    this.#noted = noted;
   }
 
   /** The name that a table has in production now. */
@@ -47,7 +50,11 @@ export class ProductionRows {
 
   #valueAfter(old: Column, next: Column): string {
     const column = this.columnNow(old);
-    return old.type === next.type ? column : convert(column, old.type, next.type, undefined).value;
+    if (old.type === next.type) return column;
+    const known = this.#noted.conversionOf(old, next, (one) => this.columnNow(one))?.value;
+    return known
+      ? `(${known})::${next.type}`
+      : convert(column, old.type, next.type, undefined).value;
   }
 
   find(table: string, condition: string, example: string, explain: RowCheck["explain"]): RowCheck {
@@ -73,6 +80,46 @@ export class ProductionRows {
       CREATE FUNCTION pg_temp.is_lost(value ${old.type}) RETURNS boolean LANGUAGE plpgsql AS ${quoteLiteral(body)};
       ${this.find(table, `pg_temp.is_lost(${column})`, column, check.explain).sql}`;
     return { ...check, sqlAfterFailure };
+  }
+
+  /** Returns how development has converted a column, over the names that production has by then. */
+  knownConversion(old: Column, next: Column): KnownConversion | undefined {
+    return this.#noted.conversionOf(old, next, ({ name }) => quoteIdentifier(name));
+  }
+
+  /** Shows how the values of a column will change. */
+  conversionOf(old: Column, next: Column, labels: string[] | undefined): EffectQuery {
+    const known = this.#noted.conversionOf(old, next, (one) => this.columnNow(one));
+    const column = this.columnNow(old);
+    const value = known?.value ?? convert(column, old.type, next.type, labels).value;
+    const isKnown = (known && !known.isDoubtful) ?? keepsMeaning(old.type, next.type);
+    const object = nameOf(next);
+    return {
+      sql: `SELECT min(ARRAY[left(before, 200), left(after, 200)]) AS first, max(ARRAY[left(before, 200), left(after, 200)]) AS last
+        FROM (SELECT ${column}::text AS before, (${value})::${next.type}::text AS after FROM ${this.tableNow(old.table)}) AS row
+        WHERE ${isKnown ? "before IS DISTINCT FROM after" : "before IS NOT NULL"}`,
+      read({ first, last }) {
+        const pairs = [first, last] as [string | null, string | null][];
+        const examples = pairs[0]?.[0] === pairs[1]?.[0] ? pairs.slice(1) : pairs;
+        return first ? { kind: "converts", object, isKnown, examples } : undefined;
+      },
+      explainFailure: known?.value
+        ? (reason) =>
+            `Column ${object} becomes ${next.type} by ${known.value}, as in development. That fails for production: ${reason}. Change the values that stand against it there, or convert the column yourself. Then migrate again.`
+        : undefined,
+    };
+  }
+
+  /** Counts the rows that lose something: all, or those with a value in the column. */
+  lossOf(dropped: Column | Table): EffectQuery {
+    const isColumn = dropped.kind === "column";
+    const table = this.tableNow(isColumn ? dropped.table : dropped.target);
+    const column = isColumn ? this.columnNow(dropped) : undefined;
+    const object = [column, table.replace('"public".', "")].filter(Boolean).join(" of ");
+    return {
+      sql: `SELECT count(${column ?? "*"})::int AS rows FROM ${table}`,
+      read: ({ rows }) => ({ kind: "drops", object, rows: Number(rows) }),
+    };
   }
 
   /** Those in columns that have the domain, or get it. */
@@ -142,3 +189,6 @@ export class ProductionRows {
 export function rowsInProduction(count: number): string {
   return count === 1 ? "1 row in production" : `${count} rows in production`;
 }
+
+const nameOf = ({ name, table }: Column) =>
+  `${quoteIdentifier(name)} of ${table.replace('"public".', "")}`;

@@ -1,3 +1,5 @@
+import type { RowEffect } from "#bridge/contracts/migration.ts";
+
 export interface MigrationStatement {
   sql: string;
   isRisky: boolean;
@@ -5,6 +7,16 @@ export interface MigrationStatement {
   isCommittedFirst?: boolean;
   /** Finds the rows in production that the statement would fail for, or harm. */
   check?: RowCheck;
+  /** Finds what the statement does to the rows of production. */
+  effect?: EffectQuery;
+}
+
+export interface EffectQuery {
+  /** Returns one row. */
+  sql: string;
+  read(row: Record<string, unknown>): RowEffect | undefined;
+  /** Without it, a failure is of no interest. */
+  explainFailure?: (reason: string) => string;
 }
 
 export interface RowCheck {
@@ -27,8 +39,8 @@ export function safe(sql: string): MigrationStatement {
 }
 
 /** It locks a table, changes who may do what, or deletes or converts data. */
-export function risky(sql: string, check?: RowCheck): MigrationStatement {
-  return { sql, isRisky: true, check };
+export function risky(sql: string, check?: RowCheck, effect?: EffectQuery): MigrationStatement {
+  return { sql, isRisky: true, check, effect };
 }
 
 export function classifyMigrationStatement({

@@ -1,9 +1,11 @@
+import { useState } from "react";
 import type { MigrationPreview } from "#bridge/contracts/migration.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { ChangedValues, conversionsOf } from "./row-effects.tsx";
 import { StatementReview } from "./statement-review.tsx";
 
 interface MigrationPreviewDialogProps {
@@ -27,6 +29,10 @@ export function MigrationPreviewDialog({
   onRetry,
 }: MigrationPreviewDialogProps) {
   const { t } = useTranslator("home");
+  const [confirmedId, setConfirmedId] = useState<string>();
+  const isConfirmed = preview !== undefined && preview.migrationId === confirmedId;
+  const needsConfirmation =
+    preview !== undefined && conversionsOf(preview).some(({ isKnown }) => !isKnown);
   const isLoading = !preview && !error;
   const hasStatements = preview !== undefined && preview.statements.length > 0;
   return (
@@ -51,7 +57,11 @@ export function MigrationPreviewDialog({
             </Button>
           )}
           {hasStatements && (
-            <Button variant={preview.hasDataLoss ? "danger-line" : "ink"} onClick={onApprove}>
+            <Button
+              variant={preview.hasDataLoss ? "danger-line" : "ink"}
+              disabled={needsConfirmation && !isConfirmed}
+              onClick={onApprove}
+            >
               {t(
                 `integrations.migration.preview.${preview.hasDataLoss ? "continueWithDataLoss" : "continue"}`,
               )}
@@ -70,9 +80,16 @@ export function MigrationPreviewDialog({
         <div className="flex flex-col gap-3">
           {preview.notes.map((note) => (
             <Banner key={note} variant="warn">
-              {note}
+              <p className="whitespace-pre-wrap select-text">{note}</p>
             </Banner>
           ))}
+          <ChangedValues
+            preview={preview}
+            isConfirmed={isConfirmed}
+            onConfirmedChange={(checked) =>
+              setConfirmedId(checked ? preview.migrationId : undefined)
+            }
+          />
           {hasStatements ? (
             <StatementReview preview={preview} />
           ) : (

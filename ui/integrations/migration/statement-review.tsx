@@ -7,8 +7,18 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 /** Every statement of a plan, with those marked that can lose data. */
 export function StatementReview({ preview }: { preview: MigrationPreview }) {
   const { t } = useTranslator("home");
-  const { statements, committedFirst, hasDataLoss, warningReasons, destructiveStatements } =
-    preview;
+  const {
+    statements,
+    committedFirst,
+    effects,
+    hasDataLoss,
+    warningReasons,
+    destructiveStatements,
+  } = preview;
+  const drops = effects.filter((effect) => effect.kind === "drops");
+  const otherReasons = warningReasons.filter(
+    (reason) => drops.length === 0 || (reason !== "drop_table" && reason !== "drop_column"),
+  );
   const destructive = new Set(destructiveStatements.map(({ index }) => index));
   return (
     <div className="flex flex-col gap-3">
@@ -55,7 +65,14 @@ export function StatementReview({ preview }: { preview: MigrationPreview }) {
       {hasDataLoss && (
         <Banner variant="danger" title={t("integrations.migration.preview.destructive.title")}>
           <ul className="my-1 list-inside list-disc">
-            {warningReasons.map((reason) => (
+            {drops.map(({ object, rows }) => (
+              <li key={object} className="wrap-anywhere">
+                {rows === 0
+                  ? t("integrations.migration.preview.effects.dropsEmpty", { object })
+                  : t("integrations.migration.preview.effects.drops", { object, count: rows })}
+              </li>
+            ))}
+            {otherReasons.map((reason) => (
               <li key={reason}>
                 {t(`integrations.migration.preview.destructive.reasons.${reason}`)}
               </li>

@@ -114,6 +114,11 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
     migrationId: crypto.randomUUID(),
     statements: ["CREATE TABLE a ()", "DROP TABLE b"],
     committedFirst: 1,
+    effects: [
+      { kind: "drops", object: '"b"', rows: 2 },
+      { kind: "converts", object: '"price" of "a"', isKnown: true, examples: [["30.00", "3000"]] },
+      { kind: "converts", object: '"paid" of "a"', isKnown: false, examples: [["true", null]] },
+    ],
     notes: [],
     hasDataLoss: true,
     warningReasons: ["drop_table"],
@@ -122,7 +127,11 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
   host.answer(migrationContracts.preview, () => preview);
   host.answer(migrationContracts.migrate, refuse("The production database changed"));
   await button("Retry").click();
-  await shows("A table is dropped.");
+  await shows('"b" is dropped: 2 rows have something in it.');
+  await shows('"price" of "a": 30.00 becomes 3000');
+  await shows('"paid" of "a": true becomes nothing');
+  await expect.element(button("I understand, continue")).toBeDisabled();
+  await screen.getByRole("checkbox", { name: "These values are right" }).click();
   await shows(/^The first statement runs on its own/);
   const marks = screen.getByRole("img", { name: "May lose data" }).elements();
   expect(marks.map((mark) => mark.closest("li")?.textContent)).toEqual(["DROP TABLE b"]);

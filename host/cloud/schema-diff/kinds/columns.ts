@@ -36,8 +36,11 @@ export const columnRules: KindRules<Column> = {
     return [{ sql, isRisky: column.generated !== null && !column.isVirtual, check }, ...settings];
   },
 
-  drop({ table, name }) {
-    return [risky(`ALTER TABLE ${table} DROP COLUMN ${quoteIdentifier(name)}`)];
+  drop(column, { production }) {
+    const sql = `ALTER TABLE ${column.table} DROP COLUMN ${quoteIdentifier(column.name)}`;
+    return [
+      risky(sql, undefined, column.generated === null ? production.lossOf(column) : undefined),
+    ];
   },
 
   alter(old, next, changes) {
@@ -81,13 +84,19 @@ function convertColumn(
         .find((object) => object?.kind === "enum" || object?.kind === "domain");
   const labels = type?.kind === "enum" ? type.labels : undefined;
   const column = quoteIdentifier(next.name);
-  const { value, isChanged } = convert(column, old.type, next.type, labels);
+  const effect = changes.production.conversionOf(old, next, labels);
   const collation = next.collation ? ` COLLATE ${next.collation}` : "";
-  const conversion = risky(
-    `${prefix} SET DATA TYPE ${next.type}${collation} USING ${value}`,
-    type?.kind === "domain" ? changes.production.misfits(type, [old]) : undefined,
-  );
   const analyze = safe(`ANALYZE ${next.table} (${column})`);
+  const setType = `${prefix} SET DATA TYPE ${next.type}${collation} USING`;
+  const known = changes.production.knownConversion(old, next)?.value;
+  if (known) return [risky(`${setType} ${known}`, undefined, effect), analyze];
+
+  const { value, isChanged } = convert(column, old.type, next.type, labels);
+  const conversion = risky(
+    `${setType} ${value}`,
+    type?.kind === "domain" ? changes.production.misfits(type, [old]) : undefined,
+    effect,
+  );
   if (!isChanged) return [conversion, analyze];
 
   const check = changes.production.conversion(old, next, labels);

@@ -50,7 +50,13 @@ export const tableRules: KindRules<Table> = {
       (count) =>
         `${describeObject(table)} has to be created anew, because it is partitioned differently in development, and that would lose ${rowsInProduction(count)}. Give the new table another name, and copy the rows in your app.`,
     );
-    return [risky(`DROP TABLE ${table.target}`, next.has(idOf(table)) ? check : undefined)];
+    return [
+      risky(
+        `DROP TABLE ${table.target}`,
+        next.has(idOf(table)) ? check : undefined,
+        production.lossOf(table),
+      ),
+    ];
   },
 
   alter(old, next) {

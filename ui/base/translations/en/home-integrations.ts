@@ -445,6 +445,18 @@ export const integrations = {
         "The first statement runs on its own, because the others use the value that it adds. If they fail, that value stays, and you can migrate again.",
       committedFirst_other:
         "The first {{count}} statements run on their own, because the others use the values that they add. If those fail, the values stay, and you can migrate again.",
+      effects: {
+        becomes: "{{from}} becomes {{to}}",
+        nothing: "nothing",
+        changedValues: "Values in production will change",
+        uncertainValues: "Are these values right?",
+        uncertainHint:
+          "It isn't known how development got its values, so yours would be converted like this. If that is wrong, convert the column in production yourself, and migrate again.",
+        confirmValues: "These values are right",
+        drops_one: "{{object}} is dropped: {{count}} row has something in it.",
+        drops_other: "{{object}} is dropped: {{count}} rows have something in it.",
+        dropsEmpty: "{{object}} is dropped. It is empty.",
+      },
       destructive: {
         title: "This migration may lose data",
         subtitle_one: "{{count}} statement may lose data. Review it before you continue.",

@@ -439,6 +439,18 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "Puede perder datos",
       reviewAdvisory:
         "Las instrucciones que pueden perder datos llevan un icono de advertencia y se resaltan en rojo. La detección es aproximada, así que revisa todas las instrucciones.",
+      effects: {
+        becomes: "{{from}} pasa a ser {{to}}",
+        nothing: "nada",
+        changedValues: "Cambiarán valores en producción",
+        uncertainValues: "¿Son correctos estos valores?",
+        uncertainHint:
+          "No se sabe cómo obtuvo desarrollo sus valores, así que los tuyos se convertirían de esta forma. Si no es correcto, convierte tú la columna en producción y vuelve a migrar.",
+        confirmValues: "Estos valores son correctos",
+        drops_one: "Se elimina {{object}}: {{count}} fila tiene algo ahí.",
+        drops_other: "Se elimina {{object}}: {{count}} filas tienen algo ahí.",
+        dropsEmpty: "Se elimina {{object}}. Está vacía.",
+      },
       destructive: {
         title: "Esta migración puede perder datos",
         subtitle_one: "{{count}} instrucción puede perder datos. Revísala antes de continuar.",

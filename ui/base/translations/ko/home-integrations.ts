@@ -427,6 +427,18 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "데이터가 손실될 수 있음",
       reviewAdvisory:
         "데이터가 손실될 수 있는 문에는 경고 아이콘과 빨간색 강조가 표시됩니다. 이 감지는 정확하지 않으므로 모든 문을 검토하세요.",
+      effects: {
+        becomes: "{{from}} → {{to}}",
+        nothing: "없음",
+        changedValues: "프로덕션의 값이 바뀝니다",
+        uncertainValues: "이 값이 맞나요?",
+        uncertainHint:
+          "개발 데이터베이스의 값이 어떻게 만들어졌는지 알 수 없어, 프로덕션의 값은 이렇게 변환됩니다. 맞지 않으면 프로덕션에서 직접 열을 변환한 뒤 다시 마이그레이션하세요.",
+        confirmValues: "이 값이 맞습니다",
+        drops_one: "{{object}} 항목이 삭제됩니다. {{count}}개 행에 값이 있습니다.",
+        drops_other: "{{object}} 항목이 삭제됩니다. {{count}}개 행에 값이 있습니다.",
+        dropsEmpty: "{{object}} 항목이 삭제됩니다. 비어 있습니다.",
+      },
       destructive: {
         title: "이 마이그레이션으로 데이터가 손실될 수 있습니다",
         subtitle_one: "{{count}}개 문에서 데이터가 손실될 수 있습니다. 계속하기 전에 검토하세요.",

@@ -436,6 +436,18 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "Pode perder dados",
       reviewAdvisory:
         "As instruções que podem perder dados têm um ícone de aviso e destaque em vermelho. A detecção é aproximada, então revise todas as instruções.",
+      effects: {
+        becomes: "{{from}} passa a ser {{to}}",
+        nothing: "nada",
+        changedValues: "Valores em produção vão mudar",
+        uncertainValues: "Estes valores estão certos?",
+        uncertainHint:
+          "Não se sabe como o desenvolvimento obteve seus valores, então os seus seriam convertidos assim. Se estiver errado, converta você mesmo a coluna em produção e migre de novo.",
+        confirmValues: "Estes valores estão certos",
+        drops_one: "{{object}} será excluída: {{count}} linha tem algo nela.",
+        drops_other: "{{object}} será excluída: {{count}} linhas têm algo nela.",
+        dropsEmpty: "{{object}} será excluída. Está vazia.",
+      },
       destructive: {
         title: "Esta migração pode perder dados",
         subtitle_one: "{{count}} instrução pode perder dados. Revise-a antes de continuar.",

@@ -418,6 +418,18 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "可能丢失数据",
       reviewAdvisory:
         "可能丢失数据的语句带有警告图标和红色高亮。此检测并不精确，请检查每一条语句。",
+      effects: {
+        becomes: "{{from}} 变为 {{to}}",
+        nothing: "空",
+        changedValues: "生产环境中的值将会改变",
+        uncertainValues: "这些值正确吗？",
+        uncertainHint:
+          "不清楚开发环境的值是如何得到的，因此您的值会这样转换。如果不对，请自行在生产环境中转换该列，然后再次迁移。",
+        confirmValues: "这些值是正确的",
+        drops_one: "{{object}} 将被删除：有 {{count}} 行包含内容。",
+        drops_other: "{{object}} 将被删除：有 {{count}} 行包含内容。",
+        dropsEmpty: "{{object}} 将被删除。它是空的。",
+      },
       destructive: {
         title: "此迁移可能丢失数据",
         subtitle_one: "{{count}} 条语句可能丢失数据。请在继续前检查。",

@@ -1,0 +1,85 @@
+import type { ClientBase } from "pg";
+import type { RowEffect } from "#bridge/contracts/migration.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
+import type { LeftOutChange } from "./data-changes.ts";
+import { RowsInTheWayError } from "./errors.ts";
+import type { MigrationStatement } from "./statement.ts";
+
+type EffectRow = Record<string, unknown>;
+
+interface FoundRows {
+  count: number;
+  example: string | null;
+}
+
+/** Reads what a migration does to production's rows. Throws if they do not allow it. */
+export async function askProduction(
+  client: ClientBase,
+  statements: MigrationStatement[],
+  leftOut: LeftOutChange[],
+): Promise<{ effects: RowEffect[]; leftOut: LeftOutChange[] }> {
+  await checkRows(client, statements);
+  const effects = await readEffects(client, statements);
+  const needed: LeftOutChange[] = [];
+  for (const change of leftOut)
+    if (await queryBeforehand(client, `SELECT FROM ${change.table} LIMIT 1`)) needed.push(change);
+  return { effects, leftOut: needed };
+}
+
+/** Throws the reasons why production's rows do not allow the migration. */
+async function checkRows(client: ClientBase, statements: MigrationStatement[]): Promise<void> {
+  const reasons: string[] = [];
+  for (const { sql, sqlAfterFailure, explain } of statements.flatMap(({ check }) => check ?? [])) {
+    // One that needs what the migration creates fails. Then its statement will tell.
+    const found = await queryBeforehand<FoundRows>(client, sql)
+      .catch(() => queryBeforehand<FoundRows>(client, sqlAfterFailure ?? sql, []))
+      .catch(() => undefined);
+    if (found && found.count > 0) reasons.push(explain(found.count, found.example ?? ""));
+  }
+  if (reasons.length > 0) throw new RowsInTheWayError(reasons.join("\n"));
+}
+
+async function readEffects(
+  client: ClientBase,
+  statements: MigrationStatement[],
+): Promise<RowEffect[]> {
+  // Types and functions that production does not have yet. No table is locked for them.
+  const definitions = statements
+    .map(({ sql }) => sql)
+    .filter((sql) =>
+      /^(CREATE (TYPE|DOMAIN|OR REPLACE FUNCTION)|ALTER (TYPE|DOMAIN) \S+ RENAME TO) /.test(sql),
+    );
+  // Nothing can use these before they are committed.
+  const addsLabels = statements.some(({ isCommittedFirst }) => isCommittedFirst);
+  const effects: RowEffect[] = [];
+  for (const { effect } of statements) {
+    if (!effect) continue;
+    const row = await queryBeforehand<EffectRow>(client, effect.sql)
+      .catch(() => queryBeforehand<EffectRow>(client, effect.sql, definitions))
+      .catch((error: unknown) => {
+        if (!effect.explainFailure || addsLabels) return undefined;
+        throw new RowsInTheWayError(effect.explainFailure(errorMessage(error)));
+      });
+    effects.push(...(row ? [effect.read(row)] : []).filter((found) => found !== undefined));
+  }
+  return effects;
+}
+
+/** Returns the first row. What the query needs is created for it, and gone afterwards. */
+async function queryBeforehand<Row>(
+  client: ClientBase,
+  sql: string,
+  needed?: string[],
+): Promise<Row | undefined> {
+  const start = needed ? "BEGIN; SET LOCAL check_function_bodies = off" : "BEGIN READ ONLY";
+  try {
+    const results = (await client.query(
+      [start, ...(needed ?? []), sql].join(";\n"),
+    )) as unknown as {
+      rows: Row[];
+    }[];
+    return results.at(-1)?.rows[0];
+  } finally {
+    await client.query("ROLLBACK");
+  }
+}
