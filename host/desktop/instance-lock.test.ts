@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -18,17 +18,17 @@ afterEach(() => {
   rmSync(userData, { recursive: true, force: true });
 });
 
-async function lock(argv: string[], platform?: NodeJS.Platform): Promise<InstanceLock | null> {
-  const held = await lockInstance(userData, argv, platform);
+async function lock(argv: string[]): Promise<InstanceLock | null> {
+  const held = await lockInstance(userData, argv);
   if (held) locks.push(held);
   return held;
 }
 
 /** Another process that holds the lock until it is killed. */
-async function startOther(platform: NodeJS.Platform): Promise<ChildProcess> {
+async function startOther(): Promise<ChildProcess> {
   const script = `
     import { lockInstance } from ${JSON.stringify(import.meta.resolve("./instance-lock.ts"))};
-    const lock = await lockInstance(${JSON.stringify(userData)}, [], ${JSON.stringify(platform)});
+    const lock = await lockInstance(${JSON.stringify(userData)}, []);
     console.log(lock ? "held" : "refused");
     setInterval(() => {}, 1000);`;
   other = spawn(process.execPath, ["--input-type=module", "--eval", script], {
@@ -39,31 +39,35 @@ async function startOther(platform: NodeJS.Platform): Promise<ChildProcess> {
   return other;
 }
 
-// The socket file of macOS works on every system but Windows.
-const platforms: NodeJS.Platform[] =
-  process.platform === "win32" ? ["win32"] : [process.platform, "darwin"];
-
-test.each(platforms)(
+test.each(["", "long".repeat(25)])(
   "a second start hands its arguments to the first one (%s)",
-  async (platform) => {
-    const first = await lock([], platform);
+  async (folder) => {
+    userData = join(userData, folder);
+    const first = await lock([]);
     const received: string[][] = [];
     first!.on("second-instance", (argv) => received.push(argv));
     const argv = ["morvint", "--flag", `morvint://add-prompt?data=${"ä\n".repeat(50_000)}`];
-    expect(await lock(argv, platform)).toBeNull();
+    expect(await lock(argv)).toBeNull();
     expect(received).toEqual([argv]);
 
     first!.release();
-    expect(await lock([], platform)).not.toBeNull();
+    expect(await lock([])).not.toBeNull();
   },
 );
 
-test.each(platforms)("a killed instance leaves nothing in the way (%s)", async (platform) => {
-  const holder = await startOther(platform);
-  expect(await lock([], platform)).toBeNull();
+test("a killed instance leaves nothing in the way, and one of many next starts wins", async () => {
+  const holder = await startOther();
+  expect(await lock([])).toBeNull();
   holder.kill("SIGKILL");
   await once(holder, "exit");
-  expect(await lock([], platform)).not.toBeNull();
+  const results = await Promise.all(Array.from({ length: 10 }, (_, index) => lock([`${index}`])));
+  expect(results.filter(Boolean)).toHaveLength(1);
+  expect(await lock([])).toBeNull();
+});
+
+test.runIf(process.platform !== "win32")("its address is in the user's own folder", async () => {
+  await lock([]);
+  expect(readdirSync(userData)).toContain("instance.sock");
 });
 
 test("one of many starts at the same time wins", async () => {

@@ -1,6 +1,7 @@
 import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { Emitter } from "./emitter.ts";
@@ -15,6 +16,8 @@ export interface InstanceLock extends EventSource<InstanceEvents> {
 
 const answerTimeoutMs = 5_000;
 const longestMessage = 4 * 1024 * 1024;
+/** Of a socket file, in bytes, on macOS. */
+const longestAddress = 103;
 
 /**
  * Returns null when another instance runs and has taken over `argv`; fails when the other one does
@@ -29,23 +32,35 @@ export async function lockInstance(
   const secret = sharedSecret(userData);
   for (let attempt = 1; attempt <= 5; attempt++) {
     const lock = await listen(address, secret);
-    if (lock) return lock;
+    if (lock && (attempt === 1 || platform === "win32" || (await isKept(address)))) return lock;
     if (await handOver(address, secret, argv)) return null;
     // The other instance is just starting or ending, or it was killed and left its file behind.
-    if (platform === "darwin" && attempt > 1) rmSync(address, { force: true });
+    if (platform !== "win32" && attempt > 1) rmSync(address, { force: true });
     await wait(50);
   }
   throw new Error("Could not find out whether Morvint Studio is already running.");
 }
 
+/** A file in the user's own folder: a name outside of it could be taken by another user. */
 function addressOf(userData: string, platform: NodeJS.Platform): string {
-  if (platform === "darwin") return join(userData, "instance.sock");
+  const path = join(userData, "instance.sock");
+  if (platform !== "win32" && Buffer.byteLength(path) <= longestAddress) return path;
   const name = `morvint-studio-${createHash("sha256").update(userData).digest("hex").slice(0, 32)}`;
-  // On Linux a name outside the file system, which vanishes with its process.
-  return platform === "win32" ? `\\\\.\\pipe\\${name}` : `\0${name}`;
+  return platform === "win32" ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
 }
 
-/** Other users of the machine can reach the address too, but they cannot read this file. */
+/**
+ * Two starts may both find the file that a killed instance has left. Then the later one removes the
+ * new file of the earlier one, which must not close its socket: that would remove the file once more.
+ */
+async function isKept(address: string): Promise<boolean> {
+  const fileId = () => statSync(address, { throwIfNoEntry: false })?.ino;
+  const own = fileId();
+  await wait(100);
+  return own !== undefined && fileId() === own;
+}
+
+/** On Windows other users of the machine reach the address too, but they cannot read this file. */
 function sharedSecret(userData: string): Buffer {
   const path = join(userData, "instance.key");
   mkdirSync(userData, { recursive: true });

@@ -92,6 +92,21 @@ test("frames of the page get no bridge, and no connection of their own", async (
   expect(result).toEqual(["undefined", "refused"]);
 });
 
+test("the page may show notifications, and the apps in its frames may not", async () => {
+  const { port } = app.address() as AddressInfo;
+  await studio.inPage(`
+    const frame = document.createElement("iframe");
+    frame.src = "http://localhost:${port}/";
+    document.body.append(frame)`);
+  const permissions = await studio.withPage(async (page) => {
+    const frame = page.frameLocator("iframe").locator("body");
+    const ofPage = await page.evaluate("Notification.permission");
+    return [ofPage, await frame.evaluate("Notification.permission")];
+  });
+  await studio.inPage(`document.querySelector("iframe").remove()`);
+  expect(permissions).toEqual(["granted", "denied"]);
+});
+
 describe("the page server", () => {
   let port: number;
   let cookie: string;

@@ -96,8 +96,9 @@ async function browserForWindows(
   return await chooseWindowBrowser(installed, join(userData, "browser-copy"), { icon });
 }
 
-// The page asks for these by the web's own means, and the product is trusted with them.
-const grantedPermissions = ["notifications", "microphone", "clipboard-read", "clipboard-write"];
+// The page asks for these by the web's own means, and the product is trusted with them. They hold for
+// its frames too, as far as a frame's "allow" lets them; notifications know no such limit.
+const grantedPermissions = ["microphone", "clipboard-read", "clipboard-write"];
 
 async function grantToPage(browser: BrowserCommands, name: string): Promise<void> {
   const permission = { permission: { name }, setting: "granted", origin: pageOrigin } as const;

@@ -62,9 +62,9 @@ const sandboxFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 
 /** Starts the browser without a window; it ends with this process, however that ends. */
 export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
-  seedPreferences(options.profile, options.preferences);
   const deadline = performance.now() + profileTimeout;
   for (;;) {
+    seedPreferences(options.profile, options.preferences);
     const browser = await tryToStart(options);
     if (browser) return browser;
     // The browser of an earlier run may need a moment to let go of the profile.

@@ -6,7 +6,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
+import { revealAll } from "#ui/shared/user-input/consent-preview.ts";
 import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -93,18 +93,19 @@ function Fact({ name, value, className }: { name: string; value: string; classNa
 
 function Approval({
   mission,
-  approval,
+  approval: { id: approvalId, ...asked },
 }: {
   mission: MissionView;
   approval: MissionPendingApproval;
 }) {
+  const approval = revealAll(asked);
   const { t } = useTranslator("home");
   const decide = useAction(
     (decision: "approved" | "rejected") =>
       ipcClient.mission.approveAction({
         projectId: mission.projectId,
         slug: mission.slug,
-        approvalId: approval.id,
+        approvalId,
         decision,
       }),
     {
@@ -120,7 +121,7 @@ function Approval({
       <p className="font-medium">{approval.summary}</p>
       {approval.command && (
         <code className="rounded-2 border bg-paper px-2 py-1 font-mono text-code wrap-anywhere select-text">
-          {revealHidden(approval.command)}
+          {approval.command}
         </code>
       )}
       <div className="flex flex-wrap items-center gap-2 text-small text-2">

@@ -9,6 +9,7 @@ import { Collapse } from "#ui/kit/collapse.tsx";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
 import type { Translate } from "#ui/base/translations/text-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
 import { useIsNoticed } from "#ui/shared/user-input/use-is-noticed.ts";
 import { ProposalDetails } from "./proposal-details.tsx";
@@ -25,6 +26,7 @@ const closedTitleLength = 60;
 /** The changes of an answer that wait for approval. */
 export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps) {
   const { t } = useTranslator("chat");
+  const title = revealHidden(proposal.title);
   const isNoticed = useIsNoticed();
   // The user approves what is shown, and a description can say anything about its SQL.
   const [isOpen, setOpen] = useState(proposal.sqlQueries.length > 0);
@@ -41,7 +43,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
         <Chevron open={isOpen} className="mt-0.5" />
         <span className="min-w-0 flex-1">
           <span className={cn("block font-semibold wrap-anywhere", !isOpen && "truncate")}>
-            {isOpen ? proposal.title : `${proposal.title.slice(0, closedTitleLength)}...`}
+            {isOpen ? title : `${title.slice(0, closedTitleLength)}...`}
           </span>
           <span className="block text-small text-2">
             {summarizeChanges(t, proposal) || t("noChanges")}

@@ -16,11 +16,12 @@ import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { useSqlWarnings } from "#ui/shared/use-sql-warnings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
+import { revealAll, revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 
 export function ProposalDetails({ proposal }: { proposal: CodeProposal }) {
   const { t } = useTranslator("chat");
-  const { securityRisks, sqlQueries, packagesAdded, filesChanged } = proposal;
+  const { sqlQueries } = proposal;
+  const { securityRisks, packagesAdded, filesChanged } = revealAll(proposal);
   const serverFunctions = filesChanged.filter((file) => file.isServerFunction);
   const files = filesChanged.filter((file) => !file.isServerFunction);
   return (
@@ -118,7 +119,7 @@ function PackageRow({ spec }: { spec: string }) {
       <Package className="text-2" />
       <button
         type="button"
-        className="truncate text-accent hover:underline"
+        className="text-left wrap-anywhere text-accent hover:underline"
         onClick={() => openExternalUrl(npmPackagePageUrl(spec))}
       >
         {spec}
@@ -135,12 +136,12 @@ const fileIcons = {
 
 function FileRow({ name, path, summary, type }: CodeProposal["filesChanged"][number]) {
   return (
-    <li className="flex items-center gap-2">
-      {fileIcons[type]}
-      <span title={path} className="max-w-3/5 shrink-0 truncate font-medium">
-        {name}
-      </span>
-      <span title={summary} className="-ml-1 truncate text-3">
+    <li className="flex gap-2">
+      <span className="mt-0.5">{fileIcons[type]}</span>
+      <span className="min-w-0 text-3 wrap-anywhere">
+        <span title={path} className="font-medium text-1">
+          {name}
+        </span>{" "}
         - {summary}
       </span>
     </li>

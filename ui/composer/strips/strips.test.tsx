@@ -111,6 +111,37 @@ test("what would hide a part of a command shows as a sign", () => {
   expect(revealHidden("rm a\u202e\u0007\n\tb\u{e0041} é")).toBe(
     "rm a⟨U+202E⟩⟨U+0007⟩\n\tb⟨U+E0041⟩ é",
   );
+  expect(revealHidden(`ls${" ".repeat(400)}-R${"\n".repeat(50)}/`)).toBe(
+    "ls ⟨␣×400⟩ -R\n⟨↵×50⟩\n/",
+  );
+});
+
+test("no text of what waits for approval can look like another one", async () => {
+  const trick = "logo\u202egnp.exe";
+  const host = hostWithProposal({
+    type: "code-proposal",
+    title: trick,
+    securityRisks: [{ type: "danger", title: trick, description: trick }],
+    packagesAdded: [trick],
+    sqlQueries: [{ content: trick, description: trick }],
+    filesChanged: [
+      { name: trick, path: trick, summary: trick, type: "write", isServerFunction: false },
+    ],
+  });
+  const { chatId } = await host.openChat();
+  const isRevealed = () => expect(document.body.innerHTML).not.toContain("\u202e");
+  await expect.element(page.getByText("logo⟨U+202E⟩gnp.exe").last()).toBeVisible();
+  isRevealed();
+
+  const asked = { toolName: trick, toolDescription: trick, inputPreview: trick };
+  const mcp = { kind: "mcp-consent", serverId: 1, serverName: trick } as const;
+  for (const kind of [{ kind: "agent-consent" } as const, mcp]) {
+    const requestId = kind.kind;
+    host.send(userInputEvents.requested, { ...request, ...kind, ...asked, chatId, requestId });
+    await expect.element(page.getByText(/^Allow/).first()).toBeVisible();
+    isRevealed();
+    await button("Close").click();
+  }
 });
 
 test("a questionnaire sends an answer for every question", async () => {
@@ -230,11 +261,11 @@ const proposal: CodeProposal = {
   })),
 };
 
-function hostWithProposal(): ComposerHost {
+function hostWithProposal(waiting = proposal): ComposerHost {
   const host = new ComposerHost();
   host.messages = [message(9, "assistant", "")];
   host.answer(proposalContracts.getProposal, ({ chatId }) =>
-    host.messages[0]?.approvalState ? null : { proposal, chatId, messageId: 9 },
+    host.messages[0]?.approvalState ? null : { proposal: waiting, chatId, messageId: 9 },
   );
   return host;
 }

@@ -10,6 +10,7 @@ import { useDeepLink } from "#ui/base/services/deep-links.tsx";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { WholeText } from "#ui/shared/user-input/whole-text.tsx";
 import { useMcpCallbackPort } from "./data/queries.ts";
 import { useMcpConnectFlows } from "./data/use-connect-flows.ts";
 import { useOpenPlugin } from "./data/use-open-plugin.ts";
@@ -21,6 +22,7 @@ import {
   formOfOffer,
   type PluginForm,
   usesOAuth,
+  wholeTextOf,
 } from "./plugin-form.ts";
 import { KeyringUnavailableWarning, RedirectUri } from "./plugin-parts.tsx";
 
@@ -39,6 +41,9 @@ interface AddPluginDialogProps {
 export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
   const { t } = useTranslator("settings");
   const [form, setForm] = useState(emptyPluginForm);
+  const [isOffered, setOffered] = useState(false);
+  const whole = wholeTextOf(form);
+  const [readText, setReadText] = useState("");
   const change = (fields: Partial<PluginForm>) => setForm((current) => ({ ...current, ...fields }));
   const { createServer } = usePluginMutations();
   const { onServerCreated } = useMcpConnectFlows();
@@ -52,6 +57,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
     if (!offer) return;
     showInfo(t("plugins.prefilledPlugin", { name: offer.name }));
     setForm(formOfOffer(offer));
+    setOffered(true);
     onOpenChange(true);
   });
   useEffect(() => {
@@ -68,6 +74,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
     createServer.mutate(createInputOf(form, callbackPort), {
       onSuccess(server) {
         setForm(emptyPluginForm);
+        setOffered(false);
         onOpenChange(false);
         openPlugin(server.id);
         if (server.transport === "stdio") showSuccess(t("plugins.added", { name: server.name }));
@@ -83,7 +90,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
       title={t("plugins.addPlugin")}
       description={t("plugins.connectMcpServerGive")}
       submitLabel={createServer.isPending ? t("plugins.adding") : t("plugins.addPlugin")}
-      canSubmit={form.name.trim() !== ""}
+      canSubmit={form.name.trim() !== "" && (!isOffered || readText === whole)}
       isSaving={createServer.isPending}
       onSubmit={submit}
     >
@@ -112,6 +119,14 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
         <ProgramFields form={form} change={change} />
       ) : (
         <RemoteFields form={form} change={change} />
+      )}
+      {isOffered && whole && (
+        <div>
+          {form.transport === "stdio" && (
+            <div className="mb-1 text-small text-2">{t("plugins.thisWillRun")}</div>
+          )}
+          <WholeText key={whole} text={whole} onRead={() => setReadText(whole)} />
+        </div>
       )}
       <Switch
         label={t("common:enabled")}

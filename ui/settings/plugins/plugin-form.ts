@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { McpServerCreateInput, McpServerOffer, McpTransport } from "#bridge/contracts/mcp.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { programLines } from "#ui/shared/user-input/consent-preview.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 
 export const emptyPluginForm = {
@@ -54,6 +55,12 @@ export function createInputOf(
     oauthCallbackPort: callbackPort,
   };
   return { ...common, url: form.url.trim(), ...oauth };
+}
+
+/** What the form will start or connect to; a field shows only its beginning. */
+export function wholeTextOf(form: PluginForm): string {
+  const { url, command = "", args } = createInputOf(form, undefined);
+  return form.transport === "stdio" ? programLines([command ?? "", ...(args ?? [])]) : (url ?? "");
 }
 
 /** Words, or a JSON list for arguments that hold spaces. */

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { parseJson } from "#bridge/shared/json.ts";
+import { isRecord, parseJson } from "#bridge/shared/json.ts";
 import { commandLine } from "#bridge/shared/command-line.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -34,14 +34,38 @@ export function readablePreview(preview: string): {
   };
 }
 
-/** What is invisible, or turns the text after it round. Line feeds and tabs show as they are. */
-const hidden = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u3164\uffa0]/gu;
+/** One argument a line: where a program will be started again and again, each one counts. */
+export const programLines = (words: readonly string[]): string =>
+  words.map((word) => commandLine([word])).join("\n");
 
-/** Gives characters that could make a text look like another one a visible sign, such as ⟨U+202E⟩. */
+/** What is invisible, or turns the text after it round. Line feeds and tabs show as they are. */
+const hidden = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
+/** Empty space that would push the rest of a text out of sight. */
+const longGap = /[^\S\n]{40,}|(?:[^\S\n]*\n){5,}/g;
+
+/**
+ * Gives what could make a text look like another one a visible sign: a character such as ⟨U+202E⟩,
+ * and a gap such as ⟨␣×400⟩ or ⟨↵×50⟩.
+ */
 export function revealHidden(text: string): string {
-  return text.replace(
-    hidden,
-    (character) =>
-      `⟨U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, "0")}⟩`,
-  );
+  return text
+    .replace(
+      hidden,
+      (character) =>
+        `⟨U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, "0")}⟩`,
+    )
+    .replace(longGap, (gap) => {
+      const lines = gap.split("\n").length - 1;
+      return lines > 0 ? `\n⟨↵×${lines}⟩\n` : ` ⟨␣×${gap.length}⟩ `;
+    });
+}
+
+/** The same for each text in a record or list that the user decides on. */
+export function revealAll<T>(value: T): T {
+  if (typeof value === "string") return revealHidden(value) as T;
+  if (Array.isArray(value)) return value.map((item: unknown) => revealAll(item)) as T;
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, item]) => [name, revealAll(item)]),
+  ) as T;
 }

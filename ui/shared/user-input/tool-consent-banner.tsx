@@ -1,5 +1,5 @@
 import { Plug, Terminal, TriangleAlert, X } from "lucide-react";
-import { type ReactNode, useCallback, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { ConsentDecision } from "#bridge/contracts/user-input.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
@@ -11,10 +11,10 @@ import {
   useUserInputRequestStore,
 } from "./use-user-input.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
-import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { InfoMark } from "../info-mark.tsx";
 import { readablePreview, revealHidden } from "./consent-preview.ts";
+import { WholeText } from "./whole-text.tsx";
 import { askingStrip } from "./asking-strip.ts";
 import { useIsNoticed } from "./use-is-noticed.ts";
 
@@ -108,7 +108,9 @@ function ToolConsentBanner({
             <Warning className="text-micro tracking-eyebrow text-warn uppercase">
               {t("flaggedForReview")}
             </Warning>
-            <p className="wrap-anywhere whitespace-pre-wrap">{mcp.classifierReason}</p>
+            <p className="wrap-anywhere whitespace-pre-wrap">
+              {revealHidden(mcp.classifierReason)}
+            </p>
           </div>
         )
       )}
@@ -122,7 +124,7 @@ function ToolConsentBanner({
             <Warning className="text-danger">{t("destructiveDataChange")}</Warning>
           )}
           {warning && <Warning className="text-warn">{revealHidden(t(warning))}</Warning>}
-          <InputPreview {...shown} onRead={setRead} />
+          <WholeText {...shown} onRead={setRead} />
         </>
       )}
 
@@ -145,9 +147,6 @@ function ToolConsentBanner({
         <Button size="sm" disabled={!isNoticed} onClick={() => onDecision("decline")}>
           {t("common:decline")}
         </Button>
-        {!isRead && (
-          <p className="self-center text-small text-2">{t("home:shared.userInput.allowReadEnd")}</p>
-        )}
       </div>
     </section>
   );
@@ -160,89 +159,4 @@ function Warning({ className, children }: { className: string; children: ReactNo
       {children}
     </p>
   );
-}
-
-const collapsedLines = 6;
-
-interface InputPreviewProps {
-  text: string;
-  note?: Phrase;
-  /** Called once the end of the text has been in view. */
-  onRead: (isRead: true) => void;
-}
-
-function InputPreview({ text, note, onRead }: InputPreviewProps) {
-  const { t } = useTranslator("home");
-  const [isExpanded, setExpanded] = useState(false);
-  const [overflows, setOverflows] = useState(false);
-  const noteEnd = useCallback(
-    ({ scrollHeight, scrollTop, clientHeight }: HTMLPreElement) => {
-      if (scrollTop + clientHeight >= scrollHeight - 1) onRead(true);
-    },
-    [onRead],
-  );
-  const measure = useCallback(
-    (element: HTMLPreElement) => {
-      const observer = new ResizeObserver(() => {
-        const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight) || 20;
-        setOverflows(element.scrollHeight > Math.round(lineHeight * collapsedLines) + 1);
-        noteEnd(element);
-      });
-      observer.observe(element);
-      return () => observer.disconnect();
-    },
-    [noteEnd],
-  );
-  return (
-    <div className="min-w-0 rounded-2 border border-accent-line bg-paper px-2 py-1.5">
-      <pre
-        ref={measure}
-        onScroll={(event) => noteEnd(event.currentTarget)}
-        style={{ maxHeight: isExpanded ? "40vh" : `${collapsedLines}lh` }}
-        className={cn(
-          "text-code wrap-anywhere whitespace-pre-wrap transition-[max-height] duration-slide",
-          isExpanded ? "overflow-y-auto" : "overflow-hidden",
-        )}
-      >
-        {keepWordsWhole(revealHidden(text), note !== undefined)}
-      </pre>
-      {note && <p className="mt-0.5 text-micro wrap-anywhere text-3">{revealHidden(t(note))}</p>}
-      {overflows && (
-        <button
-          type="button"
-          className="mt-1 text-small font-medium text-accent hover:underline"
-          onClick={() => setExpanded(!isExpanded)}
-        >
-          {isExpanded ? t("common:showLess") : t("common:showMore")}
-        </button>
-      )}
-    </div>
-  );
-}
-
-const rightToLeft =
-  /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
-
-/**
- * A line that breaks inside "--force" is easy to misread, and so are Hebrew or Arabic names that
- * change their places: in a command the first one is what is moved, and the second is where to.
- */
-function keepWordsWhole(text: string, isCommand: boolean): ReactNode[] {
-  return text.split(/(\s+)/).map((word, index) => {
-    if (isCommand && rightToLeft.test(word)) {
-      // Else the ending of the name would stand before it.
-      return (
-        <bdi key={index} dir="ltr">
-          {word}
-        </bdi>
-      );
-    }
-    return word.includes("-") ? (
-      <span key={index} className="inline-block">
-        {word}
-      </span>
-    ) : (
-      word
-    );
-  });
 }

@@ -35,9 +35,9 @@ export class TessorinBridge {
   #lastError: string | null = null;
 
   constructor() {
-    this.#extensionServer.on("upgrade", (request, socket, head) =>
-      this.extension.accept(request, socket, head),
-    );
+    this.#extensionServer.on("upgrade", (request, socket, head) => {
+      void this.extension.accept(request, socket, head);
+    });
     this.#mcpServer.on("error", (error) => this.#fail("Tessorin HTTP server error", error));
     this.#extensionServer.on("error", (error) =>
       this.#fail("Tessorin WebSocket server error", error),

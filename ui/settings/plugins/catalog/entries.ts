@@ -25,14 +25,6 @@ export function catalogEntrySourceLabel(entry: McpCatalogEntry): string {
   return entry.args.find((arg) => packageWithVersion.test(arg)) ?? entry.command;
 }
 
-/** For the user to read; nothing runs this text. */
-export function commandLineOf({ env = {}, command, args }: StdioEntry): string {
-  const variables = Object.entries(env).map(([name, value]) => `${name}=${quote(value)}`);
-  return [...variables, command, ...args.map(quote)].filter(Boolean).join(" ");
-}
-
-const quote = (text: string) => (/\s/.test(text) ? `'${text}'` : text);
-
 export function searchEntries(entries: McpCatalogEntry[], search: string): McpCatalogEntry[] {
   const wanted = search.trim().toLowerCase();
   return entries.filter(({ name, slug, description, category }) =>

@@ -1,7 +1,10 @@
+import { useState } from "react";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { commandLineOf, type StdioEntry } from "./entries.ts";
+import { programLines } from "#ui/shared/user-input/consent-preview.ts";
+import { WholeText } from "#ui/shared/user-input/whole-text.tsx";
+import type { StdioEntry } from "./entries.ts";
 
 interface LocalPluginConfirmDialogProps {
   entry: StdioEntry | null;
@@ -15,6 +18,7 @@ export function LocalPluginConfirmDialog({
   onCancel,
 }: LocalPluginConfirmDialogProps) {
   const { t } = useTranslator("settings");
+  const [readEntry, setReadEntry] = useState<StdioEntry | null>(null);
   if (!entry) return null;
   return (
     <ConfirmDialog
@@ -29,14 +33,17 @@ export function LocalPluginConfirmDialog({
       }
       confirmText={t("plugins.addPlugin2")}
       confirmVariant="ink"
+      confirmDisabled={readEntry !== entry}
       onConfirm={onConfirm}
       onCancel={onCancel}
     >
       <div className="mb-1 text-small text-2">{t("plugins.thisWillRun")}</div>
-      {/* It wraps, so that nothing of what the user agrees to is out of sight. */}
-      <pre className="rounded-2 border bg-sunken p-2 font-mono text-small wrap-anywhere whitespace-pre-wrap">
-        {commandLineOf(entry)}
-      </pre>
+      <WholeText key={entry.slug} text={programOf(entry)} onRead={() => setReadEntry(entry)} />
     </ConfirmDialog>
   );
+}
+
+function programOf({ env = {}, command, args }: StdioEntry): string {
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${programLines([value])}`);
+  return [...variables, programLines([command, ...args])].join("\n");
 }
