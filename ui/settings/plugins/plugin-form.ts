@@ -59,8 +59,8 @@ export function createInputOf(
 
 /** What the form will start or connect to; a field shows only its beginning. */
 export function wholeTextOf(form: PluginForm): string {
-  const { url, command = "", args } = createInputOf(form, undefined);
-  return form.transport === "stdio" ? programLines([command ?? "", ...(args ?? [])]) : (url ?? "");
+  if (form.transport !== "stdio") return form.url.trim();
+  return programLines([form.command.trim(), ...(parseArgs(form.args) ?? [])]);
 }
 
 /** Words, or a JSON list for arguments that hold spaces. */
