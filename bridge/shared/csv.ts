@@ -1,7 +1,28 @@
+const delimiters = ["\t", ";", ",", "|"];
+const linesToCompare = 50;
+
+/**
+ * The sign between the fields: the one that most lines have, equally often. Spreadsheet programs write
+ * semicolons where the comma is the decimal sign. Undefined when there is only one column.
+ */
+export function findCsvDelimiter(text: string): string | undefined {
+  const lines = text
+    .replaceAll(/"[^"]*"/g, "")
+    .split(/\r?\n/, linesToCompare)
+    .filter((line) => line.trim() !== "");
+  const scores = delimiters.map((delimiter) => {
+    const counts = Map.groupBy(lines, (line) => line.split(delimiter).length - 1);
+    counts.delete(0);
+    return Math.max(0, ...[...counts].map(([count, alike]) => count * alike.length));
+  });
+  const best = Math.max(...scores);
+  return best > 0 ? delimiters[scores.indexOf(best)] : undefined;
+}
+
 /** Reads CSV as spreadsheet programs write it. Fields are not trimmed; rows may differ in length. */
 export function parseCsvRows(
   text: string,
-  { delimiter = ",", keepBlankLines = false } = {},
+  { delimiter = findCsvDelimiter(text) ?? ",", keepBlankLines = false } = {},
 ): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
@@ -17,15 +38,23 @@ export function parseCsvRows(
     if (keepBlankLines || row.length > 1 || row[0] !== "") rows.push(row);
     row = [];
   };
+  const quoted = new RegExp(`"[^"]*(?:""[^"]*)*"[ \\t]*(?=[\\r\\n${delimiter}]|$)`, "y");
+  /** One without an end on its line or before a delimiter would swallow all rows up to the next quote. */
+  const opensField = (at: number) => {
+    quoted.lastIndex = at;
+    if (quoted.test(text)) return true;
+    const [next, lineEnd] = [text.indexOf('"', at + 1), text.indexOf("\n", at)];
+    return next !== -1 && (lineEnd === -1 || next < lineEnd);
+  };
 
   // A byte-order mark would become part of the first column's name.
   for (let at = text.startsWith("\uFEFF") ? 1 : 0; at < text.length; at++) {
     const character = text.charAt(at);
-    // After text it is an inch mark, as in 27" monitor, and would swallow all rows up to the next.
-    if (character === '"' && (isQuoted || field.trim() === "")) {
-      if (isQuoted && text[at + 1] === '"') field += text.charAt(++at);
-      else isQuoted = !isQuoted;
-    } else if (isQuoted) field += character;
+    if (isQuoted && character === '"' && text[at + 1] === '"') field += text.charAt(++at);
+    else if (isQuoted && character === '"') isQuoted = false;
+    else if (isQuoted) field += character;
+    // After text it is an inch mark, as in 27" monitor.
+    else if (character === '"' && field.trim() === "" && opensField(at)) isQuoted = true;
     else if (character === delimiter) endField();
     else if (character === "\n") endRow();
     else if (character !== "\r") field += character;

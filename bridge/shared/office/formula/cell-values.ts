@@ -7,6 +7,7 @@ import {
   serialEpoch,
   type TypedText,
 } from "../typed-text.ts";
+import { userForms } from "../local-forms.ts";
 import { formatKind, formatWithCode } from "./number-formats.ts";
 import { shiftFormulaReferences } from "./references.ts";
 import { formulaIn, isFormulaText, type SheetCell, uneditedOrigin } from "./sheet.ts";
@@ -18,20 +19,17 @@ import {
   valueToText,
 } from "./values.ts";
 
-const firstDatePart = new Intl.DateTimeFormat()
-  .formatToParts()
-  .find(({ type }) => type === "day" || type === "month" || type === "year")?.type;
-const decimalSign = new Intl.NumberFormat().format(0.5).includes(",") ? "," : ".";
-/** The order in which this system writes dates. */
-const shownDateFormat =
-  { day: "dd/mm/yyyy", year: "yyyy-mm-dd" }[firstDatePart as string] ?? localDateFormat;
-
 const inLocalOrder = (code: string) =>
-  code.startsWith(localDateFormat) ? code.replace(localDateFormat, shownDateFormat) : code;
+  code.startsWith(localDateFormat) ? code.replace(localDateFormat, userForms.dateFormat) : code;
 
 /** The one reading of what a user types, for the screen, the calculation and the file. */
-export const readTypedCell = (text: string): TypedText =>
-  readTypedText(text, { isDayFirst: firstDatePart === "day", decimalSign });
+export const readTypedCell = (text: string): TypedText => readTypedText(text, userForms);
+
+/** A value without a number format, as the user writes it. */
+const plainText = (value: FormulaValue): string =>
+  typeof value === "number"
+    ? valueToText(value).replace(".", userForms.decimalSign)
+    : valueToText(value);
 
 /** A text from a file that begins with "=" is no formula. */
 export function isFormula(cell: SheetCell): boolean {
@@ -56,24 +54,29 @@ export function constantOf(cell: SheetCell): FormulaValue {
 
 /** The text to edit, which reads as the same value again. */
 export function editTextOf(value: FormulaValue, code: string | undefined): string {
-  if (typeof value !== "number") return valueToText(value);
+  if (typeof value !== "number") return plainText(value);
   const kind = formatKind(code);
-  if (kind === "percent") return `${valueToText(value * 100)}%`;
+  if (kind === "percent") return `${plainText(value * 100)}%`;
   // Hours of five digits are not read as a time.
   if (kind === "time" && value >= 0 && value < 416) return formatWithCode("[h]:mm:ss", value);
-  if ((kind !== "date" && kind !== "datetime") || value < 61) return valueToText(value);
-  return formatWithCode(value % 1 ? `${shownDateFormat} hh:mm` : shownDateFormat, value);
+  if ((kind !== "date" && kind !== "datetime") || value < 61) return plainText(value);
+  const { dateFormat } = userForms;
+  return formatWithCode(value % 1 ? `${dateFormat} hh:mm` : dateFormat, value);
 }
+
+/** As `formatWithCode`, with the signs and the names of months of the user's country. */
+export const formatForUser = (code: string, value: number | string): string =>
+  formatWithCode(code, value, userForms.locale);
 
 /** The value in its number format. A text that was typed without one is shown as it was typed. */
 export function shownText(cell: SheetCell, value: FormulaValue): string {
   const code = cell.style?.numberFormat;
   if (!code || typeof value === "boolean" || value instanceof FormulaError || value === null)
-    return isFormula(cell) || value instanceof FormulaError ? valueToText(value) : cell.text;
+    return isFormula(cell) || value instanceof FormulaError ? plainText(value) : cell.text;
   try {
-    return formatWithCode(inLocalOrder(code), value).trim();
+    return formatForUser(inLocalOrder(code), value).trim();
   } catch {
-    return valueToText(value);
+    return plainText(value);
   }
 }
 

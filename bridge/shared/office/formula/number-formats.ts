@@ -2,8 +2,8 @@ import { format, getFormatInfo, isValidFormat } from "numfmt";
 import { formulaErrors, raise } from "./values.ts";
 
 /** Formats as the function TEXT does, with a code such as "#,##0.00". */
-export const formatWithCode = (code: string, value: number | string): string =>
-  isValidFormat(code) ? format(code, value) : raise(formulaErrors.value);
+export const formatWithCode = (code: string, value: number | string, locale = "en"): string =>
+  isValidFormat(code) ? format(code, value, { locale }) : raise(formulaErrors.value);
 
 type FormatKind = ReturnType<typeof getFormatInfo>["type"];
 const kinds = new Map<string, FormatKind>();
@@ -21,4 +21,35 @@ export function formatKind(code = ""): FormatKind {
   let kind = kinds.get(code);
   if (!kind) kinds.set(code, (kind = readKind(code)));
   return kind;
+}
+
+const numberKinds = new Set<FormatKind>(["number", "grouped", "currency", "percent"]);
+
+/** None for a date, a time, and a number without a format. */
+export const decimalsOf = (code = ""): number =>
+  numberKinds.has(formatKind(code)) ? getFormatInfo(code).maxDecimals : 0;
+
+/** A format that shows at least so many decimals, in each of its sections. */
+export function withDecimals(code: string, decimals: number): string {
+  if (!numberKinds.has(formatKind(code)) || decimalsOf(code) >= decimals) return code;
+  return code.replaceAll(
+    /((?:^|[^."\\\w])[#,]*0)(?:\.0+)?(?![.0#])/g,
+    `$1.${"0".repeat(decimals)}`,
+  );
+}
+
+/** Of a number that has no format, and decimals that one without them would hide. */
+export const general = "General";
+
+/**
+ * One format for what is calculated from numbers of several: the first, with as many decimals as any of
+ * them shows; "General" where that may be any number.
+ */
+export function widestFormat(codes: readonly string[]): string | undefined {
+  const first = codes.find((code) => code !== general) ?? codes[0];
+  const kind = formatKind(first);
+  if (first === undefined || !numberKinds.has(kind)) return first;
+  const hasMore = codes.includes(general);
+  if (hasMore && (kind === "number" || kind === "grouped")) return general;
+  return withDecimals(first, Math.max(hasMore ? 2 : 0, ...codes.map(decimalsOf)));
 }

@@ -1,10 +1,12 @@
 import { currencyCode, localDateFormat } from "../typed-text.ts";
-import type { CellPosition } from "./addresses.ts";
-import { formatKind } from "./number-formats.ts";
+import { type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
+import { formatKind, general, widestFormat, withDecimals } from "./number-formats.ts";
 import { type FormulaNode, parseFormula } from "./parser.ts";
 import { FormulaError } from "./values.ts";
 
-/** The number format of a cell that a formula reads. */
+/**
+ * The number format of a cell that a formula reads; "General" for a number that has none, and decimals.
+ */
 type FormatAt = (sheet: string | null, position: CellPosition) => string | undefined;
 
 const dateFunctions = new Set("TODAY DATE EDATE EOMONTH WORKDAY DATEVALUE".split(" "));
@@ -22,6 +24,9 @@ const likeArgument: Partial<Record<string, number>> = {
   XLOOKUP: 2,
 };
 
+const isMean = /^(?:AVERAGE|MEDIAN)/;
+const maxRowsToCompare = 5_000;
+
 /** Hours add up to more than a day, where a clock would begin again at 0. */
 export function formatOfSum(format: string | undefined): string | undefined {
   if (formatKind(format) !== "time") return format;
@@ -31,13 +36,16 @@ export function formatOfSum(format: string | undefined): string | undefined {
 /** The format for a formula that is typed into a cell without one: dates stay dates, and so on. */
 export function resultFormat(text: string, formatAt: FormatAt): string | undefined {
   const root = parseFormula({ text });
-  return root instanceof FormulaError ? undefined : formatOf(root, formatAt);
+  const format = root instanceof FormulaError ? undefined : formatOf(root, formatAt);
+  return format === general ? undefined : format;
 }
 
 function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | undefined {
   switch (node?.type) {
     case "range":
-      return formatAt(node.sheet, { row: node.range.minRow, col: node.range.minCol });
+      return formatOfRange(node.range, (position) => formatAt(node.sheet, position));
+    case "value":
+      return typeof node.value === "number" && !Number.isInteger(node.value) ? general : undefined;
     case "unary":
       return formatOf(node.arg, formatAt);
     case "binary":
@@ -56,11 +64,24 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
         return formatKind(divided) === "time" ? divided : undefined;
       }
       const format = formatOf(node.args[likeArgument[node.name] ?? -1], formatAt);
+      // The mean of whole numbers is mostly none.
+      if (format && isMean.test(node.name)) return withDecimals(format, 2);
       return node.name.startsWith("SUM") ? formatOfSum(format) : format;
     }
     default:
       return undefined;
   }
+}
+
+/** A total of amounts has the decimals of each of them, and not only of the first. */
+function formatOfRange(range: CellRange, formatAt: (position: CellPosition) => string | undefined) {
+  const formats = new Set<string>();
+  const maxRow = Math.min(range.maxRow, range.minRow + maxRowsToCompare);
+  for (const position of positionsIn({ ...range, maxRow })) {
+    const format = formatAt(position);
+    if (format) formats.add(format);
+  }
+  return widestFormat([...formats]);
 }
 
 function formatOfOperation(op: string, left?: string, right?: string): string | undefined {
@@ -69,7 +90,8 @@ function formatOfOperation(op: string, left?: string, right?: string): string | 
   // The days between two dates, and how many times an amount another is, are plain numbers.
   if (op === "-" && kinds.every(isDate)) return undefined;
   if (op === "+" && kinds.every((kind) => kind === "time")) return formatOfSum(left);
-  if (op === "+" || op === "-") return left ?? right;
+  if (op === "+" || op === "-")
+    return widestFormat([left, right].filter((code) => code !== undefined));
   if (op !== "*" && (op !== "/" || kinds[0] === kinds[1])) return undefined;
   return kinds[0] === "currency" ? left : kinds[1] === "currency" && op === "*" ? right : undefined;
 }

@@ -20,6 +20,8 @@ export interface LoadedCell {
   text: string;
   style?: CellStyle;
   record?: XlsxCell;
+  /** How a text file writes it, where the user writes numbers in another way. */
+  written?: string;
 }
 
 export interface SheetCell {

@@ -1,5 +1,5 @@
-import { readTypedCell } from "../formula/cell-values.ts";
-import { formatKind } from "../formula/number-formats.ts";
+import { constantOf, isFormula, readTypedCell } from "../formula/cell-values.ts";
+import { formatKind, general } from "../formula/number-formats.ts";
 import { resultFormat } from "../formula/result-format.ts";
 import { cellAt, type Grid, isFormulaText, type SheetCell } from "../formula/sheet.ts";
 
@@ -9,10 +9,17 @@ export function withTypedText(cell: SheetCell, typed: string, grid: Grid): Sheet
   if (code && !isFormulaText(typed) && !isClockTooShort(code, typed))
     return { ...cell, text: inPercent(typed, code) };
   const format = isFormulaText(typed)
-    ? resultFormat(typed, (sheet, at) => (sheet ? undefined : cellAt(grid, at).style?.numberFormat))
+    ? resultFormat(typed, (sheet, at) => (sheet ? undefined : formatIn(cellAt(grid, at))))
     : readTypedCell(typed).format;
   if (!format || (code && isFormulaText(typed))) return { ...cell, text: typed };
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
+}
+
+/** What a formula without a format shows is not known here, so it may have decimals. */
+function formatIn(cell: SheetCell): string | undefined {
+  if (cell.style?.numberFormat) return cell.style.numberFormat;
+  const value = isFormula(cell) ? 0.1 : constantOf(cell);
+  return typeof value === "number" && !Number.isInteger(value) ? general : undefined;
 }
 
 /** A clock would show 40:00 as 16:00. */

@@ -14,7 +14,9 @@ const format: OfficeFormat<DocumentInput, DocumentChange> = {
   kind: "docx",
   noun: "document",
   hasContent: hasDocumentContent,
-  generate: (input) => generateOfficeDocument(buildDocxFromToolInput(input)),
+  generate: async (input) => ({
+    bytes: await generateOfficeDocument(buildDocxFromToolInput(input)),
+  }),
   change: async (bytes, changes, isSealed) => {
     const { changeDocument } = await import("#host/office/documents/edits/document.ts");
     const tree = changes.reduce(changeDocument, await parseOfficeFile("docx", bytes));

@@ -94,6 +94,12 @@ test("the model hears what a file still shows of its template", async () => {
   );
 });
 
+test("the model hears which amounts stayed texts", async () => {
+  const csv = "Zweck;Betrag\nMiete;1.450,00 S\nGehalt;2.300,00 H\n";
+  const result = await open().call("create_spreadsheet", { filename: "a", csv });
+  expect(result).toMatch(/amounts are texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H$/);
+});
+
 test("a file without content is not written", async () => {
   const { call } = open();
   expect(await call("create_spreadsheet", { filename: "a" })).toMatch(/^Nothing was written/);

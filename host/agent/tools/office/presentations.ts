@@ -13,7 +13,9 @@ const format: OfficeFormat<PresentationInput, PresentationChange> = {
   kind: "pptx",
   noun: "presentation",
   hasContent: ({ slides = [] }) => slides.length > 0,
-  generate: (input) => generateOfficePresentation(buildPptxFromToolInput(input)),
+  generate: async (input) => ({
+    bytes: await generateOfficePresentation(buildPptxFromToolInput(input)),
+  }),
   change: async (bytes, changes, isSealed) => {
     const { changePresentation } = await import("#host/office/documents/edits/presentation.ts");
     const tree = changes.reduce(changePresentation, await parseOfficeFile("pptx", bytes));

@@ -16,7 +16,10 @@ const format: OfficeFormat<WorkbookInput, WorkbookChange> = {
   generate: async (input) => {
     // Brings the calculation of formulas.
     const { buildXlsxFromToolInput } = await import("#host/office/documents/builders/xlsx.ts");
-    return generateOfficeWorkbook(buildXlsxFromToolInput(input));
+    const { describeTextAmounts } = await import("#host/office/documents/builders/xlsx-table.ts");
+    const tree = buildXlsxFromToolInput(input);
+    const remark = describeTextAmounts(tree.worksheets);
+    return { bytes: await generateOfficeWorkbook(tree), remark };
   },
   change: async (bytes, changes, isSealed) => {
     const { changeWorkbook } = await import("#host/office/documents/edits/workbook.ts");

@@ -29,8 +29,8 @@ export interface OfficeFormat<Input, Change = never> {
   /** As in the names of the tools. */
   noun: "document" | "spreadsheet" | "presentation";
   hasContent(input: Input): boolean;
-  /** Generates a file from the content in the input. */
-  generate(input: Input): Promise<Uint8Array>;
+  /** Generates a file from the content in the input, with a remark for the model. */
+  generate(input: Input): Promise<{ bytes: Uint8Array; remark?: string }>;
   /** Makes single changes, and leaves all else in the file as it is. */
   change(bytes: Uint8Array, changes: Change[], isSealed: boolean): Promise<Uint8Array>;
 }
@@ -132,12 +132,12 @@ async function write<Input extends FileInput, Change>(
   },
 ) {
   const values = toPlaceholderValues(input.values);
-  const bytes = template
-    ? await instantiateOfficeTemplate(template, input)(values)
+  const { bytes, remark = "" } = template
+    ? { bytes: await instantiateOfficeTemplate(template, input)(values) }
     : await format.generate(input);
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);
   const leftovers = template && describeLeftovers(template, values);
-  const lines = [`${verb} ${path}`, announceOfficeFile(call, path), note, leftovers];
+  const lines = [`${verb} ${path}`, announceOfficeFile(call, path), note, leftovers, remark];
   return { paths: [path], result: lines.filter(Boolean).join("\n") };
 }

@@ -13,7 +13,7 @@ import { partsOf, validationErrors } from "../test-support/office-files.ts";
 import { buildDocxFromToolInput, type DocumentInput } from "./docx.ts";
 import { buildPptxFromToolInput } from "./pptx.ts";
 import { buildXlsxFromToolInput } from "./xlsx.ts";
-import { typedValue } from "./xlsx-table.ts";
+import { typedColumn } from "./xlsx-table.ts";
 
 const texts = (node: unknown) => collectOfficeText(node).join("|");
 
@@ -224,7 +224,7 @@ describe("workbooks", () => {
             "Hours",
           ],
           rows: [
-            ["Ann", 2026, "01234", "2026-03-01", "1.234,56", 1001, 5, "06:00", 5, "09:45"],
+            ["Ann", 2026, "01234", "2026-03-01", "5 or 6", 1001, 5, "06:00", 5, "09:45"],
             [
               "Bob",
               2026,
@@ -265,6 +265,30 @@ describe("workbooks", () => {
     expect(withTotal.worksheets[0]!.rows).toHaveLength(4);
   });
 
+  test("amounts are read as their column writes them, and a total shows the cents of each", () => {
+    const csv =
+      "Datum;Zweck;Betrag;Saldo\n01.03.2026;Miete;-1.450,00;1.500\n02.03.2026;Gehalt;800,5;2.300";
+    const [, , second, totals] = buildXlsxFromToolInput({
+      sheets: [{ csv, totals: true }],
+    }).worksheets[0]!.rows;
+    expect(second?.cells.slice(2)).toMatchObject([
+      { value: 800.5, style: { numFmt: "#,##0.00" } },
+      { value: 2300, style: { numFmt: "#,##0" } },
+    ]);
+    expect(totals?.cells[2]).toMatchObject({ value: -649.5, style: { numFmt: "#,##0.00" } });
+
+    const rows = [
+      ["Rent", 1000.5],
+      ["Food", 800],
+      ["Both", "=SUM(B2:B3)"],
+      ["Half", "=B4/4"],
+    ];
+    const costs = buildXlsxFromToolInput({ sheets: [{ headers: ["Item", "Cost"], rows }] });
+    expect(costs.worksheets[0]!.rows.slice(1).map(({ cells }) => cells[1]?.style)).toMatchObject(
+      rows.map(() => ({ numFmt: "#,##0.00" })),
+    );
+  });
+
   test("a share of the total is calculated with the row of totals", () => {
     const rows = [
       ["Rent", "$30", "=B2*2", "=C2/C$4", "=C2/C$4"],
@@ -301,8 +325,10 @@ describe("workbooks", () => {
     ["$1,250.00", 1250, "$#,##0.00"],
     [" 7% ", 0.07, "0.0%"],
     ["-42", -42, "#,##0"],
-    [2.75, 2.75, undefined],
-    ["0.5", 0.5, undefined],
+    [2.75, 2.75, "#,##0.00"],
+    ["0.5", 0.5, "#,##0.00"],
+    [52.520008, 52.520008, "#,##0.000000"],
+    [1 / 3, 1 / 3, undefined],
     ["007", "007", undefined],
     ["123456789012", 123_456_789_012, "0"],
     ["-$5.00", -5, "$#,##0.00"],
@@ -310,6 +336,6 @@ describe("workbooks", () => {
     ["2026-03-15", 46_096, "yyyy-mm-dd"],
     ["1.2.3%", "1.2.3%", undefined],
   ])("the value %j becomes %j in the format %s", (raw, value, numFmt) => {
-    expect(typedValue(raw)).toEqual({ value, numFmt });
+    expect(typedColumn("", [raw], {})).toEqual([{ value, numFmt }]);
   });
 });

@@ -1,6 +1,14 @@
 // From the several ways to give a table to its header and its typed values.
-import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
-import { readTypedText } from "#bridge/shared/office/typed-text.ts";
+import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
+import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
+import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
+import { formatKind, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import {
+  type DecimalSign,
+  findDecimalSign,
+  type LocalForms,
+  readTypedText,
+} from "#bridge/shared/office/typed-text.ts";
 import { isDateFormat } from "../codec/xlsx/dates.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
 import {
@@ -20,39 +28,37 @@ export interface TypedValue {
   formula?: string;
 }
 
-export function readTable(spec: LooseRecord): { headers: string[]; rows: unknown[][] } {
+/** A table as a model or a file gives it. Its texts say how it writes numbers and dates. */
+export interface Table {
+  headers: string[];
+  rows: unknown[][];
+  local: LocalForms;
+}
+
+export function readTable(spec: LooseRecord): Table {
   const [first, ...rest] = rowsWithHeader(spec);
   const rows = rest.map(listOf);
   const headers = isFilledList(first)
     ? textsOf(first)
     : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
-  return { headers, rows };
+  const hasSemicolons = isFilledText(spec.csv) && findCsvDelimiter(spec.csv) === ";";
+  const decimalSign = findDecimalSign(rows.flat().filter(isFilledText));
+  return { headers, rows, local: localForms(decimalSign ?? (hasSemicolons ? "," : ".")) };
 }
 
+/** Where the comma is the decimal sign, a date begins with its day. */
+const localForms = (decimalSign: DecimalSign): LocalForms => ({
+  decimalSign,
+  isDayFirst: decimalSign === ",",
+});
+
 function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unknown[] {
-  if (isFilledText(csv)) return splitCsvText(csv);
+  if (isFilledText(csv)) return parseCsvRows(csv).map((row) => row.map((cell) => cell.trim()));
   if (isFilledList(records)) {
     const keys = Object.keys(recordOf(records[0]));
     return [keys, ...records.map((record) => keys.map((key) => recordOf(record)[key]))];
   }
   return isFilledList(data) ? data : [headers, ...listOf(rows)];
-}
-
-/** For CSV that a model wrote: cells are trimmed, and a stray quote spoils only its own line. */
-function splitCsvText(text: string): string[][] {
-  return text
-    .split("\n")
-    .filter(isFilledText)
-    .map((line) => {
-      const cells = [""];
-      let isQuoted = false;
-      for (const character of line) {
-        if (character === '"') isQuoted = !isQuoted;
-        else if (character === "," && !isQuoted) cells.push("");
-        else cells[cells.length - 1] += character;
-      }
-      return cells.map((cell) => cell.trim());
-    });
 }
 
 /** A number with a fraction gets no format, which would hide the fraction. */
@@ -72,18 +78,45 @@ const totalLabel =
 const plainFormat = "0";
 
 /** In a column of postcodes or article numbers, those without a leading zero are texts as well. */
-export function typedColumn(header = "", cells: unknown[]): TypedValue[] {
+export function typedColumn(header = "", cells: unknown[], table: LocalForms): TypedValue[] {
   const texts = cells.map((cell) => textOf(cell).trim());
+  const decimalSign = findDecimalSign(cells.filter(isFilledText));
+  const typedCell = (cell: unknown) =>
+    typedValue(cell, decimalSign ? localForms(decimalSign) : table);
   if (texts.some((text) => /^0\d+$/.test(text)))
     return cells.map((cell, row) =>
-      /^\d+$/.test(texts[row] ?? "") ? { value: texts[row] ?? "" } : typedValue(cell),
+      /^\d+$/.test(texts[row] ?? "") ? { value: texts[row] ?? "" } : typedCell(cell),
     );
   const isRead =
     (yearHeader.test(header) && texts.every((text) => /^(?:(?:19|20)\d\d)?$/.test(text))) ||
     (codeHeader.test(header.trim()) && texts.every((text) => /^\d*$/.test(text)));
-  return cells
-    .map(typedValue)
-    .map((typed) => (isRead && typed.numFmt ? { ...typed, numFmt: plainFormat } : typed));
+  const typed = cells.map(typedCell);
+  return isRead
+    ? typed.map((cell) => (cell.numFmt ? { ...cell, numFmt: plainFormat } : cell))
+    : withOneFormat(typed);
+}
+
+const isPlainFormat = (code: string | undefined) =>
+  code === undefined || code === integerFormat || /^#,##0\.0+$/.test(code);
+
+function countDecimals(value: TypedValue["value"]): number {
+  const digits = typeof value === "number" ? String(Number(value.toPrecision(15))) : "";
+  return /\.(\d+)$/.exec(digits)?.[1]?.length ?? 0;
+}
+
+/** More are measurements, which are shown as they are. */
+const mostDecimals = 6;
+
+/** The numbers of a column have the decimals that the longest of them needs, and amounts have two. */
+function withOneFormat(cells: TypedValue[]): TypedValue[] {
+  const isPlain = ({ value, numFmt }: TypedValue) =>
+    typeof value === "number" && isPlainFormat(numFmt);
+  const decimals = Math.max(0, ...cells.filter(isPlain).map(({ value }) => countDecimals(value)));
+  const numFmt =
+    decimals > mostDecimals
+      ? undefined
+      : withDecimals(integerFormat, decimals && Math.max(decimals, 2));
+  return cells.map((cell) => (isPlain(cell) ? { ...cell, numFmt } : cell));
 }
 
 /** A further total would count the values once more. */
@@ -105,15 +138,39 @@ export const hasTotal = (header = "", column: TypedValue[]): boolean =>
   );
 
 /** As a spreadsheet reads what is typed: a text that begins with "=" is a formula. */
-export function typedValue(raw: unknown): TypedValue {
+function typedValue(raw: unknown, local: LocalForms): TypedValue {
   if (typeof raw === "number") return typedNumber(raw);
   if (typeof raw === "boolean") return { value: raw };
   const text = textOf(raw).trim();
   // An empty text is no number, so formulas that read the cell would fail.
   if (text === "") return { value: null };
   if (/^=./.test(text)) return { value: null, formula: text.slice(1) };
-  const { value, format } = readTypedText(text);
+  const { value, format } = readTypedText(text, local);
   if (typeof value === "string" || value === null) return { value: textOf(raw) };
   if (typeof value === "number" && !format) return typedNumber(value);
   return { value, numFmt: format?.endsWith("%") ? percentFormat : format };
+}
+
+const amountInText = /[$€£¥]\s?\d|\d\s?[$€£¥]|\d[.,]\d\d(?!\d|\.)/;
+
+/** For a model: which columns of amounts no formula can add up. Empty when there are none. */
+export function describeTextAmounts(worksheets: Worksheet[]): string {
+  const lines = worksheets.flatMap(({ name, rows }) => {
+    const columns = new Map<number, string[]>();
+    for (const { cells } of rows)
+      for (const [column, { value }] of cells.entries())
+        if (typeof value === "string" && value.length < 24 && amountInText.test(value))
+          columns.set(column, [...(columns.get(column) ?? []), value]);
+    return [...columns]
+      .filter(([, texts]) => texts.length > 1 || rows.length < 4)
+      .map(
+        ([column, texts]) =>
+          `- column ${columnLettersFromOne(column + 1)} of "${name}": ${texts.slice(0, 3).join(", ")}`,
+      );
+  });
+  if (lines.length === 0) return "";
+  return [
+    "These amounts are texts, which no formula adds up. Pass them as numbers:",
+    ...lines,
+  ].join("\n");
 }

@@ -1,4 +1,5 @@
 import { clamp } from "#bridge/shared/clamp.ts";
+import { decimalsOf, general, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
 import { formatOfSum, resultFormat } from "#bridge/shared/office/formula/result-format.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
@@ -71,12 +72,13 @@ interface ReadSheet {
 }
 
 function readSheet(spec: LooseRecord, position: number, scheme: OfficeColorScheme): ReadSheet {
-  const { headers, rows } = readTable(spec);
+  const { headers, rows, local } = readTable(spec);
   const width = longestRow([headers, ...rows]);
   const columns = Array.from({ length: width }, (_, at) =>
     typedColumn(
       headers[at],
       rows.map((row) => row[at]),
+      local,
     ),
   );
   const values = rows.map((_, row) => columns.flatMap((column) => column[row] ?? []));
@@ -157,7 +159,7 @@ function withFormats(values: TypedValue[][], firstRow: number, headers: string[]
     for (const [column, cell] of cells.entries()) {
       if (!cell.formula || typeof cell.value !== "number") continue;
       const format = resultFormat(`=${cell.formula}`, (sheet, { row, col }) =>
-        sheet ? undefined : rowLike(row + 1 - firstRow)?.[col]?.numFmt,
+        sheet ? undefined : formatIn(rowLike(row + 1 - firstRow)?.[col]),
       );
       // Under "% of sales", 0.27 would be read as less than one percent.
       const isShare = headers[column]?.includes("%") && !cell.formula.includes("100");
@@ -167,7 +169,25 @@ function withFormats(values: TypedValue[][], firstRow: number, headers: string[]
         numFmt: format ?? (isShare ? percentFormat : plainFormat),
       };
     }
-  return result;
+  return withEqualDecimals(result);
+}
+
+const formatIn = (cell: TypedValue | undefined) =>
+  cell?.numFmt ??
+  (typeof cell?.value === "number" && !Number.isInteger(cell.value) ? general : undefined);
+
+/** The results of a column show as many decimals as the longest of its values. */
+function withEqualDecimals(rows: TypedValue[][]): TypedValue[][] {
+  const widest = (column: number) =>
+    Math.max(0, ...rows.map((cells) => decimalsOf(cells[column]?.numFmt)));
+  const decimals = (rows[0] ?? []).map((_, column) => widest(column));
+  return rows.map((cells) =>
+    cells.map((cell, column) =>
+      cell.formula && cell.numFmt
+        ? { ...cell, numFmt: withDecimals(cell.numFmt, decimals[column] ?? 0) }
+        : cell,
+    ),
+  );
 }
 
 function titleRows({ title, subtitle }: LooseRecord, scheme: OfficeColorScheme): SheetRow[] {

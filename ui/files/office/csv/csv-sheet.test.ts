@@ -4,7 +4,7 @@ import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/rec
 import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
 
 test.each([
-  ["a.csv", '\uFEFFid,"a,""b"""\r\n007,"x\ny"\r\n', '\uFEFF2,"a,""b"""\r\n007,"x\ny"\r\n'],
+  ["a.csv", 'id,"a,""b"""\r\n007,"x\ny"\r\n', '2,"a,""b"""\r\n007,"x\ny"\r\n'],
   ["a.tsv", "id\t1,5\n\n=FOO(1)\n", "2\t1,5\n\t\n=FOO(1)\t\n"],
   ["a.csv", '"id, old";Price\nA;1,5\n', "2;Price\nA;1,5\n"],
   ["a.csv", "", "2\n"],

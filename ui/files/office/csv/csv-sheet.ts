@@ -1,5 +1,11 @@
-import { parseCsvRows } from "#bridge/shared/csv.ts";
-import { joinFields } from "../delimited-text.ts";
+import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
+import {
+  constantOf,
+  editTextOf,
+  isFormula,
+  readTypedCell,
+} from "#bridge/shared/office/formula/cell-values.ts";
+import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   blankCell,
@@ -9,62 +15,97 @@ import {
   type SheetModel,
   uneditedOrigin,
 } from "#bridge/shared/office/formula/sheet.ts";
-import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import {
   type FormulaValue,
   isCalculated,
   valueToText,
 } from "#bridge/shared/office/formula/values.ts";
+import { userForms } from "#bridge/shared/office/local-forms.ts";
+import {
+  type DecimalSign,
+  findDecimalSign,
+  readTypedText,
+} from "#bridge/shared/office/typed-text.ts";
+import { joinFields } from "../delimited-text.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
 export interface CsvDialect {
   delimiter: string;
-  byteOrderMark: string;
+  decimalSign: DecimalSign;
   lineEnd: string;
 }
 
-/** Spreadsheet programs write semicolons where the comma is the decimal sign. */
-function hasSemicolons(text: string): boolean {
-  const header = /^[^\r\n]*/.exec(text)?.[0].replaceAll(/"[^"]*"/g, "") ?? "";
-  return header.includes(";") && !header.includes(",");
+/** A file that does not show its ways yet gets those of the user. */
+export function csvDialect(filePath: string, text: string): CsvDialect {
+  const usual = userForms.decimalSign === "," ? ";" : ",";
+  const delimiter = /\.tsv$/i.test(filePath) ? "\t" : (findCsvDelimiter(text) ?? usual);
+  const decimalSign = findDecimalSign(parseCsvRows(text, { delimiter }).flat());
+  return {
+    delimiter,
+    decimalSign:
+      decimalSign ?? (delimiter === ";" ? "," : delimiter === "," ? "." : userForms.decimalSign),
+    lineEnd: /\r?\n/.exec(text)?.[0] ?? "\n",
+  };
 }
 
-export const csvDialect = (filePath: string, text: string): CsvDialect => ({
-  delimiter: /\.tsv$/i.test(filePath) ? "\t" : hasSemicolons(text) ? ";" : ",",
-  byteOrderMark: text.startsWith("\uFEFF") ? "\uFEFF" : "",
-  lineEnd: /\r?\n/.exec(text)?.[0] ?? "\n",
-});
-
-function toCell(text: string | undefined): SheetCell {
+/** A number is shown as the user writes it, whatever the file does. */
+function toCell(text: string | undefined, decimalSign: DecimalSign): SheetCell {
   if (!text) return blankCell;
-  return isFormulaText(text) ? { text, loaded: { text } } : { text };
+  if (isFormulaText(text)) return { text, loaded: { text } };
+  if (decimalSign === userForms.decimalSign) return { text };
+  const { value, format } = readTypedText(text, { ...userForms, decimalSign });
+  const isFigure = typeof value === "number" && !isDateOrTime(format);
+  const shown = isFigure ? editTextOf(value, format) : text;
+  return { text: shown, loaded: { text: shown, record: { value }, written: text } };
 }
 
-export function readCsvSheet(text: string, { delimiter }: CsvDialect): SheetModel {
+const isDateOrTime = (format: string | undefined) =>
+  ["date", "datetime", "time"].includes(formatKind(format));
+
+export function readCsvSheet(text: string, { delimiter, decimalSign }: CsvDialect): SheetModel {
   const lines = parseCsvRows(text, { delimiter, keepBlankLines: true });
   const longest = lines.reduce((most, fields) => Math.max(most, fields.length), 0);
   const { rows, cols } = gridSizeFor({ rows: lines.length, cols: longest });
   const grid = Array.from({ length: rows }, (_row, row) =>
-    Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col])),
+    Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col], decimalSign)),
   );
   return { id: "csv", name: "Sheet1", grid };
 }
 
 /** A file of plain text cannot say that a result is missing. */
-const resultText = (value: FormulaValue) => (isCalculated(value) ? valueToText(value) : "");
+function resultText(value: FormulaValue, decimalSign: DecimalSign): string {
+  if (!isCalculated(value)) return "";
+  const text = valueToText(value);
+  return typeof value === "number" ? text.replace(".", decimalSign) : text;
+}
+
+/** What was typed, with the signs of the file in a number. */
+function writeConstant(cell: SheetCell, decimalSign: DecimalSign): string {
+  const value = constantOf(cell);
+  const isSame = decimalSign === userForms.decimalSign || typeof value !== "number";
+  if (isSame || isDateOrTime(readTypedCell(cell.text).format)) return cell.text;
+  return cell.text
+    .replaceAll(/(?<=\d)[\s'’](?=\d)/g, "")
+    .replaceAll(/[.,]/g, (sign) => (sign === userForms.decimalSign ? decimalSign : ""));
+}
 
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
 export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: CsvDialect): string {
+  const { decimalSign, delimiter, lineEnd } = dialect;
   const lines = sheet.grid.map((cells, row) =>
-    cells.map((cell, col) =>
-      uneditedOrigin(cell) || !isFormula(cell) ? cell.text : resultText(values[row]?.[col] ?? null),
-    ),
+    cells.map((cell, col) => {
+      const origin = uneditedOrigin(cell);
+      if (origin) return origin.written ?? cell.text;
+      return isFormula(cell)
+        ? resultText(values[row]?.[col] ?? null, decimalSign)
+        : writeConstant(cell, decimalSign);
+    }),
   );
   const lengths = lines.map((fields) => fields.findLastIndex((field) => field.trim() !== "") + 1);
   const cols = lengths.reduce((most, length) => Math.max(most, length), 1);
   const rows = Math.max(lengths.findLastIndex(Boolean) + 1, 1);
-  const written = lines
+  return lines
     .slice(0, rows)
-    .map((fields) => joinFields(fields.slice(0, cols), dialect.delimiter) + dialect.lineEnd);
-  return dialect.byteOrderMark + written.join("");
+    .map((fields) => joinFields(fields.slice(0, cols), delimiter) + lineEnd)
+    .join("");
 }

@@ -1,4 +1,5 @@
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { userForms } from "#bridge/shared/office/local-forms.ts";
 import { currencyCode, localDateFormat } from "#bridge/shared/office/typed-text.ts";
 
 export type NumberFormat = "general" | "number" | "integer" | "currency" | "percent" | "date";
@@ -22,7 +23,7 @@ const kinds: Partial<Record<string, NumberFormat>> = {
   grouped: "number",
 };
 
-const upToTwoDecimals = new Intl.NumberFormat("en", { maximumFractionDigits: 2 });
+const upToTwoDecimals = new Intl.NumberFormat(userForms.locale, { maximumFractionDigits: 2 });
 export const formatUpToTwoDecimals = (number: number): string => upToTwoDecimals.format(number);
 
 /** What the toolbar calls a format, which may be one of the file's own. */

@@ -5,7 +5,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
-import { formatWithCode } from "#bridge/shared/office/formula/number-formats.ts";
+import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatOfSum } from "#bridge/shared/office/formula/result-format.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -77,7 +77,7 @@ function SelectionFigures({ session: { grid, values, range } }: SessionProps) {
   const format = commonFormat(grid, values, range);
   const textOf = (label: string, figure: number) =>
     format && label !== "COUNT"
-      ? formatWithCode((label === "SUM" && formatOfSum(format)) || format, figure)
+      ? formatForUser((label === "SUM" && formatOfSum(format)) || format, figure)
       : formatUpToTwoDecimals(figure);
   return (
     <div className="ml-auto flex flex-wrap justify-end gap-x-3 text-micro whitespace-nowrap text-2">
