@@ -22,6 +22,7 @@ import { applicationFolder } from "#host/core/project-files.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import type { TestApp, TestHost } from "#testing/host.ts";
+import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { benchHost } from "./host.ts";
 import { compare, type Figure, longestWait, timed } from "./measure.ts";
 
@@ -67,6 +68,7 @@ function compareGrep({ id, folder }: TestApp): Promise<Figure> {
     inFolder: async (work) => work(folder),
     chatId: 0,
     requestId: "bench",
+    knownFiles: new KnownFiles(),
     chatMode: "local-agent",
     sender: undefined,
     readConsents: () => ({}),

@@ -10,6 +10,7 @@ import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { recordChange } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
+import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { getAppPort } from "#host/runner/servers/ports.ts";
@@ -80,6 +81,7 @@ export async function openShop(host: TestHost, record: ShopRecord) {
     appId,
     chatId,
     requestId: randomUUID(),
+    knownFiles: new KnownFiles(),
     chatMode: "local-agent",
     sender: undefined,
     readConsents: () => ({ execute_command: "always" as const }),

@@ -184,8 +184,10 @@ export async function requireCleanWorktree(path: string, action: string): Promis
   );
 }
 
+/** Whether a file is as the last commit holds it. An ignored one is in none. */
 export async function gitIsPathClean({ path, filepath }: FileOfRepository): Promise<boolean> {
-  const args = literally("status", "--porcelain", "--untracked-files=all", "--", filepath);
+  const all = ["--untracked-files=all", "--ignored"];
+  const args = literally("status", "--porcelain", ...all, "--", filepath);
   return (await readGit(args, path, `Failed to get status for ${filepath}`)).trim() === "";
 }
 

@@ -5,6 +5,7 @@ import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { readAiRules } from "#host/chat/prompts/index.ts";
+import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { getModelClient, type ModelClient } from "#host/models/clients/model-client.ts";
 import { getModelTemperature, resolveMaxOutputTokens, THINKING_ROOM } from "#host/models/limits.ts";
@@ -85,6 +86,7 @@ async function buildTools(
     appId,
     chatId,
     requestId,
+    knownFiles: new KnownFiles(),
     chatMode,
     sender,
     onFilesChanged,

@@ -1,5 +1,6 @@
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import type { TestApp } from "#testing/host.ts";
+import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { buildLocalAgentTools } from "../tool-set/build-tools.ts";
 import { officeFileTools } from "../tools/office/index.ts";
 
@@ -10,6 +11,7 @@ export function officeToolCaller(app: TestApp, allowedFiles: string[] | null = n
     appId: app.id,
     chatId: 1,
     requestId: "test-turn",
+    knownFiles: new KnownFiles(),
     chatMode: "local-agent",
     sender: undefined,
     readConsents: () => ({}),

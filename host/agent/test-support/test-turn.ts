@@ -4,6 +4,7 @@ import { vi } from "vitest";
 import type { UserInputRequest, UserInputResponse } from "#bridge/contracts/user-input.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
+import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { requestAgentToolConsent, requestQuestionnaire } from "#host/chat/user-input/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -42,6 +43,7 @@ export function startTestTurn(
     inFolder: (work) => workInFolder(app.id, "test-turn", work),
     chatId,
     requestId: randomUUID(),
+    knownFiles: new KnownFiles(),
     chatMode: "local-agent" as const,
     isChatProject: false,
     usesPlanner: false,

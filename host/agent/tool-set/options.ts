@@ -6,7 +6,7 @@ import type { TaskGraph } from "../sub-agents/task-graph.ts";
 
 type Place = Pick<
   TurnToolContext,
-  "inFolder" | "appId" | "chatId" | "requestId" | "chatMode" | "sender"
+  "inFolder" | "appId" | "chatId" | "requestId" | "knownFiles" | "chatMode" | "sender"
 >;
 /** A sub-agent lacks the first three. */
 type Conversation = Pick<

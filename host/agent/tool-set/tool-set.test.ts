@@ -10,6 +10,7 @@ import { objectToolSchema } from "./input.ts";
 import type { AgentTaskContext, LocalAgentToolOptions } from "./options.ts";
 import { truncateToolOutput } from "./output.ts";
 import { markOutsideText } from "#bridge/shared/outside-text.ts";
+import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { markMcpResult } from "./outside-text.ts";
 import { defineTool } from "./tool.ts";
 
@@ -38,6 +39,7 @@ function build(options: Partial<LocalAgentToolOptions> = {}, offered = echoTools
     appId: 1,
     chatId: 1,
     requestId: "test-turn",
+    knownFiles: new KnownFiles(),
     chatMode: "local-agent",
     sender: undefined,
     readConsents: () => ({}),

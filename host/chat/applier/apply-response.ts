@@ -12,6 +12,7 @@ import { type AppRecord, chats, db, messages } from "#host/core/database/index.t
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { noteAppliedChanges } from "../known-files/known-files.ts";
 import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import * as tags from "../response-tags/parsers.ts";
@@ -192,7 +193,7 @@ function applyToFiles(
       const linked = supabaseProjectOf(app);
       const project = linked && { ...linked, appId };
       const functions = new EdgeFunctionSync({ project, appPath, report });
-      const { result: changes } = await writeForTurn(
+      const { result: changes, changes: entries } = await writeForTurn(
         { appId, requestId },
         "apply-response",
         listReplacedPaths(response),
@@ -205,6 +206,7 @@ function applyToFiles(
             functions,
           }),
       );
+      noteAppliedChanges(messageId, entries);
       await functions.finish();
       const { written, renamed, deleted } = changes;
       const installedFiles = installed.length > 0 ? packageFiles : [];

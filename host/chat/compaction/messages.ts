@@ -21,8 +21,8 @@ export function selectMessagesSinceCompaction<M extends Candidate>(all: M[]): M[
 
 export function loadMessagesSinceCompaction(chatId: number) {
   const { id, role, content, createdAt, model, requestId, approvalState } = messages;
-  const { sourceCommitHash, commitHash, isCompactionSummary } = messages;
-  const state = { approvalState, sourceCommitHash, commitHash, isCompactionSummary };
+  const { sourceCommitHash, commitHash, isCompactionSummary, knownFiles } = messages;
+  const state = { approvalState, sourceCommitHash, commitHash, isCompactionSummary, knownFiles };
   return selectMessagesSinceCompaction(
     db
       .select({ id, role, content, createdAt, model, requestId, ...state })

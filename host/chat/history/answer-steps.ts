@@ -1,8 +1,10 @@
+import { posix } from "node:path";
 import type { JSONObject, JSONValue } from "@ai-sdk/provider";
 import type { AssistantModelMessage, ModelMessage, ToolResultPart } from "ai";
 import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
 import { isRecord } from "#bridge/shared/json.ts";
 import { closedPart } from "../response-tags/closed-part.ts";
+import { readPath } from "../response-tags/parsers.ts";
 
 export interface CallStep {
   type: "call";
@@ -73,6 +75,23 @@ function readInput(json: string): JSONObject {
   } catch {
     return {};
   }
+}
+
+/** The same for all ways in which a model names a file. */
+export const toFileKey = (path: unknown): string =>
+  posix.join("/", typeof path === "string" ? readPath(path) : "");
+
+/** Some providers use an id again in the next step, so a result belongs to the latest such call. */
+export function pairCalls(steps: readonly AnswerStep[]): Map<CallStep, ResultStep> {
+  const latest = new Map<string, CallStep>();
+  const pairs = new Map<CallStep, ResultStep>();
+  for (const step of steps) {
+    if (step.type === "call") latest.set(step.id, step);
+    if (step.type !== "result") continue;
+    const call = latest.get(step.id);
+    if (call && !pairs.has(call)) pairs.set(call, step);
+  }
+  return pairs;
 }
 
 type AssistantPart = Exclude<AssistantModelMessage["content"], string>[number];

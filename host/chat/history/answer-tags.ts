@@ -1,9 +1,10 @@
 import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
 import { closedPart } from "../response-tags/closed-part.ts";
+import { toFileKey } from "./answer-steps.ts";
 import { stripVelkrinTags } from "./text.ts";
 
 /** The text of a file is not sent again when it is longer than this. */
-export const maxRepeatedText = 1000;
+const maxRepeatedText = 1000;
 /** Files that tags have written are also sent with the codebase, so this only shows the form. */
 const maxRepeatedFile = 300;
 const maxOutcomeLength = 500;
@@ -35,7 +36,7 @@ export type Verdict = keyof typeof verdicts;
 export function readAnswerTags(
   text: string,
   verdict: Verdict,
-  { writesTags }: { writesTags: boolean },
+  { writesTags, changedSince }: { writesTags: boolean; changedSince?: ReadonlySet<string> },
 ): { text: string; outcomes: string[] } {
   const closed = closedPart(text, /<\/velkrin-studio-[a-z-]+>/g);
   if (closed === "") return { text, outcomes: [] };
@@ -45,7 +46,10 @@ export function readAnswerTags(
     .replace(changes, (whole, kind: string, attributes: string, body: string) => {
       const maxLength = kind === "write" ? maxRepeatedFile : maxRepeatedText;
       const isKept = writesTags && whole.length <= maxLength;
-      if (!isKept || verdict !== "approved") told.push(describeChange(kind, attributes, body));
+      const path = attributeOf(attributes, "path") || attributeOf(attributes, "to");
+      const holds = verdict !== "approved" || !changedSince?.has(toFileKey(path));
+      if (holds && (!isKept || verdict !== "approved"))
+        told.push(describeChange(kind, attributes, body));
       if (!isKept) return "";
       // Its text is what the package manager has printed.
       return kind === "add-dependency" ? whole.replace(/>.*(?=<\/)/s, ">") : whole;

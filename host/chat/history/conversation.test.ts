@@ -1,17 +1,19 @@
 import type { ModelMessage } from "ai";
 import { expect, test } from "vitest";
 import { escapeXmlText } from "#bridge/shared/escaping.ts";
+import type { FileNews } from "#host/core/database/index.ts";
 import { buildConversation, type HistoryRow } from "./conversation.ts";
 import { formatTranscript } from "./transcript.ts";
 
 const user = (content: string) => ({ role: "user" as const, content });
 const assistant = (content: string) => ({ role: "assistant" as const, content });
 
-/** Stored prompts and answers in turn; the last is the new prompt. */
+/** Stored prompts and answers in turn; the last is the new prompt. `news` has those of prompts. */
 async function conversation(
   texts: string[],
   reader = {},
   undecided: number[] = [],
+  news: Record<number, FileNews> = {},
 ): Promise<ModelMessage[]> {
   const rows = texts.map((content, id): HistoryRow => ({
     id,
@@ -24,8 +26,9 @@ async function conversation(
     sourceCommitHash: null,
     commitHash: null,
     isCompactionSummary: null,
+    knownFiles: news[id] ?? null,
   }));
-  const tools = ["read_file", "write_file", "read_chat"];
+  const tools = ["grep", "read_file", "write_file", "read_chat"];
   const messages = await buildConversation(rows, {
     reader: {
       hasTool: (name) => tools.includes(name),
@@ -51,43 +54,95 @@ function toolCall(id: string, tool: string, input: object, output?: string, end 
 const reminder = (...outcomes: string[]) =>
   `\n\n<system-reminder>\n${["Today is Monday, 5 January 2026.", ...outcomes].join("\n")}\n</system-reminder>`;
 
-test("earlier tool calls are sent as calls, and the texts of files as what became of them", async () => {
-  const input = { file_path: "a.tsx" };
+test("an answer is sent as it was, or to a model without its tools as what became of it", async () => {
+  const read = { file_path: "a.tsx" };
   const long = { file_path: "b.ts", content: "x".repeat(2000) };
   const answer = [
     "<think>Hm</think>I look.",
-    toolCall("a", "read_file", input, "<p>&lt;</p>"),
+    toolCall("a", "read_file", read, "<p>&lt;</p>"),
     toolCall("b", "write_file", long, "Nothing was done.", ' is-error="true"'),
     toolCall("c", "write_file", long, "Wrote b.ts (2000 bytes)."),
     "Ready.",
     toolCall("cut-off", "read_file", {}),
   ].join("");
-  const call = { toolCallId: "a", toolName: "read_file" };
+  const call = (toolCallId: string, toolName: string, input: object) => ({
+    type: "tool-call",
+    toolCallId,
+    toolName,
+    input,
+  });
+  const result = (toolCallId: string, toolName: string, value: string) => ({
+    role: "tool",
+    content: [{ type: "tool-result", toolCallId, toolName, output: { type: "text", value } }],
+  });
   expect(await conversation(["Go", answer, "More"])).toEqual([
     user(`Go${reminder()}`),
     {
       role: "assistant",
-      content: [
-        { type: "text", text: "I look." },
-        { type: "tool-call", ...call, input },
-      ],
+      content: [{ type: "text", text: "I look." }, call("a", "read_file", read)],
     },
-    {
-      role: "tool",
-      content: [{ type: "tool-result", ...call, output: { type: "text", value: "<p>&lt;</p>" } }],
-    },
+    result("a", "read_file", "<p>&lt;</p>"),
+    { role: "assistant", content: [call("b", "write_file", long)] },
+    result("b", "write_file", "Nothing was done."),
+    { role: "assistant", content: [call("c", "write_file", long)] },
+    result("c", "write_file", "Wrote b.ts (2000 bytes)."),
     assistant("Ready."),
-    user(
-      `More${reminder("Done in your last answer: write_file b.ts failed: Nothing was done. Wrote b.ts (2000 bytes).")}`,
-    ),
+    user(`More${reminder()}`),
   ]);
 
-  // Build mode has no tools, and another model may refuse these ids.
   const inBuildMode = await conversation(["Go", answer, "More"], { hasTool: () => false });
-  expect(inBuildMode[1]).toEqual(assistant("I look.\n\nReady."));
+  expect(inBuildMode.slice(1)).toEqual([
+    assistant("I look.\n\nReady."),
+    user(`More${reminder("Done in your last answer: Wrote b.ts (2000 bytes).")}`),
+  ]);
+  // Another model may refuse these ids.
   expect(JSON.stringify(await conversation(["Go", answer, "More"], { model: "other" }))).toMatch(
     /"toolCallId":"(\w{9})".*"toolCallId":"\1"/,
   );
+});
+
+test("what others have changed since an answer is told, and no longer what that did to it", async () => {
+  const write = (path: string) =>
+    toolCall("a", "write_file", { file_path: path, content: "1" }, `Wrote ${path}.`);
+  const news = { 2: { texts: { "a.ts": "changed" }, note: "The user has changed a.ts." } };
+  const texts = ["Go", write("./a.ts") + write("b.ts"), "More", "No.", "More"];
+  const sent = await conversation(texts, { hasTool: () => false }, [], news);
+  expect(sent.filter(({ role }) => role === "user")).toEqual([
+    user(`Go${reminder()}`),
+    user(`More${reminder("Done in your last answer: Wrote b.ts.", "The user has changed a.ts.")}`),
+    user(`More${reminder()}`),
+  ]);
+});
+
+test("of each file only the newest text stays, with the edits since, and it stays whole", async () => {
+  const file = (path: string) => ({ file_path: path });
+  const long = (text: string) => `${text} ${"x".repeat(3000)}`;
+  const first = [
+    toolCall("a", "read_file", file("a.ts"), long("a1")),
+    toolCall("b", "write_file", { ...file("a.ts"), content: long("a2") }, "Wrote a.ts."),
+    toolCall("c", "search_replace", { ...file("./a.ts"), replace: "a3" }, "Applied."),
+    toolCall("d", "read_file", file("old.ts"), long("b1")),
+    toolCall("e", "read_file", file("c.ts"), long("c1")),
+    toolCall("f", "grep", { query: "x" }, long("d1")),
+  ].join("");
+  const second = [
+    toolCall("g", "rename_file", { from: "old.ts", to: "b.ts" }, "Renamed."),
+    toolCall("h", "read_file", file("b.ts"), long("b2")),
+    toolCall("i", "read_file", { ...file("c.ts"), start_line_one_indexed: 9 }, long("c2")),
+  ].join("");
+  const tools = ["read_file", "write_file", "search_replace", "rename_file", "grep"];
+  const names = async (texts: string[], without = "") =>
+    JSON.stringify(
+      await conversation(texts, {
+        hasTool: (one: string) => tools.includes(one) && one !== without,
+      }),
+    ).match(/\b[abcd]\d(?= x{3000})|a3/g);
+  const texts = ["1", "Yes.", "2", "Yes.", "3", "Yes.", "4", first, "5", second];
+  const all = ["a1", "a2", "a3", "b1", "c1", "d1", "b2", "c2"];
+  expect(await names([...texts, "6"])).toEqual(all);
+  expect(await names([...texts, "6", "Yes.", "7"])).toEqual(["a2", "a3", "c1", "b2", "c2"]);
+  // Who can't write is told in words of what was written, and must not take an older text for it.
+  expect(await names([...texts, "6"], "write_file")).toEqual(["a3", "c1", "d1", "b2", "c2"]);
 });
 
 test("a model that can restore files is told how to take its answer back", async () => {
@@ -129,7 +184,7 @@ test.each([
   ["very long", 9000, [3, 6, 9]],
 ])("results that are %s are shortened where it pays", async (_name, length, cuts) => {
   const texts = Array.from({ length: 19 }, (_, index) =>
-    index % 2 === 0 ? `Prompt ${index / 2}` : toolCall("a", "read_file", {}, "x".repeat(length)),
+    index % 2 === 0 ? `Prompt ${index / 2}` : toolCall("a", "grep", {}, "x".repeat(length)),
   );
   const requests = await Promise.all(
     Array.from({ length: 10 }, async (_, turn) =>
@@ -139,8 +194,9 @@ test.each([
   const isCut = (turn: number) => turn > 0 && !requests[turn]!.startsWith(requests[turn - 1]!);
   expect([...requests.keys()].filter(isCut)).toEqual(cuts);
   const last = requests[9]!;
-  expect(last).toMatch(/began with the request:\\n\\nPrompt 0\\n.*`read_chat`.*Prompt 6/);
-  expect(last).not.toContain("Prompt 5");
+  expect(last).toMatch(
+    /began with the request:\\n\\nPrompt 0\\n.*\\n- Prompt 4\\n- Prompt 5\\n.*`read_chat`.*Prompt 6/,
+  );
   expect(last.match(/chars from earlier turn omitted/g)).toHaveLength(2);
 });
 

@@ -2,7 +2,15 @@ import type { ModelMessage, UserModelMessage } from "ai";
 import { nameAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
-import { type HistoryReader, nameRevisionBefore, viewEarlierAnswer } from "./earlier-answer.ts";
+import { type CallStep, readAnswerSteps, toFileKey } from "./answer-steps.ts";
+import { readAnswerTags } from "./answer-tags.ts";
+import {
+  type HistoryReader,
+  nameRevisionBefore,
+  type StoredAnswer,
+  viewEarlierAnswer,
+} from "./earlier-answer.ts";
+import { findOutdatedTexts } from "./outdated-texts.ts";
 import { waitsForDecision } from "../proposals/waiting-sql.ts";
 import { readCompactionSummary } from "../compaction/messages.ts";
 import { todayIs } from "./text.ts";
@@ -21,6 +29,7 @@ export type HistoryRow = Pick<
   | "sourceCommitHash"
   | "commitHash"
   | "isCompactionSummary"
+  | "knownFiles"
 >;
 
 interface ConversationOptions {
@@ -43,6 +52,9 @@ interface StoredTurn {
  */
 const turnsBetweenCuts = 3;
 const maxFirstPromptLength = 4000;
+const maxLaterPrompts = 20;
+const maxLaterPromptLength = 300;
+const maxReplyLength = 1000;
 
 /** Which of a chat's turns are sent, and which of these may lose their long tool results. */
 function selectTurns(rows: readonly HistoryRow[], maxEarlierTurns: number) {
@@ -53,7 +65,7 @@ function selectTurns(rows: readonly HistoryRow[], maxEarlierTurns: number) {
   // The last answer before the cut keeps what it has just read.
   return {
     turns: turns.slice(start),
-    firstLeftOut: start > 0 ? turns[0] : undefined,
+    leftOut: turns.slice(0, start),
     firstWhole: lastCut - 1 - start,
   };
 }
@@ -69,10 +81,7 @@ export async function buildConversation(
   { reader, maxEarlierTurns, presentPrompt, own }: ConversationOptions,
 ): Promise<ModelMessage[]> {
   const summary = rows.find(({ isCompactionSummary }) => isCompactionSummary);
-  const { turns, firstLeftOut, firstWhole } = selectTurns(
-    omitStalePageSnapshots(rows),
-    maxEarlierTurns,
-  );
+  const { turns, leftOut, firstWhole } = selectTurns(omitStalePageSnapshots(rows), maxEarlierTurns);
 
   const prompts = await Promise.all(
     turns.map(async ({ prompt: { id, content } }) =>
@@ -83,24 +92,41 @@ export async function buildConversation(
     const later = rows.slice(rows.findIndex(({ id }) => id === answer.id) + 1);
     return answer.approvalState ?? (waitsForDecision(answer, later) ? "waiting" : "undecided");
   };
-  const readAnswers = (answers: HistoryRow[], isShortened: boolean) =>
-    answers.map((answer) =>
-      viewEarlierAnswer({ ...answer, verdict: verdictOf(answer) }, reader, { isShortened }),
+  const answers = turns.map((turn, index) => {
+    const { texts = {} } = turns[index + 1]?.prompt.knownFiles ?? {};
+    const changedSince = new Set(Object.keys(texts).map(toFileKey));
+    return turn.answers.map((answer): StoredAnswer => {
+      const steps = readAnswerSteps(answer.content);
+      return { ...answer, steps, verdict: verdictOf(answer), changedSince };
+    });
+  });
+  const findOutdated = (all: StoredAnswer[][]) =>
+    findOutdatedTexts(
+      all.flat().map(({ steps }) => steps),
+      reader,
     );
-  const read = turns.map(({ answers }) => readAnswers(answers, false));
-  const shortened = turns
-    .slice(0, Math.max(0, firstWhole))
-    .map(({ answers }) => readAnswers(answers, true));
+  const viewAll = (all: StoredAnswer[][], how: Parameters<typeof viewEarlierAnswer>[2]) =>
+    all.map((ofTurn) => ofTurn.map((answer) => viewEarlierAnswer(answer, reader, how)));
+
+  // Without the tools that write, a model would take the text that it once read for the present one.
+  const outdated = reader.hasTool("write_file") ? new Set<CallStep>() : findOutdated(answers);
+  const read = viewAll(answers, { outdated, isShortened: false });
+  const shortened = viewAll(answers.slice(0, Math.max(0, firstWhole)), {
+    outdated: findOutdated(answers.slice(0, Math.max(0, firstWhole + 1))),
+    isShortened: true,
+  });
   const saved = lengthOf(read.slice(0, shortened.length)) - lengthOf(shortened);
   // Whatever follows a change is sent anew, and costs ten times as much as what is repeated.
-  if (firstLeftOut || saved > lengthOf(shortened)) read.splice(0, shortened.length, ...shortened);
+  if (leftOut.length > 0 || saved > lengthOf(shortened))
+    read.splice(0, shortened.length, ...shortened);
 
-  let before = describeBeginning(summary, firstLeftOut, reader);
+  let before = describeBeginning(summary, leftOut, reader);
   // The answer before the first prompt is in the summary.
-  let outcomes = summary && !firstLeftOut ? nameRevisionBefore(summary, reader) : [];
-  const messages = turns.flatMap(({ prompt, answers }, index): ModelMessage[] => {
+  let outcomes = summary && leftOut.length === 0 ? nameRevisionBefore(summary, reader) : [];
+  const messages = turns.flatMap(({ prompt, answers: stored }, index): ModelMessage[] => {
     // Each message keeps its own date, so that the newest one is the only new text of a request.
-    const reminder = [todayIs(prompt.createdAt), ...outcomes].join("\n");
+    const news = prompt.knownFiles?.note ?? [];
+    const reminder = [todayIs(prompt.createdAt), ...outcomes].concat(news).join("\n");
     const prompted = surround(
       prompts[index]!,
       before,
@@ -111,7 +137,7 @@ export async function buildConversation(
     outcomes = views.flatMap((view) => view.outcomes);
     return [
       withCommits(prompted, prompt),
-      ...views.flatMap((view, at) => view.messages.map((one) => withCommits(one, answers[at]!))),
+      ...views.flatMap((view, at) => view.messages.map((one) => withCommits(one, stored[at]!))),
     ];
   });
   return repairToolCallPairs(messages);
@@ -135,27 +161,50 @@ const nameThePlan = (prompt: string) =>
     "Please implement the plan in `.velkrinStudio/plans/$1.md`.",
   );
 
-/** What stands in for the messages that are not sent. */
+/**
+ * What stands in for the messages that are not sent: what the user has asked for, and to what he has
+ * replied with the first prompt that is.
+ */
 function describeBeginning(
   summary: HistoryRow | undefined,
-  firstTurn: StoredTurn | undefined,
+  leftOut: readonly StoredTurn[],
   { hasTool }: HistoryReader,
 ): string {
-  if (!summary && !firstTurn) return "";
+  if (!summary && leftOut.length === 0) return "";
+  const prompts = leftOut.map(({ prompt }) => nameAttachments(prompt.content));
   const beginning = summary
     ? `Summary of this conversation so far:\n\n${readCompactionSummary(summary.content)}`
-    : `This conversation began with the request:\n\n${nameAttachments(
-        firstTurn?.prompt.content ?? "",
-      )
-        .slice(0, maxFirstPromptLength)
-        .toWellFormed()}`;
-  const leftOut = firstTurn ? "The messages after that are left out up to here." : "";
+    : `This conversation began with the request:\n\n${cut(prompts.shift() ?? "", maxFirstPromptLength)}`;
+  const later = prompts
+    .slice(-maxLaterPrompts)
+    .map((prompt) => `- ${cut(prompt.replaceAll(/\s+/g, " ").trim(), maxLaterPromptLength)}`);
+  const reply = readProse(leftOut.at(-1)).slice(-maxReplyLength).toWellFormed();
   const help = hasTool("read_chat")
     ? "`read_chat` shows the earlier messages themselves."
-    : leftOut && "Ask the user if you need to know what they said.";
-  const note = [leftOut, help].filter(Boolean).join(" ");
-  return `<earlier-conversation>\n${[beginning, note].filter(Boolean).join("\n\n")}\n</earlier-conversation>`;
+    : leftOut.length > 0 && "Ask the user if you need to know more of what was said.";
+  const parts = [
+    beginning,
+    later.length > 0 && `Then the user wrote:\n${later.join("\n")}`,
+    reply && `Your last answer to that ended with:\n\n${reply}`,
+    help,
+  ];
+  return `<earlier-conversation>\n${parts.filter(Boolean).join("\n\n")}\n</earlier-conversation>`;
 }
+
+const cut = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length).toWellFormed()}…` : text;
+
+/** What the answers of a turn say, without their changes. */
+const readProse = (turn: StoredTurn | undefined) =>
+  (turn?.answers ?? [])
+    .flatMap(({ content }) => readAnswerSteps(content))
+    .filter(({ type }) => type === "text")
+    .map(
+      (step) =>
+        readAnswerTags("text" in step ? step.text : "", "approved", { writesTags: false }).text,
+    )
+    .join("\n\n")
+    .trim();
 
 /** Adds text around the text of a message, which may also hold images. */
 export function surround(

@@ -4,11 +4,12 @@ import type { MessageRow } from "#host/core/database/index.ts";
 import {
   type AnswerStep,
   type CallStep,
-  readAnswerSteps,
+  pairCalls,
   type ResultStep,
+  toFileKey,
   toModelMessages,
 } from "./answer-steps.ts";
-import { cutOutcome, maxRepeatedText, readAnswerTags, type Verdict } from "./answer-tags.ts";
+import { cutOutcome, readAnswerTags, type Verdict } from "./answer-tags.ts";
 
 export interface HistoryReader {
   /** Whether the new turn has a tool. What other tools did is told in words. */
@@ -48,27 +49,39 @@ const toldTools = new Set([
 const changingTools = new Set([...toldTools, "execute_command"]);
 changingTools.delete("planning_questionnaire");
 
-type StoredAnswer = Pick<MessageRow, "id" | "content" | "model" | "requestId"> & {
+export type StoredAnswer = Pick<MessageRow, "id" | "content" | "model" | "requestId"> & {
+  steps: readonly AnswerStep[];
   verdict: Verdict;
+  /** Files that were others by the next prompt. What the answer did to them no longer holds. */
+  changedSince: ReadonlySet<string>;
 };
+
+interface View {
+  /** Calls that are left out. */
+  outdated: ReadonlySet<CallStep>;
+  isShortened: boolean;
+}
 
 /** An answer as the model sees it in a later turn. */
 export function viewEarlierAnswer(
   answer: StoredAnswer,
   reader: HistoryReader,
-  { isShortened }: { isShortened: boolean },
+  { outdated, isShortened }: View,
 ): EarlierAnswer {
   if (readMissingAnswer(answer.content) !== undefined) return { messages: [], outcomes: [] };
+  const { steps, changedSince } = answer;
   const isOwn = answer.model === reader.model;
   const outcomes: string[] = [];
   const toldCalls: string[] = [];
-  const steps = readAnswerSteps(answer.content);
   const resultOf = pairCalls(steps);
   const ids = new Map<ResultStep, string>();
 
   const kept = steps.flatMap((step, index): AnswerStep[] => {
     if (step.type === "text") {
-      const { text, outcomes: told } = readAnswerTags(step.text, answer.verdict, reader);
+      const { text, outcomes: told } = readAnswerTags(step.text, answer.verdict, {
+        ...reader,
+        changedSince,
+      });
       outcomes.push(...told);
       return text.trim() === "" ? [] : [{ ...step, text }];
     }
@@ -82,12 +95,14 @@ export function viewEarlierAnswer(
       const id = ids.get(step);
       return id === undefined
         ? []
-        : [{ ...step, id, output: isShortened ? shorten(step.output) : step.output }];
+        : [{ ...step, id, output: isShortened ? shorten(step) : step.output }];
     }
     const result = resultOf.get(step);
-    if (!result) return [];
-    if (!reader.hasTool(step.tool) || writesLongText(step)) {
-      if (toldTools.has(step.tool)) toldCalls.push(tell(step, result));
+    if (!result || outdated.has(step)) return [];
+    if (!reader.hasTool(step.tool)) {
+      const { file_path, to } = step.input;
+      const holds = !changedSince.has(toFileKey(file_path ?? to));
+      if (toldTools.has(step.tool) && holds) toldCalls.push(tell(step, result));
       return [];
     }
     // Nine letters and digits suit every provider.
@@ -100,7 +115,8 @@ export function viewEarlierAnswer(
     return [{ ...step, id }];
   });
   if (toldCalls.length > 0) outcomes.unshift(`Done in your last answer: ${toldCalls.join(" ")}`);
-  if (kept.length === 0 && outcomes.length > 0) kept.push({ type: "text", text: "Done." });
+  const didSomething = outcomes.length > 0 || resultOf.size > 0;
+  if (kept.length === 0 && didSomething) kept.push({ type: "text", text: "Done." });
   if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));
   return { messages: toModelMessages(kept), outcomes };
 }
@@ -117,23 +133,6 @@ export const nameRevisionBefore = (
     ? [`The revision before your last answer, for git_restore_file: before-${requestId}`]
     : [];
 
-/** Some providers use an id again in the next step, so a result belongs to the latest such call. */
-function pairCalls(steps: readonly AnswerStep[]): Map<CallStep, ResultStep> {
-  const latest = new Map<string, CallStep>();
-  const pairs = new Map<CallStep, ResultStep>();
-  for (const step of steps) {
-    if (step.type === "call") latest.set(step.id, step);
-    if (step.type !== "result") continue;
-    const call = latest.get(step.id);
-    if (call && !pairs.has(call)) pairs.set(call, step);
-  }
-  return pairs;
-}
-
-const writesLongText = ({ tool, input }: CallStep) =>
-  (tool === "write_file" || tool === "search_replace") &&
-  JSON.stringify(input).length > maxRepeatedText;
-
 function tell({ tool, input }: CallStep, { output, hasFailed }: ResultStep): string {
   const text = tool === "planning_questionnaire" ? `${JSON.stringify(input)} ${output}` : output;
   const { file_path: path } = input;
@@ -142,9 +141,10 @@ function tell({ tool, input }: CallStep, { output, hasFailed }: ResultStep): str
   return failed + cutOutcome(text.trim());
 }
 
-function shorten(output: string): string {
+function shorten({ tool, output }: ResultStep): string {
   const { length, head, tail } = toolResultLimit;
-  if (output.length <= length) return output;
+  // It would be read again.
+  if (output.length <= length || tool === "read_file") return output;
   const note = `[… ${output.length - head - tail} chars from earlier turn omitted …]`;
   // Providers refuse a text with half a character.
   return `${output.slice(0, head)}\n${note}\n${output.slice(-tail)}`.toWellFormed();

@@ -9,6 +9,7 @@ import type {
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { ModelClient } from "#host/models/clients/model-client.ts";
+import type { KnownFiles } from "../known-files/known-files.ts";
 import type { ToolConsentRequest } from "../user-input/index.ts";
 import type { TokenCounts } from "./token-usage.ts";
 
@@ -32,6 +33,7 @@ export interface TurnToolContext {
   chatId: number;
   /** Names the turn, and the record of what it changes. */
   requestId: string;
+  knownFiles: KnownFiles;
   chatMode: Exclude<ChatMode, "build">;
   /** A folder of documents, without code, git or a preview. */
   isChatProject: boolean;

@@ -182,8 +182,8 @@ test("a chat that reached the threshold is compacted before its next new task", 
   expect(await chat.texts()).toHaveLength(9);
 
   for (const prompt of ["5", "6", "7", "8", "9", "10"]) await chat.send(prompt);
-  expect(sentHistory()[0]).toContain("We chose <Cart>");
-  expect(sentHistory().join()).not.toContain("Fourth");
+  expect(sentHistory()[0]).toMatch(/We chose <Cart>.*Then the user wrote:\n- Fourth\n- 5\n/s);
+  expect(sentHistory().slice(1).join()).not.toContain("Fourth");
 });
 
 test("a chat whose request the model cannot hold is compacted before it goes on", async () => {

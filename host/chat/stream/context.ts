@@ -11,6 +11,7 @@ import { continueCodebase, type SentCodebase } from "../codebase/sent-codebase.t
 import { compactChatIfDue } from "../compaction/compact-chat.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
 import { sentPromptIds } from "../history/conversation.ts";
+import { type KnownFiles, openKnownFiles } from "../known-files/known-files.ts";
 import {
   getMentionedAppCodebases,
   type MentionedAppCodebase,
@@ -55,7 +56,8 @@ export async function assembleContext(
   const client = await getModelClient(model, settings, model);
   const { modelClient, isEngineEnabled } = client;
 
-  const tools = await buildTools(services.agent, turn, modelClient, writer);
+  const knownFiles = await openKnownFiles(turn);
+  const tools = await buildTools(services.agent, { ...turn, knownFiles }, modelClient, writer);
   const mentionedApps = usesTools ? [] : await getMentionedAppCodebases(request.prompt, app.id);
   const referencedAppIds = usesTools ? updateReferencedApps(chatId, request.prompt) : [];
   const isDeepContext =
@@ -125,11 +127,11 @@ async function readRequest({ chatId, userMessageId, inFolder, request, input }: 
 
 async function buildTools(
   agent: ChatServices["agent"],
-  turn: Turn,
+  turn: Turn & { knownFiles: KnownFiles },
   modelClient: ModelClient,
   writer: ResponseWriter,
 ): Promise<ToolSet> {
-  const { app, chatId, mode, request, settings, signal, toolReports } = turn;
+  const { app, chatId, knownFiles, mode, request, settings, signal, toolReports } = turn;
   if (!isToolCallingMode(mode) || request.prompt.startsWith(CHAT_SUMMARY_COMMAND)) return {};
   const { text: prompt, attachments } = await readRequest(turn);
   return agent.buildTurnTools({
@@ -137,6 +139,7 @@ async function buildTools(
     inFolder: turn.inFolder,
     chatId,
     requestId: turn.requestId,
+    knownFiles,
     // A review only reads.
     chatMode: isSecurityReviewPrompt(request.prompt) ? "ask" : mode,
     isChatProject: app.type === "chat",

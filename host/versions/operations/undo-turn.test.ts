@@ -40,7 +40,11 @@ async function setUp(files: Record<string, string> = { "page.txt": "one\n" }) {
       return send(prompt, "local-agent");
     },
     agentWrites: (path: string, content: string) => {
-      model.reply({ tools: { write_file: { file_path: path, content } } }, `Wrote ${path}.`);
+      model.reply(
+        { tools: { read_file: { file_path: path } } },
+        { tools: { write_file: { file_path: path, content } } },
+        `Wrote ${path}.`,
+      );
       return send(`Agent: ${path}`, "local-agent");
     },
     buildWrites: (path: string, content: string) => {
@@ -116,7 +120,7 @@ test("what the user changes during a turn stays, and ignored files come back", a
   });
   await host.window.request(fileManagerContracts.deletePaths, { appId: app.id, paths: ["old"] });
   model.reply(
-    { tools: { write_file: { file_path: "/.env.local", content: "KEY=" } } },
+    { tools: { search_replace: { file_path: "/.env.local", search: "mine", replace: "" } } },
     { tools: { delete_file: { file_path: join(app.folder, "data") } } },
     "Done.",
   );
@@ -153,7 +157,9 @@ test("what another program changes during a turn is neither overwritten nor undo
   const edit = { file_path: "page.txt", search: "mine", replace: "ours" };
   next.endWithToolCall("search_replace", edit);
   await chat.completionOf(intent);
-  expect(JSON.stringify(model.requests.at(-1))).toContain("page.txt has changed since you last");
+  expect(JSON.stringify(model.requests.at(-1))).toContain(
+    "page.txt has a text that you have not seen",
+  );
   expect(read("page.txt")).toBe("mine and the agent's\n");
 
   await undo();

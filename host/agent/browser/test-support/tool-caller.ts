@@ -1,6 +1,7 @@
 import { browserEvents } from "#bridge/contracts/browser.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import type { TestHost } from "#testing/host.ts";
+import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import { buildLocalAgentTools } from "../../tool-set/build-tools.ts";
 import type { AgentTool } from "../../tool-set/tool.ts";
 
@@ -12,6 +13,7 @@ export function startBrowserTurn(host: TestHost, browserTool: AgentTool) {
     appId: 1,
     chatId: 1,
     requestId: "test-turn",
+    knownFiles: new KnownFiles(),
     chatMode: "local-agent",
     sender: window,
     readConsents: () => ({}),

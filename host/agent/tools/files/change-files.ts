@@ -1,16 +1,17 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
+import type { KnownResult } from "#host/chat/known-files/known-files.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { reindexFileSymbols } from "../../code-index/symbol-index.ts";
 import type { ToolCall } from "../../tool-set/tool.ts";
-import { noteSeen } from "./seen-files.ts";
 
 export interface FileChange {
   /** Relative to the app: what was written, moved or deleted. */
   paths: string[];
   /** More may have changed than the paths name, as below a folder. */
   needsFullSync?: boolean;
+  knows?: KnownResult;
   /** For the model. */
   result: string;
 }
@@ -30,7 +31,9 @@ export function changeFiles(
       call.abortSignal?.throwIfAborted();
       return change(folder);
     };
-    return (await writeForTurn(call, "agent-change", call.places, write)).result;
+    const { result, changes } = await writeForTurn(call, "agent-change", call.places, write);
+    call.knownFiles.follow(changes, result.knows);
+    return result;
   });
 }
 
@@ -46,7 +49,6 @@ export function announceChange(call: ToolCall, change: () => Promise<FileChange>
     call.abortSignal?.throwIfAborted();
     const { paths, needsFullSync, result } = await change();
     if (paths.length === 0) return result;
-    noteSeen(call, paths);
     await inFolder((folder) => reindexFileSymbols(folder, ...paths));
     scheduleCloudSandboxSync({ appId, changedPaths: paths, fullSync: needsFullSync });
     announceFileChanges(call);

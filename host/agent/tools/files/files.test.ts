@@ -98,6 +98,7 @@ test("files are written, edited, copied, renamed and deleted, and nothing is com
 test("write_file keeps the form and the rights of the file that it replaces", async () => {
   const { app, call, read } = open({ "run.cmd": "one\r\ntwo\r\n" });
   chmodSync(join(app.folder, "run.cmd"), 0o755);
+  await call("read_file", { file_path: "run.cmd" });
   await call("write_file", { file_path: "run.cmd", content: "three\nfour" });
   expect(read("run.cmd")).toBe("three\r\nfour\r\n");
   expect(statSync(join(app.folder, "run.cmd")).mode & 0o777).toBe(0o755);

@@ -1,11 +1,11 @@
-import { join, relative, sep } from "node:path";
+import { join } from "node:path";
 import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
+import { noteReading } from "#host/chat/known-files/unseen-text.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
-import { noteSeen } from "./seen-files.ts";
 
 export const readFileTool = defineTool({
   name: "read_file",
@@ -21,13 +21,11 @@ export const readFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error reading ${file_path}`,
   lengthFactor: fileLengthFactor,
-  async run(input, call) {
-    const { inFolder, maxLength } = call;
+  async run(input, { inFolder, maxLength, knownFiles }) {
     const startLine = input.start_line_one_indexed;
     const { content, truncated } = await inFolder(async (appPath) => {
       const filePath = await locate(appPath, input.file_path);
-      const relativePath = relative(appPath, filePath).split(sep).join("/");
-      noteSeen(call, [relativePath]);
+      await noteReading(knownFiles, appPath, filePath);
       return readFileLines({
         rootPath: appPath,
         filePath,

@@ -34,6 +34,7 @@ export const searchReplaceTool = defineTool({
       if (!edit.success) throw new ToolFailure(`search_replace failed: Block 1: ${edit.error}`);
       await assertKeepsMission({ relativePath, fullPath }, edit.content);
       await writeWholeFile(fullPath, edit.content);
-      return { paths: [relativePath], result: `Applied edit to ${relativePath}.` };
+      const result = `Applied edit to ${relativePath}.`;
+      return { paths: [relativePath], knows: "the change", result };
     }),
 });

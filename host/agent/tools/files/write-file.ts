@@ -2,17 +2,17 @@ import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
 import { locateFile } from "#host/chat/applier/locate.ts";
+import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
-import { hasChangedUnseen } from "./seen-files.ts";
 
 export const writeFileTool = defineTool({
   name: "write_file",
   effect: "edits",
   summary: "Overwrite a file's entire contents, or create a new file.",
-  description: "Create a file, or replace all of it.",
+  description: "Create a file, or replace all of one that you have read.",
   input: z.object({
     file_path: z.string(),
     content: z.string(),
@@ -24,14 +24,13 @@ export const writeFileTool = defineTool({
       const file = await locateFile(folder, file_path);
       await assertKeepsMission(file, content);
       const { relativePath, fullPath } = file;
-      if (await hasChangedUnseen(call, relativePath, fullPath))
-        throw new ToolFailure(
-          `${relativePath} has changed since you last saw it, and nothing was written. Read it again, and keep what others have changed.`,
-        );
+      const refusal = await describeUnseenText(call.knownFiles, folder, relativePath);
+      if (refusal) throw new ToolFailure(refusal);
       await mkdir(dirname(fullPath), { recursive: true });
       await writeModelText(fullPath, content);
       return {
         paths: [relativePath],
+        knows: "the text",
         result: `Wrote ${relativePath} (${Buffer.byteLength(content)} bytes).`,
       };
     }),

@@ -121,6 +121,17 @@ export const drafts = sqliteTable("drafts", {
   attachments: text("attachments", { mode: "json" }).$type<EncodedAttachment[]>(),
 });
 
+/** What a message has taught the model about files of the project. */
+export interface FileNews {
+  /**
+   * By path: the name of the text that it has seen or written, null for a file that it knows to be
+   * gone, and "changed" for one of which it only knows that its text is another by now.
+   */
+  texts: Record<string, string | null>;
+  /** What a prompt tells of files that others have changed since the answer before it. */
+  note?: string;
+}
+
 /** One message of the user or of the assistant. */
 export const messages = sqliteTable(
   "messages",
@@ -155,6 +166,7 @@ export const messages = sqliteTable(
     executedSql: text("executed_sql", { mode: "json" }).$type<number[]>(),
     /** The time in the app's Neon database before the first of them. */
     databaseTime: text("database_time"),
+    knownFiles: text("known_files", { mode: "json" }).$type<FileNews>(),
   },
   (table) => [
     uniqueIndex("messages_chat_user_input_request_unique").on(
@@ -170,14 +182,14 @@ export const undoneTurns = sqliteTable("undone_turns", {
   chatId: chatId("chat_id"),
   firstMessageId: integer("first_message_id").notNull(),
   messages: text("messages", { mode: "json" }).$type<(typeof messages.$inferSelect)[]>().notNull(),
-  /** Names the record of what the undo has changed. */
-  record: text("record"),
   /** Commits of the files before and after a restore, which has no record. */
   filesBefore: text("files_before"),
   filesAfter: text("files_after"),
   /** The commit that reverted the one of the answer, or that restored a version. */
   revertCommit: text("revert_commit"),
   createdAt: createdAt(),
+  /** Names the record of what the undo has changed. */
+  record: text("record"),
 });
 
 /** What the system knows of one commit of an app beyond the commit itself. */

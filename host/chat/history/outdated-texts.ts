@@ -1,0 +1,45 @@
+import {
+  type AnswerStep,
+  type CallStep,
+  pairCalls,
+  type ResultStep,
+  toFileKey,
+} from "./answer-steps.ts";
+
+/**
+ * The calls that read or wrote a text of a file of which a later call holds a newer one. The newest
+ * text stays, with the edits since. What a tool has written that the reader lacks is told in words, and
+ * so leaves him no text of the file.
+ */
+export function findOutdatedTexts(
+  answers: readonly (readonly AnswerStep[])[],
+  { hasTool }: { hasTool(name: string): boolean },
+): Set<CallStep> {
+  const outdated = new Set<CallStep>();
+  const renewed = new Set<string>();
+  for (const steps of answers.toReversed()) {
+    const resultOf = pairCalls(steps);
+    for (const step of steps.toReversed()) {
+      const result = step.type === "call" && resultOf.get(step);
+      if (!result) continue;
+      const { tool, input } = step;
+      const path = toFileKey(input.file_path);
+      const holdsText = tool === "read_file" || tool === "write_file" || tool === "search_replace";
+      if (holdsText && renewed.has(path)) outdated.add(step);
+      else if (result.hasFailed) continue;
+      else if (tool === "rename_file" && renewed.has(toFileKey(input.to)))
+        renewed.add(toFileKey(input.from));
+      else if (tool === "delete_file" || (holdsText && (isWhole(step, result) || !hasTool(tool))))
+        renewed.add(path);
+    }
+  }
+  return outdated;
+}
+
+const isWhole = ({ tool, input }: CallStep, { output }: ResultStep) =>
+  tool === "write_file" ||
+  (tool === "read_file" &&
+    !input.start_line_one_indexed &&
+    !input.end_line_one_indexed_inclusive &&
+    // Says so at its end.
+    !/with start_line_one_indexed \d+\.\]$/.test(output));

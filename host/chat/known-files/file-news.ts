@@ -1,0 +1,81 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { hasContent, keepEntries } from "#host/apps/changes/entries.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import type { FileNews } from "#host/core/database/index.ts";
+import { findDifference } from "./difference.ts";
+
+/** Of all differences together. */
+const maxLength = 8000;
+const maxNames = 50;
+
+/** No model has seen all of a larger file. It counts as one that has changed. */
+const maxBytes = 5 * 1024 * 1024;
+
+/** Returns the names of the texts that the files hold now; one that is gone has none. */
+export async function readPresentTexts(
+  folder: string,
+  paths: readonly string[],
+): Promise<Map<string, string>> {
+  const sizes = await mapConcurrently([...paths], 32, (path) =>
+    stat(join(folder, path)).then(
+      ({ size }) => size,
+      () => 0,
+    ),
+  );
+  const isLarge = (_: unknown, index: number) => sizes[index]! > maxBytes;
+  const small = paths.filter((path, index) => !isLarge(path, index));
+  const entries = await keepEntries(folder, small, { mustKeepAll: false });
+  return new Map([
+    ...paths.filter(isLarge).map((path) => [path, "changed"] as const),
+    ...[...entries].flatMap(([path, state]) =>
+      hasContent(state) ? [[path, state.id] as const] : [],
+    ),
+  ]);
+}
+
+/** What others have done with the files that a model knows; null when they are as it knows them. */
+export async function findFileNews(
+  folder: string,
+  known: FileNews["texts"],
+): Promise<FileNews | null> {
+  const texts: FileNews["texts"] = {};
+  const differences: string[] = [];
+  const unread: string[] = [];
+  const gone: string[] = [];
+  let room = maxLength;
+  const present = await readPresentTexts(folder, Object.keys(known));
+  for (const [path, text] of Object.entries(known)) {
+    const now = present.get(path) ?? null;
+    if (text === "changed" || now === text) continue;
+    texts[path] = now;
+    if (now === null) {
+      gone.push(path);
+      continue;
+    }
+    const difference = await findDifference(path, text, now);
+    if (difference === "") continue;
+    if (difference !== null && difference.length <= room) {
+      room -= difference.length;
+      differences.push(`${path}\n${difference}`);
+    } else {
+      texts[path] = "changed";
+      unread.push(path);
+    }
+  }
+  if (Object.keys(texts).length === 0) return null;
+  const parts = [
+    ...differences,
+    unread.length > 0 && `Read these again before you use them: ${listNames(unread)}`,
+    gone.length > 0 && `These are gone: ${listNames(gone)}`,
+  ].filter(Boolean);
+  return parts.length > 0 ? { texts, note: [intro, ...parts].join("\n\n") } : { texts };
+}
+
+const intro =
+  "Since you last saw them, these files were changed by the user, by a restore or by a command. Keep that, unless the user asks for something else.";
+
+const listNames = (paths: string[]) =>
+  paths.length > maxNames
+    ? `${paths.slice(0, maxNames).join(", ")} and ${paths.length - maxNames} more`
+    : paths.join(", ");

@@ -1,0 +1,75 @@
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { startTurnHost } from "../test-support/turn-host.ts";
+
+const { model, openChat } = startTurnHost();
+
+beforeEach(() => writeSettings({ defaultChatMode: "local-agent" }));
+
+const write = (file_path: string, content: string) => ({
+  tools: { write_file: { file_path, content } },
+});
+const read = (file_path: string) => ({ tools: { read_file: { file_path } } });
+const newestMessage = () => JSON.stringify(model.requests.at(-1)?.messages.at(-1));
+
+test("a model hears what others have done since its last answer, and keeps it", async () => {
+  const { app, chat } = await openChat({ "page.tsx": "", "gone.ts": "1\n", "long.ts": "1\n" });
+  const inApp = (path: string) => readFileSync(join(app.folder, path), "utf8");
+  model.reply(write("page.tsx", "<h1>Hi</h1>\n<p />\n"), read("gone.ts"), read("long.ts"), "Done.");
+  await chat.send("Build");
+
+  app.write({ "page.tsx": "<h1>My shop</h1>\r\n<p />", "long.ts": "const a = 1;\n".repeat(500) });
+  rmSync(join(app.folder, "gone.ts"));
+  model.reply(write("long.ts", "2"), read("long.ts"), write("long.ts", "3"), "Done.");
+  await chat.send("Go on");
+  const [told, refused, , written] = model.requests
+    .slice(-4)
+    .map(({ messages }) => JSON.stringify(messages.at(-1)));
+  expect(told).toMatch(
+    /page\.tsx\\n@@ line 1\\n-<h1>Hi<\/h1>\\n\+<h1>My shop<\/h1>\\n <p \/>\\n.*again.*: long\.ts\\n.*gone: gone\.ts/,
+  );
+  expect(refused).toContain("Read it again");
+  expect(written).toContain("Wrote long.ts");
+  expect(inApp("long.ts")).toBe("3\n");
+
+  // While it works, and by one who only hears of it by the refusal.
+  const slow = model.stream("Now");
+  const turn = chat.send("And");
+  await slow.requested;
+  app.write({ "page.tsx": "<h1>Our shop</h1>\n<p />\n" });
+  slow.endWithToolCall("write_file", { file_path: "page.tsx", content: "<h1>Mine</h1>\n" });
+  model.reply(write("page.tsx", "<h1>Ours</h1>\n"), "Done.");
+  await turn;
+  expect(JSON.stringify(model.requests.at(-2))).toMatch(/-<h1>My shop.*\+<h1>Our shop/);
+  expect(inApp("page.tsx")).toBe("<h1>Ours</h1>\n");
+
+  model.reply("Nothing.");
+  await chat.send("Thanks");
+  expect(newestMessage()).not.toContain("Since you last saw");
+  // Each request repeats what the prompts before it have told.
+  expect(JSON.stringify(model.requests.at(-1))).toContain(told!.slice(1, -1));
+});
+
+test("a text that no commit holds is not replaced unseen", async () => {
+  const { app, chat } = await openChat({ "old.md": "committed", ".gitignore": ".env" });
+  app.write({ "notes.md": "mine", ".env": "KEY=secret", "empty.md": "" });
+  const texts = ["old.md", "notes.md", ".env", "empty.md"];
+  model.reply(
+    ...texts.map((path) => write(path, "new")),
+    read(".env"),
+    write(".env", "new"),
+    "Done.",
+  );
+  await chat.send("Write");
+  const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
+  expect(results?.map(({ content }) => JSON.stringify(content))).toEqual([
+    expect.stringContaining("Wrote"),
+    expect.stringContaining("Read it first"),
+    expect.stringContaining("search_replace"),
+    expect.stringContaining("Wrote"),
+    expect.stringContaining("[redacted]"),
+    expect.stringContaining("search_replace"),
+  ]);
+});

@@ -1,0 +1,48 @@
+import { relative } from "node:path";
+import { locateEntry } from "#host/base/project-folder.ts";
+import { gitIsPathClean } from "#host/git/index.ts";
+import { findDifference, hidesSecrets, readPlainText } from "./difference.ts";
+import { readPresentTexts } from "./file-news.ts";
+import type { KnownFiles } from "./known-files.ts";
+
+/** To be called before a model reads a file. It knows none of which it is not shown the secrets. */
+export async function noteReading(
+  known: KnownFiles,
+  folder: string,
+  fullPath: string,
+): Promise<void> {
+  // What leads out of the project is refused when it is read.
+  const file = await locateEntry(folder, relative(folder, fullPath)).catch(() => null);
+  if (!file) return;
+  const { relativePath: path } = file;
+  const name = (await readPresentTexts(folder, [path])).get(path);
+  const text = name && (await readPlainText(name));
+  if (name && text !== undefined && !hidesSecrets(path, text)) known.learn(path, name);
+}
+
+/**
+ * Says why a model must not replace a file: it does not know the text that is there. One that it has
+ * never seen may be replaced if a commit holds it. Undefined when nothing would be lost.
+ */
+export async function describeUnseenText(
+  known: KnownFiles,
+  folder: string,
+  path: string,
+): Promise<string | undefined> {
+  const present = (await readPresentTexts(folder, [path])).get(path);
+  const text = known.textOf(path);
+  if (present === undefined || present === text) return undefined;
+  const difference = text === "changed" ? null : await findDifference(path, text ?? null, present);
+  if (difference === "") return undefined;
+  const file = { path: folder, filepath: path };
+  if (text === undefined && (await gitIsPathClean(file).catch(() => false))) return undefined;
+
+  if (hidesSecrets(path, (await readPlainText(present)) ?? ""))
+    return `${path} has values that you cannot see, so nothing was written. Change or add single lines with search_replace.`;
+  if (text === undefined)
+    return `${path} has a text that you have not seen, so nothing was written. Read it first.`;
+  const refusal = `${path} has changed since you last saw it, so nothing was written.`;
+  if (difference === null) return `${refusal} Read it again, and keep what others have changed.`;
+  known.learn(path, present);
+  return `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
+}
