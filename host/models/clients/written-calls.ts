@@ -27,8 +27,9 @@ export const readWrittenCalls: LanguageModelV4Middleware = {
 
 class TextWithCalls {
   readonly #tools: ReadonlySet<string>;
-  /** What has been passed on as text. */
-  #text = "";
+  /** The end of the text that has been passed on. */
+  #line = "";
+  #isInCodeBlock = false;
   /** What may be the beginning of a call. */
   #held = "";
   #hasCalls = false;
@@ -51,10 +52,13 @@ class TextWithCalls {
   *#readHeld(id: string, isWhole: boolean): Generator<Part> {
     while (this.#held !== "") {
       yield* this.#pass(id, isWhole ? indexOrEnd(this.#held, opening) : startOfOpening(this.#held));
+      if (this.#held.length < opening.length) return;
       const end = this.#held.indexOf(closing);
       const body = this.#held.slice(opening.length, end < 0 ? undefined : end);
-      const isCall = /^\s*({|$)/.test(body) && !this.#isQuoted();
-      if (this.#held === "" || (isCall && end < 0 && !isWhole)) return;
+      // Within a sentence or a code block it is an example.
+      const isQuoted = this.#isInCodeBlock || this.#line.trim() !== "";
+      const isCall = /^\s*({|$)/.test(body) && !isQuoted;
+      if (isCall && end < 0 && !isWhole) return;
       const call = isCall && readCall(body, this.#tools);
       if (!call) yield* this.#pass(id, opening.length);
       else {
@@ -68,14 +72,13 @@ class TextWithCalls {
   *#pass(id: string, length: number): Generator<Part> {
     const delta = this.#held.slice(0, length);
     this.#held = this.#held.slice(length);
-    this.#text += delta;
+    const [rest = "", ...lines] = delta.split("\n");
+    this.#line += rest;
+    for (const line of lines) {
+      if (/^\s*```/.test(this.#line)) this.#isInCodeBlock = !this.#isInCodeBlock;
+      this.#line = line;
+    }
     if (delta !== "") yield { type: "text-delta", id, delta };
-  }
-
-  /** Within a sentence or a code block it is an example. */
-  #isQuoted(): boolean {
-    const fences = this.#text.match(/^\s*```/gm)?.length ?? 0;
-    return fences % 2 === 1 || !/(^|\n)\s*$/.test(this.#text);
   }
 }
 
