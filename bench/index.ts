@@ -6,7 +6,8 @@ import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { build } from "../scripts/build.ts";
 import { groups, longGroups } from "./groups.ts";
 
-const timeLimitSeconds = (name: string) => (longGroups.has(name) ? 4_500 : 240);
+/** Most groups take a minute or two, and beside other work several times as long. */
+const timeLimitSeconds = (name: string) => (longGroups.has(name) ? 4_500 : 900);
 
 const names = Object.keys(groups);
 const wanted = process.argv.slice(2);

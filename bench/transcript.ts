@@ -27,15 +27,19 @@ export async function benchmarkTranscript(): Promise<Figure[]> {
       selectedModel: scriptedModelSelection,
       enableContextCompaction: false,
     });
-    const first = await studio.open(short.pop() ?? "");
-    await first.frameLocator("iframe").getByText("Blank App").waitFor({ timeout: 120_000 });
+    const openBesideApp = async (path = "") => {
+      const page = await studio.open(path);
+      await page.frameLocator("iframe").getByText("Blank App").waitFor({ timeout: 120_000 });
+      return page;
+    };
+    await openBesideApp(short.pop());
 
     const inTurns = short.flatMap((path, index) => [path, long[index] ?? ""]);
     const times = await studio.evaluateUninspected(timesToOpen, inTurns);
     const shortTimes = times.filter((_, index) => index % 2 === 0);
     const longTimes = times.filter((_, index) => index % 2 === 1);
 
-    const page = await studio.window();
+    const page = await openBesideApp(long.at(-1));
     const answer = model.stream();
     await page.getByRole("textbox", { name: "Message" }).fill("Tell me about the tides.");
     await page.keyboard.press("Enter");
@@ -113,7 +117,7 @@ async function addChats(studio: Studio) {
 
 /** Runs in the page. Each time lasts until the frame after the chat's last message is there. */
 async function timesToOpen(paths: string[]): Promise<number[]> {
-  const lastMessage = () => [...document.querySelectorAll("article p")].at(-1);
+  const lastMessage = () => [...document.querySelectorAll("article")].at(-1);
   const times: number[] = [];
   for (const path of paths) {
     await new Promise((resolve) => setTimeout(resolve, 500));
@@ -124,6 +128,9 @@ async function timesToOpen(paths: string[]): Promise<number[]> {
     await new Promise((resolve) => setTimeout(resolve));
     times.push(performance.now() - started);
   }
+  // Playwright loses track of a window that it meets while an app's page loads in it.
+  history.pushState({}, "", "/library");
+  while (document.querySelector("iframe")) await new Promise(requestAnimationFrame);
   return times;
 }
 

@@ -43,8 +43,13 @@ function answerTo(body: string): string {
 const waiting: (() => void)[] = [];
 
 const server = createServer((request, response) => {
+  // Clients of local models first ask for facts that only other servers have.
+  if (!request.url?.endsWith("/chat/completions")) {
+    response.writeHead(404).end();
+    return;
+  }
   void text(request).then((body) => {
-    if (request.method === "POST") notify("requested");
+    notify("requested");
     response.writeHead(200, { "content-type": "text/event-stream" });
     waiting.push(() => response.end(answerTo(body)));
     if (body.includes("answer, together") && waiting.length < 8) return;
