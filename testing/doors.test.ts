@@ -18,6 +18,76 @@ test("nobody goes round a door", () => {
   expect(intruders).toEqual([]);
 });
 
+/** The values that a file imports from these modules; "*" for all of a module. */
+const namesFrom = (file: string, modules: RegExp) =>
+  Array.from(
+    sourceOf(file).matchAll(/\bimport(?! type)(?: \{([^}]*)\}[^"]*|[^{"]*)"([^"]+)"/g),
+    ([, names = "*", from = ""]) => (modules.test(from) ? names.split(",") : []),
+  )
+    .flat()
+    .map((name) => name.trim())
+    .filter((name) => name && !name.startsWith("type "));
+
+test("only host/base/project-folder.ts opens and changes the files of projects", () => {
+  const others = [
+    // The application's own files and those of the system.
+    "host/base/",
+    "host/core/",
+    "host/desktop/",
+    "host/main/",
+    "host/relay/",
+    "host/agent/browser/tessorin/connection-owner.ts",
+    "host/apps/ai-rules.ts",
+    "host/apps/maintenance/old-changes.ts",
+    "host/apps/maintenance/old-snapshots.ts",
+    "host/apps/upgrades/component-tagger.ts",
+    "host/chat/prompts/text.ts",
+    "host/chat/stream/unfinished-answers.ts",
+    "host/git/libcurl-shim.ts",
+    "host/git/repo-config.ts",
+    "host/office/media/thumbnails/",
+    "host/office/skills/",
+    "host/runner/node/",
+    "host/runner/pnpm/managed-pnpm.ts",
+    "host/runner/requests/managed-node.ts",
+    "host/versions/actor/checkpoints.ts",
+    // In processes of their own, which may be ended at any time.
+    "host/agent/code-explorer/worker/",
+    "host/cloud/supabase/dependency-analysis/",
+    // What keeps, copies, moves or removes whole entries as they are, links among them.
+    "host/apps/changes/",
+    "host/apps/files/copy-tree.ts",
+    "host/apps/files/transfer.ts",
+    "host/apps/folders/",
+    "host/apps/requests/symlinks/create-symlink.ts",
+    "host/apps/templates/",
+    "host/git/ignored-files.ts",
+    "host/git/inspection/",
+    "host/git/locks.ts",
+    "host/git/put-back.ts",
+    "host/git/temporary-index.ts",
+    "host/office/media/changes.ts",
+    // To be converted.
+    "host/agent/missions/guard-ledger.ts",
+    "host/agent/tools/files/",
+    "host/chat/applier/change-files.ts",
+    "host/chat/applier/dry-run.ts",
+    "host/chat/applier/write-text.ts",
+  ];
+  // These only look: at names, times and sizes. Folders harm nobody.
+  const harmless =
+    /^((access|exists|lstat|mkdir|mkdtemp|readdir|readlink|realpath|stat|statfs|watch)(Sync)?|constants|isUnfinishedWrite)$/;
+  const modules = /^(node:)?fs(\/promises)?$|\/(write-whole-file|rename)\.ts$/;
+  const intruders = productFiles
+    .filter((file) => file.startsWith("host/") && !others.some((place) => file.startsWith(place)))
+    .flatMap((file) =>
+      namesFrom(file, modules)
+        .filter((name) => !harmless.test(name))
+        .map((name) => `${file}: ${name}`),
+    );
+  expect(intruders).toEqual([]);
+});
+
 /** What needs a thought in every place that does it. Add a new one here once it does as is said. */
 const places: Record<string, { code: RegExp; files: string[] }> = {
   // What a page, a file or a server has written goes in through `quoteOutsideText`.

@@ -168,7 +168,9 @@ export async function writeProjectFile(
   const entry = await locateEntry(folder, path);
   await mkdir(dirname(entry.fullPath), { recursive: true });
   await withParent(entry, (held) =>
-    onlyNew ? writeFile(held, content, { flag: "wx" }) : writeWholeFile(held, content, options),
+    onlyNew
+      ? writeFile(held, content, { flag: "wx", flush: true })
+      : writeWholeFile(held, content, options),
   );
   return entry;
 }

@@ -1,7 +1,6 @@
 // Each start of an app may complete its pnpm-workspace.yaml. That is no change of the user's: it does
 // not show, and it goes when another version comes. Everything else in the file is his.
-import { readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { runGit } from "./run.ts";
 
 const file = "pnpm-workspace.yaml";
@@ -24,7 +23,7 @@ const readBlob = async (path: string, name: string) =>
 
 /** Whether the file differs from the one that git knows in nothing but what a start has written. */
 async function hasOnlyOwnChange(path: string): Promise<boolean> {
-  const text = await readFile(join(path, file), "utf8").catch(() => null);
+  const text = await readProjectText(path, file).catch(() => null);
   if (text === null) return false;
   const known = await readBlob(path, `:${file}`);
   return known !== text && linesOfUser(known) === linesOfUser(text);
@@ -50,6 +49,6 @@ export async function withoutBuildPolicy(path: string, lines: string[]): Promise
 /** To be called before another version comes: git would refuse for this change. */
 export async function putBackBuildPolicy(path: string): Promise<void> {
   if (!(await hasOnlyOwnChange(path))) return;
-  await rm(join(path, file));
+  await removeProjectEntry(path, file);
   await runGit(["checkout-index", "--quiet", "--", file], path);
 }

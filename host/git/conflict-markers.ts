@@ -1,6 +1,7 @@
-import { lstat, readFile } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
+import { readProjectFile } from "#host/base/project-folder.ts";
 import { gitConflictedFiles } from "./merges.ts";
 import { runGit } from "./run.ts";
 import { gitReadIndexEntries } from "./working-tree.ts";
@@ -23,15 +24,15 @@ export async function gitConflictMarkers({
   const sides = entries.filter(
     ({ stage, mode }) => (stage === ourStage || stage === theirStage) && mode.startsWith("100"),
   );
-  const file = join(path, filepath);
-  if (sides.length < 2 || !(await lstat(file).catch(() => null))?.isFile()) return null;
+  const status = await lstat(join(path, filepath)).catch(() => null);
+  if (sides.length < 2 || !status?.isFile()) return null;
 
   const blobs = await Promise.all(sides.map(({ oid }) => runGit(["cat-file", "blob", oid], path)));
   const originals = blobs.map(({ stdout }) => stdout);
   if (originals.some((text) => text.includes("\0"))) return null;
   // Such as the "=======" under a heading.
   const ownLines = new Set(originals.flatMap(markerLinesOf));
-  const lines = markerLinesOf(await readFile(file, "utf8"));
+  const lines = markerLinesOf(String(await readProjectFile(path, filepath)));
   return lines.every((line) => ownLines.has(line)) ? "removed" : "left";
 }
 

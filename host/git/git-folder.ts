@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { readProjectTextSync } from "#host/base/project-folder.ts";
 
 /**
  * Where git keeps what concerns this working tree. In a submodule or a linked working tree, `.git` is
@@ -8,7 +8,7 @@ import { join, resolve } from "node:path";
 export function gitFolderOf(path: string): string {
   const place = join(path, ".git");
   try {
-    const [, folder] = /^gitdir: ([^\r\n]+)/.exec(readFileSync(place, "utf8")) ?? [];
+    const [, folder] = /^gitdir: ([^\r\n]+)/.exec(readProjectTextSync(path, ".git") ?? "") ?? [];
     return folder === undefined ? place : resolve(path, folder);
   } catch {
     return place;
@@ -19,7 +19,7 @@ export function gitFolderOf(path: string): string {
 export function sharedGitFolderOf(path: string): string {
   const folder = gitFolderOf(path);
   try {
-    return resolve(folder, readFileSync(join(folder, "commondir"), "utf8").trim());
+    return resolve(folder, readProjectTextSync(folder, "commondir")?.trim() ?? "");
   } catch {
     return folder;
   }

@@ -1,6 +1,4 @@
-import { constants } from "node:fs";
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { readProjectText, readProjectTextSync } from "#host/base/project-folder.ts";
 import { gitFolderOf, sharedGitFolderOf } from "./git-folder.ts";
 
 interface Head {
@@ -18,8 +16,7 @@ const isCommit = (text: string) => /^([0-9a-f]{40}|[0-9a-f]{64})$/.test(text);
 export async function readHead(path: string): Promise<Head | null> {
   try {
     // In repositories of long ago it is a link to the branch.
-    const flag = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
-    const head = (await readFile(join(gitFolderOf(path), "HEAD"), { flag })).toString().trim();
+    const head = readProjectTextSync(gitFolderOf(path), "HEAD")?.trim() ?? "";
     if (isCommit(head)) return { branch: null, commit: head };
     const [, branch] = /^ref: refs\/heads\/((?!.*\.\.)\S+)$/.exec(head) ?? [];
     const commit = branch && (await readBranch(sharedGitFolderOf(path), branch));
@@ -31,8 +28,9 @@ export async function readHead(path: string): Promise<Head | null> {
 
 async function readBranch(folder: string, branch: string): Promise<string | undefined> {
   const ref = `refs/heads/${branch}`;
-  const single = await readFile(join(folder, ref), "utf8").catch(() => null);
+  const single = await readProjectText(folder, ref).catch(() => null);
   if (single !== null) return isCommit(single.trim()) ? single.trim() : undefined;
-  const packed = (await readFile(join(folder, "packed-refs"), "utf8")).split("\n");
-  return packed.find((line) => line.endsWith(` ${ref}`))?.split(" ")[0];
+  const packed = await readProjectText(folder, "packed-refs");
+  const lines = packed?.split("\n") ?? [];
+  return lines.find((line) => line.endsWith(` ${ref}`))?.split(" ")[0];
 }

@@ -1,5 +1,6 @@
-import { lstat, readFile } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { join } from "node:path";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { runGit } from "./run.ts";
 
 interface LineStats {
@@ -33,10 +34,10 @@ export async function readTrackedLineStats(path: string): Promise<Map<string, Li
 
 /** The same for a file that no commit has. A folder has no lines. */
 export async function readNewFileLineStats(path: string, filePath: string): Promise<LineStats> {
-  const file = join(path, filePath);
-  const status = await lstat(file).catch(() => null);
+  const status = await lstat(join(path, filePath)).catch(() => null);
   if (!status?.isFile() || status.size > maxComparedSize) return noLines;
-  const text = await readFile(file, "utf8").catch(() => "");
-  if (text === "" || text.includes("\0")) return noLines;
+  // Throws for a binary file.
+  const text = await readProjectText(path, filePath).catch(() => null);
+  if (!text) return noLines;
   return { additions: text.replace(/\n$/, "").split("\n").length, deletions: 0 };
 }

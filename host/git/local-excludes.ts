@@ -1,10 +1,10 @@
-import { existsSync } from "node:fs";
-import { mkdir, readFile, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { stat } from "node:fs/promises";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { sharedGitFolderOf } from "./git-folder.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
+
+const excludeFile = "info/exclude";
 
 /**
  * A block of the ignore rules that only this copy of a repository has. The project's own
@@ -35,7 +35,7 @@ export class LocalExcludes {
 
   #change(update: (known: string[]) => readonly string[]): Promise<void> {
     // Each writer keeps what the others have written.
-    return withKeyedLock(`git-excludes:${this.#file}`, () => this.#write(update));
+    return withKeyedLock(`git-excludes:${this.#folder}`, () => this.#write(update));
   }
 
   async #write(update: (known: string[]) => readonly string[]): Promise<void> {
@@ -46,16 +46,11 @@ export class LocalExcludes {
     const lines = rules.map((rule) => `${rule}\n`).join("");
     const changed = rules.length > 0 ? others + lineEnd + this.#start + lines + this.#end : others;
     if (changed === text) return;
-    await mkdir(dirname(this.#file), { recursive: true });
-    await writeWholeFile(this.#file, changed);
-  }
-
-  get #file(): string {
-    return join(this.#folder, "info", "exclude");
+    await writeProjectFile(this.#folder, excludeFile, changed);
   }
 
   async #parse() {
-    const text = existsSync(this.#file) ? await readFile(this.#file, "utf8") : "";
+    const text = (await readProjectText(this.#folder, excludeFile)) ?? "";
     const start = text.indexOf(this.#start);
     const end = text.indexOf(this.#end, start);
     if (start < 0 || end < 0) return { text, others: text, rules: [] };

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { safeRef } from "./arguments.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
@@ -169,7 +169,7 @@ async function rebase(path: string, step: string, message: string): Promise<void
   } catch (error) {
     if (!couldNotSign(error)) throw error;
     // There git keeps what the rebase was begun with.
-    await rm(join(gitFolderOf(path), "rebase-merge", "gpg_sign_opt"), { force: true });
+    await removeProjectEntry(gitFolderOf(path), "rebase-merge/gpg_sign_opt");
     await runGitChecked([...unsigned, ...args, "--continue"], path, message);
   }
 }
@@ -185,7 +185,7 @@ export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<void> 
     gitFolderOf(path),
     hasEntry(path, "rebase-merge") ? "rebase-merge" : "rebase-apply",
   );
-  const read = async (name: string) => (await readFile(join(state, name), "utf8")).trim();
+  const read = async (name: string) => (await readProjectText(state, name))?.trim() ?? "";
   const [, branch] = /^refs\/heads\/(.+)/.exec(await read("head-name")) ?? [];
   const ref = branch ?? (await read("orig-head"));
   // The commits whose conflicts are resolved already.

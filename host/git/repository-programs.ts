@@ -1,8 +1,9 @@
 import type { Stats } from "node:fs";
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { devNull, homedir } from "node:os";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 
 type Setting = readonly [key: string, value: string];
@@ -143,7 +144,7 @@ async function listInnerRepositories(cwd: string, git: ReadGit): Promise<string[
   const stamp = stampOfStats([await findStats(index)]);
   let places = innerPlaces.get(cwd);
   if (!stamp || places?.stamp !== stamp) {
-    const listing = (await mayHoldRepositories(index))
+    const listing = (await mayHoldRepositories(cwd))
       ? await git(["-c", "core.fsmonitor=false", "ls-files", "--stage", "-z"], cwd)
       : "";
     const found = listing.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g);
@@ -155,10 +156,12 @@ async function listInnerRepositories(cwd: string, git: ReadGit): Promise<string[
 }
 
 /** Whether the index has an entry of their mode, or goes on in another file. */
-async function mayHoldRepositories(index: string): Promise<boolean> {
+async function mayHoldRepositories(cwd: string): Promise<boolean> {
   try {
-    const bytes = await readFile(index);
-    return bytes.includes(Buffer.from([0, 0, 0xe0, 0])) || bytes.includes("link");
+    const bytes = await readProjectFile(cwd, ".git/index", { maxBytes: largeFileLimit });
+    return (
+      bytes !== null && (bytes.includes(Buffer.from([0, 0, 0xe0, 0])) || bytes.includes("link"))
+    );
   } catch (error) {
     // The index of a worktree is elsewhere.
     return (error as NodeJS.ErrnoException).code === "ENOTDIR";

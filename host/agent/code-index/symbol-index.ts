@@ -1,9 +1,10 @@
 import { hash } from "node:crypto";
-import { lstat, readdir, readFile } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
 import { basename, join, posix, resolve } from "node:path";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { projectTreeSkippedFolders } from "../project-folders.ts";
 import { parseFileSymbols } from "./parse-symbols.ts";
@@ -66,8 +67,8 @@ async function refresh(store: SymbolStore, appPath: string, below: string): Prom
   const known = store.stampsBelow(below);
   for await (const { path, stamp } of findScripts(appPath, below)) {
     if (known.get(path) !== stamp) {
-      const text = await readFile(join(appPath, path), "utf8").catch(() => "");
-      store.replaceFile(path, stamp, parseFileSymbols(text));
+      const text = await readProjectText(appPath, path).catch(() => null);
+      store.replaceFile(path, stamp, parseFileSymbols(text ?? ""));
     }
     known.delete(path);
   }

@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import type { TypeCheckFailureKind } from "#host/apps/requests/check-problems.ts";
 import {
   findTsconfig,
@@ -81,6 +81,6 @@ const listingSchema = z.union([
 ]);
 
 async function packageListsTypeScript(appPath: string): Promise<boolean> {
-  const text = await readFile(join(appPath, "package.json"), "utf8").catch(() => "");
-  return listingSchema.safeParse(parseJson(text)).success;
+  const text = await readProjectText(appPath, "package.json").catch(() => null);
+  return listingSchema.safeParse(parseJson(text ?? "")).success;
 }

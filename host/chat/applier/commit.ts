@@ -1,6 +1,7 @@
-import { rm, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import {
   assertNoConflictMarkers,
@@ -102,10 +103,10 @@ async function amendOutsideChanges(path: string, message: string): Promise<Parti
 async function removeUnfinishedWrites(path: string): Promise<boolean> {
   const files = await gitListProjectFiles({ path });
   const unfinished = files.filter((file) => isUnfinishedWrite(basename(file)));
-  for (const file of unfinished.map((name) => join(path, name))) {
-    const status = await stat(file).catch(() => null);
+  for (const file of unfinished) {
+    const status = await stat(join(path, file)).catch(() => null);
     // A newer one belongs to a write of this host that is still running.
-    if (status && status.mtimeMs < performance.timeOrigin) await rm(file, { force: true });
+    if (status && status.mtimeMs < performance.timeOrigin) await removeProjectEntry(path, file);
   }
   return unfinished.length > 0;
 }

@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, realpath, stat } from "node:fs/promises";
-import { dirname, isAbsolute } from "node:path";
+import { isAbsolute } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
@@ -8,9 +7,14 @@ import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manif
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
+import {
+  largeFileLimit,
+  openFileWithinRoot,
+  readOpenedFile,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
 import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { isWithin, safeJoin } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import {
   getSupabaseFunctionName,
   isSupabaseFunctionPath,
@@ -76,36 +80,24 @@ export function executeCopyTag({
 
 /** `from` is a path in the app, an attachment or an absolute media path. Returns the copy's path. */
 export async function copyIntoApp(appPath: string, from: string, to: string): Promise<string> {
-  const source = await findSource(appPath, from);
-  assertStaysSecret(source, to);
-  const { relativePath, fullPath } = await locateFile(appPath, to);
-  const content = await readFile(source);
-  await mkdir(dirname(fullPath), { recursive: true });
-  await writeWholeFile(fullPath, content);
-  logger.log(`Successfully copied file: ${source} -> ${fullPath}`);
-  return relativePath;
-}
-
-async function findSource(appPath: string, from: string): Promise<string> {
-  const isMedia = getAppMediaDirs(appPath).some(
+  const media = getAppMediaDirs(appPath).find(
     (folder) => isAbsolute(from) && isWithin(folder, from),
   );
-  const path = isMedia ? from : await pathOfSource(appPath, from);
-  if (!existsSync(path)) {
-    throw new VelkrinStudioError(`Source file does not exist: ${from}`, ErrorKind.NotFound);
+  const source = await openFileWithinRoot({
+    rootPath: media ?? appPath,
+    filePath: media ? from : await pathOfSource(appPath, from),
+    displayPath: from,
+  });
+  try {
+    assertStaysSecret(source.realPath, to);
+    const { relativePath } = await locateFile(appPath, to);
+    const content = await readOpenedFile(source, from, { maxBytes: largeFileLimit });
+    await writeProjectFile(appPath, relativePath, content);
+    logger.log(`Successfully copied file: ${source.realPath} -> ${relativePath}`);
+    return relativePath;
+  } finally {
+    await source.handle.close();
   }
-  const [source, root] = await Promise.all([realpath(path), realpath(appPath)]);
-  const [folders, name] = isMedia ? [getAppMediaDirs(root), ".morvint/media"] : [[root], "app"];
-  if (!folders.some((folder) => isWithin(folder, source))) {
-    throw new VelkrinStudioError(
-      `Source path resolves to a location outside the ${name} directory (possible symlink traversal)`,
-      ErrorKind.Validation,
-    );
-  }
-  // Reading a pipe would wait forever, with the repository claimed.
-  if (!(await stat(source)).isFile())
-    throw new VelkrinStudioError(`Source is not a file: ${from}`, ErrorKind.Validation);
-  return source;
 }
 
 async function pathOfSource(appPath: string, from: string): Promise<string> {

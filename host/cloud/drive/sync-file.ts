@@ -1,8 +1,13 @@
-import { lstat, mkdir, readFile, rm, writeFile } from "node:fs/promises";
-import { dirname, extname, join } from "node:path";
+import { extname, join } from "node:path";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
-import { findEntry, resolveModifiablePath } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import {
+  largeFileLimit,
+  locateEntry,
+  readProjectFile,
+  removeProjectEntry,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
+import { findEntry } from "#host/base/safe-paths.ts";
 import {
   createDriveFile,
   deleteDriveFile,
@@ -25,9 +30,8 @@ interface SyncedFile extends Omit<FileState, "localMtimeMs"> {
 export async function syncFile(file: SyncedFile) {
   const { appId, root, folderId, path, remote } = file;
   const write = <T>(work: () => Promise<T>) => writeInFolder(appId, "drive-sync", work);
-  const fullPath = join(root, path);
   // Only "not found" means missing: a file that counts as deleted loses its copy on Drive.
-  const local = await findEntry(fullPath);
+  const local = await findEntry(join(root, path));
   // A link may lead out of the project, to files that the user never meant to upload.
   if (local && !local.isFile()) {
     if (remote) throw new Error("Something other than a file has this name in the project.");
@@ -37,16 +41,17 @@ export async function syncFile(file: SyncedFile) {
   const { action, counts } = decideSync({ ...file, localMtimeMs });
   if (action === "none") return { entry: local && file.entry, counts };
 
-  if ((await resolveModifiablePath({ appPath: root, relativePath: path })) !== path)
+  if ((await locateEntry(root, path)).relativePath !== path)
     throw new Error("The name is not a plain path within the project.");
 
   if (localMtimeMs !== undefined && (action === "upload" || action === "keep-both")) {
-    const content = await readFile(fullPath);
+    const content = await readProjectFile(root, path, { maxBytes: largeFileLimit });
+    if (!content) throw new Error("The file was deleted during the sync.");
     if (remote && action === "keep-both") {
       const theirs = await downloadDriveFile(remote.id);
       // As after a sync that was cut before it wrote its index.
       if (content.equals(theirs)) return { entry: entryOf(remote, localMtimeMs), counts: [] };
-      await write(() => saveDriveConflictCopy(fullPath, theirs));
+      await write(() => saveDriveConflictCopy(root, path, theirs));
     }
     const uploaded = remote
       ? await updateDriveFileContent(remote.id, path, content)
@@ -55,43 +60,53 @@ export async function syncFile(file: SyncedFile) {
   }
   if (remote && action === "download") {
     const content = await downloadDriveFile(remote.id);
-    const mtimeMs = await write(() => replaceFile(fullPath, content, localMtimeMs));
+    const mtimeMs = await write(() => replaceFile(root, path, content, localMtimeMs));
     return { entry: entryOf(remote, mtimeMs), counts };
   }
-  await (remote ? deleteDriveFile(remote.id) : write(() => deleteFile(fullPath, localMtimeMs)));
+  await (remote ? deleteDriveFile(remote.id) : write(() => deleteFile(root, path, localMtimeMs)));
   return { entry: undefined, counts };
 }
 
 /** A download takes a while, and so may the other changes of the project that go first. */
-async function assertUnedited(fullPath: string, seenMtimeMs: number | undefined): Promise<void> {
-  if ((await findEntry(fullPath))?.mtimeMs !== seenMtimeMs)
+async function assertUnedited(
+  root: string,
+  path: string,
+  seenMtimeMs: number | undefined,
+): Promise<void> {
+  if ((await findEntry(join(root, path)))?.mtimeMs !== seenMtimeMs)
     throw new Error("The file was edited during the sync.");
 }
 
-async function deleteFile(fullPath: string, seenMtimeMs: number | undefined): Promise<void> {
-  await assertUnedited(fullPath, seenMtimeMs);
-  await rm(fullPath);
+async function deleteFile(
+  root: string,
+  path: string,
+  seenMtimeMs: number | undefined,
+): Promise<void> {
+  await assertUnedited(root, path, seenMtimeMs);
+  await removeProjectEntry(root, path);
 }
 
 async function replaceFile(
-  fullPath: string,
+  root: string,
+  path: string,
   content: Uint8Array,
   seenMtimeMs: number | undefined,
 ): Promise<number> {
-  await assertUnedited(fullPath, seenMtimeMs);
-  await mkdir(dirname(fullPath), { recursive: true });
-  await writeWholeFile(fullPath, content);
-  return (await lstat(fullPath)).mtimeMs;
+  await assertUnedited(root, path, seenMtimeMs);
+  const { fullPath } = await writeProjectFile(root, path, content);
+  return (await findEntry(fullPath))!.mtimeMs;
 }
 
 /** The copy is an ordinary file beside the local one, which the next sync uploads. */
-async function saveDriveConflictCopy(fullPath: string, content: Uint8Array): Promise<void> {
-  const extension = extname(fullPath);
-  const stem = fullPath.slice(0, fullPath.length - extension.length);
-  await writeFile(`${stem}.drive-conflict-${Date.now()}${extension}`, content, {
-    flag: "wx",
-    flush: true,
-  });
+async function saveDriveConflictCopy(
+  root: string,
+  path: string,
+  content: Uint8Array,
+): Promise<void> {
+  const extension = extname(path);
+  const stem = path.slice(0, path.length - extension.length);
+  const name = `${stem}.drive-conflict-${Date.now()}${extension}`;
+  await writeProjectFile(root, name, content, { onlyNew: true });
 }
 
 function entryOf({ id, modifiedTime }: DriveVersion, localMtimeMs: number): SyncEntry {

@@ -1,7 +1,5 @@
-import { mkdir, readFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
 import { z } from "zod";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 
 const entrySchema = z.object({
   driveFileId: z.string(),
@@ -13,7 +11,7 @@ const indexSchema = z.object({ folderId: z.string(), files: z.record(z.string(),
 /** Both sides of a file when they were last in sync. */
 export type SyncEntry = z.infer<typeof entrySchema>;
 
-const indexPath = (root: string) => join(root, ".velkrinStudio", "drive-sync-index.json");
+const indexPath = ".velkrinStudio/drive-sync-index.json";
 
 /** Empty when it is unreadable or belongs to another folder: without entries nothing is deleted. */
 export async function readDriveSyncIndex(
@@ -21,7 +19,7 @@ export async function readDriveSyncIndex(
   folderId: string,
 ): Promise<Map<string, SyncEntry>> {
   try {
-    const index = indexSchema.parse(JSON.parse(await readFile(indexPath(root), "utf8")));
+    const index = indexSchema.parse(JSON.parse((await readProjectText(root, indexPath)) ?? ""));
     return new Map(index.folderId === folderId ? Object.entries(index.files) : []);
   } catch {
     return new Map();
@@ -33,7 +31,6 @@ export async function writeDriveSyncIndex(
   folderId: string,
   entries: Map<string, SyncEntry>,
 ): Promise<void> {
-  await mkdir(dirname(indexPath(root)), { recursive: true });
   const index = { folderId, files: Object.fromEntries(entries) };
-  await writeWholeFile(indexPath(root), JSON.stringify(index, null, 2));
+  await writeProjectFile(root, indexPath, JSON.stringify(index, null, 2));
 }

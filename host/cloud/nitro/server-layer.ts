@@ -1,7 +1,7 @@
 // A plain Vite app has no server, so no place for database code and secrets. Nitro gives it one.
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir } from "node:fs/promises";
+import { join, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
@@ -9,6 +9,7 @@ import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
 import { ChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { listUncommittedFiles } from "#host/git/index.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
@@ -78,7 +79,7 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
   if (!configName)
     throw new ViteConfigPatchError(`No vite.config.{ts,mts,cts,js,mjs,cjs} found in ${appPath}.`);
   const patchConfig = async () =>
-    addNitroPlugin(configName, await readFile(join(appPath, configName), "utf8"));
+    addNitroPlugin(configName, (await readProjectText(appPath, configName)) ?? "");
   await patchConfig();
 
   // First the packages: a running dev server reloads its config as soon as that changes.
@@ -89,11 +90,15 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
   const rules = await readRulesWithServerLayer(appPath);
   if (rules !== null) await files.write("AI_RULES.md", rules);
   await files.write("nitro.config.ts", nitroConfig);
-  const read = (name: string) => readFile(join(appPath, name), "utf8").catch(() => "");
+  const read = async (name: string) =>
+    (await readProjectText(appPath, name).catch(() => null)) ?? "";
   if (isDeepStrictEqual(parseJson(await read(vercelConfig)), pageRewrites))
     await files.remove(vercelConfig);
   const created = await mkdir(join(appPath, "server/routes/api"), { recursive: true });
-  if (created) rollback.add(`remove ${created}`, () => rm(created, { recursive: true }));
+  if (created)
+    rollback.add(`remove ${created}`, () =>
+      removeProjectEntry(appPath, relative(appPath, created)),
+    );
   await files.write("server/routes/api/.gitkeep", "");
   // So that type checks cover it.
   const types = await read(typesConfig);

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import {
   ErrorKind,
@@ -7,6 +7,7 @@ import {
   preconditionError,
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
+import { readProjectFile } from "#host/base/project-folder.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 
 const contentTypes: Record<string, string> = {
@@ -48,7 +49,7 @@ export async function collectUploadFiles(appPath: string, functionName: string):
     );
   }
   return [
-    ...(await Promise.all(own.map(readUploadFile))),
+    ...(await readUploadFiles(appPath, own)),
     ...(await collectSharedModules(appPath)),
     uploadFile(`${functionName}/import_map.json`, JSON.stringify({ imports: {} }, null, 2)),
   ];
@@ -59,7 +60,7 @@ async function collectSharedModules(appPath: string): Promise<File[]> {
   const fingerprint = listed.map(({ name, version }) => `${name}:${version}`).join("|");
   const cached = sharedModuleCache.get(appPath);
   if (cached?.fingerprint === fingerprint) return cached.files;
-  const files = await Promise.all(listed.map(readUploadFile));
+  const files = await readUploadFiles(appPath, listed);
   sharedModuleCache.set(appPath, { fingerprint, files });
   return files;
 }
@@ -92,8 +93,13 @@ async function listFiles(appPath: string, folder: string): Promise<ListedFile[] 
   return files;
 }
 
-async function readUploadFile({ name, path }: ListedFile): Promise<File> {
-  return uploadFile(name, await readFile(path));
+function readUploadFiles(appPath: string, files: ListedFile[]): Promise<File[]> {
+  return Promise.all(
+    files.map(async ({ name, path }) => {
+      const content = await readProjectFile(appPath, path);
+      return uploadFile(name, content ?? "");
+    }),
+  );
 }
 
 function uploadFile(name: string, content: string | Buffer<ArrayBuffer>): File {

@@ -1,13 +1,11 @@
 // Older apps carry the project's legacy "anon" key in their generated client file.
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { resolveModifiablePath } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { locateEntry, readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { gitCommit, gitIsPathClean, gitStageFile } from "#host/git/index.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { isPublishableKey, listSupabaseProjectApiKeys, publishableKeyPrefix } from "./keys.ts";
@@ -45,8 +43,8 @@ function isAnonTokenOf(projectId: string, key: string): boolean {
 
 async function readClientKey(appPath: string) {
   try {
-    const filepath = await resolveModifiablePath({ appPath, relativePath: clientFile });
-    const key = findClientKey(await readFile(join(appPath, filepath), "utf8"))?.key;
+    const { relativePath: filepath } = await locateEntry(appPath, clientFile);
+    const key = findClientKey((await readProjectText(appPath, filepath)) ?? "")?.key;
     return key && { filepath, key };
   } catch {
     // No client file, or one that leads out of the app.
@@ -100,11 +98,11 @@ export async function switchSupabaseClientToPublishableKey(
 
   return appOperationCoordinator.claimFiles(async () => {
     const wasClean = await gitIsPathClean(file).catch(() => false);
-    const source = await readFile(fullPath, "utf8").catch(fail("read"));
+    const source = (await readProjectText(app.appPath, filepath).catch(fail("read"))) ?? "";
     const found = findClientKey(source);
     if (found?.key !== legacyKey) return "not-applicable";
     const switched = source.slice(0, found.start) + publishableKey + source.slice(found.end);
-    await writeWholeFile(fullPath, switched).catch(fail("update"));
+    await writeProjectFile(app.appPath, filepath, switched).catch(fail("update"));
     if (wasClean) await commitSwitch(file);
     return "switched";
   });

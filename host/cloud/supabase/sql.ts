@@ -1,7 +1,7 @@
-import { mkdir, readdir } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { generateRandomName } from "#bridge/shared/random-name.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { writeProjectFile } from "#host/base/project-folder.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { urlPath } from "../url-path.ts";
 import { requestSupabase } from "./client.ts";
@@ -33,12 +33,11 @@ export async function writeSupabaseMigrationFile(
   sql: string,
   description?: string,
 ): Promise<string> {
-  const folder = join(appPath, migrationsFolder);
-  await mkdir(folder, { recursive: true });
-  const numbers = (await readdir(folder)).map((name) => Number(/^(\d{4})_/.exec(name)?.[1] ?? -1));
+  const names = await readdir(join(appPath, migrationsFolder)).catch(() => []);
+  const numbers = names.map((name) => Number(/^(\d{4})_/.exec(name)?.[1] ?? -1));
   const number = String(Math.max(-1, ...numbers) + 1).padStart(4, "0");
   const name = (description || generateRandomName()).toLowerCase().replaceAll(/\W+/g, "_");
   const path = `${migrationsFolder}/${number}_${name.slice(0, maxNameLength)}.sql`;
-  await writeWholeFile(join(appPath, path), sql);
+  await writeProjectFile(appPath, path, sql);
   return path;
 }

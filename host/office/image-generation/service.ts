@@ -1,4 +1,3 @@
-import { rm } from "node:fs/promises";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { ImageGenerationResult } from "#bridge/shared/machines/image-generation.ts";
 import { findApp } from "#host/apps/app-records.ts";
@@ -8,6 +7,7 @@ import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation
 import type { AppOperationGate } from "#host/apps/operation-gate.ts";
 import { assertNotRecording } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { cancellation, throwIfImageGenerationAborted } from "./cancellation.ts";
@@ -113,12 +113,13 @@ export class ImageGenerationService {
     // Read again: the app may have been renamed or moved meanwhile.
     const app = this.requireTargetApp(targetAppId);
     const fileName = `generated_${slugOf(prompt)}_${nextMediaTimestamp()}.png`;
-    const { fullPath } = await saveMediaFile(resolveAppDirectory(app), fileName, image);
+    const folder = resolveAppDirectory(app);
+    const { relativePath } = await saveMediaFile(folder, fileName, image);
     if (signal.aborted) {
-      await rm(fullPath, { force: true });
+      await removeProjectEntry(folder, relativePath);
       throw cancellation();
     }
-    logger.info(`Generated image saved: ${fullPath}`);
+    logger.info(`Generated image saved: ${relativePath}`);
     return { fileName, appId: app.id, appName: app.name };
   }
 }

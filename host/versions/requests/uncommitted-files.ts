@@ -1,8 +1,10 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 import { findRenamedFrom, gitFileAtCommit, listUncommittedFiles } from "#host/git/index.ts";
 import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
@@ -16,7 +18,7 @@ export function registerUncommittedFiles(): void {
 
   registerContractHandler(gitContracts.getUncommittedFileDiff, async (_event, input) => {
     const path = folderOfApp(input.appId);
-    const file = locate(path, input.filePath);
+    assertInside(path, input.filePath);
     // A new folder with too many files to list, or one that is a repository of its own.
     if (input.filePath.endsWith("/"))
       return {
@@ -26,7 +28,7 @@ export function registerUncommittedFiles(): void {
       };
     const [oldText, newText] = await Promise.all([
       readCommitted(path, input.filePath),
-      readCurrent(file).catch(() => ""),
+      readCurrent(path, input.filePath).catch(() => ""),
     ]);
     return {
       path: input.filePath,
@@ -36,9 +38,9 @@ export function registerUncommittedFiles(): void {
   });
 }
 
-function locate(folder: string, filePath: string): string {
+function assertInside(folder: string, filePath: string): void {
   try {
-    return safeJoin(folder, filePath);
+    safeJoin(folder, filePath);
   } catch (error) {
     throw new VelkrinStudioError("Invalid file path", ErrorKind.Validation, { cause: error });
   }
@@ -52,6 +54,7 @@ async function readCommitted(path: string, filePath: string): Promise<string> {
   return (oldPath && (await atHead(oldPath))) ?? "";
 }
 
-async function readCurrent(file: string): Promise<string | null> {
-  return (await stat(file)).size > maxDisplayedBytes ? null : readFile(file, "utf8");
+async function readCurrent(folder: string, path: string): Promise<string | null> {
+  const { size } = await stat(join(folder, path));
+  return size > maxDisplayedBytes ? null : readProjectText(folder, path);
 }

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join, posix } from "node:path";
+import { maskSecrets } from "#host/base/secret-files.ts";
 import type { ExploredFile } from "../protocol.ts";
 import { queryTerms } from "./query-terms.ts";
 import type { GraphNode } from "./symbol-graph.ts";
@@ -63,7 +64,7 @@ export function assembleFiles(
     const sorted = nodes.toSorted((a, b) => a.startLine - b.startLine);
     const best = Math.max(...nodes.map(scoreOf));
     const shown = sorted.filter((node) => scoreOf(node) >= best * shownShare);
-    const lines = readFileSync(join(appPath, path), "utf8").split(/\r?\n/);
+    const lines = maskSecrets(readFileSync(join(appPath, path), "utf8"), path).split(/\r?\n/);
     return {
       path,
       symbols: sorted
