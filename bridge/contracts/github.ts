@@ -78,6 +78,16 @@ export const githubContracts = {
     input: z.object({ appId: z.number(), remote: z.string().optional() }),
     output: z.array(z.string()),
   }),
+  /** The commits on GitHub that a forced push would replace, newest first. */
+  listReplacedCommits: defineContract({
+    channel: "github:list-replaced-commits",
+    input: appRefSchema,
+    output: z.object({
+      /** The newest commit there; empty when the branch is not there. */
+      head: z.string(),
+      commits: z.array(z.object({ oid: z.string(), author: z.string(), message: z.string() })),
+    }),
+  }),
   listCollaborators: defineContract({
     channel: "github:list-collaborators",
     input: appRefSchema,

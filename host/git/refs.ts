@@ -63,9 +63,20 @@ export async function gitKeepStrayCommits(path: string): Promise<string | null> 
   const known = ["--branches", "--tags", "--remotes", shownHead];
   const args = ["rev-list", "-n", "1", "--ignore-missing", "HEAD", "--not", ...known, "--"];
   const head = (await runGit(args, path)).stdout.trim();
-  if (head === "") return null;
-  const branch = previewBranchPrefix + head.slice(0, 7);
-  await gitCreateBranch({ path, branch, from: head });
+  return head === "" ? null : gitKeepCommit({ path, commit: head });
+}
+
+/** Gives a commit a branch that names it, and returns that. */
+export async function gitKeepCommit({
+  path,
+  commit,
+}: {
+  path: string;
+  commit: string;
+}): Promise<string> {
+  const branch = previewBranchPrefix + commit.slice(0, 7);
+  if (!(await gitCommitExists({ path, commitHash: branch })))
+    await gitCreateBranch({ path, branch, from: commit });
   return branch;
 }
 

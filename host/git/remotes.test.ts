@@ -73,11 +73,12 @@ it("tells a rejected push from other failures, and forces one only when asked", 
     kind: "conflict",
     name: "VelkrinStudioError",
   });
-  // The lease is what was fetched last.
-  const leased = { path, branch: "main", forceWithLease: true };
-  await expect(git.gitPush(leased)).rejects.toThrow("stale info");
+  const known = { path, branch: "main", replaces: app.git("rev-parse", "origin/main") };
   await git.gitFetch({ path });
-  await git.gitPush(leased);
+  await expect(git.gitPush(known)).rejects.toThrow("stale info");
+  const { head, commits } = await git.gitListReplaced(known);
+  expect(commits).toMatchObject([{ oid: head, message: "Theirs" }]);
+  await git.gitPush({ ...known, replaces: head });
 
   const pushed = execFileSync("git", ["rev-parse", "main"], { cwd: origin(), encoding: "utf8" });
   expect(pushed.trim()).toBe(ours);

@@ -76,20 +76,36 @@ export async function gitPush({
   path,
   branch,
   token,
-  force = false,
-  forceWithLease = false,
-}: Connection & { branch: string; force?: boolean; forceWithLease?: boolean }): Promise<void> {
+  replaces,
+}: Connection & {
+  branch: string;
+  /** Forces the push, but only over this commit; an empty text stands for a branch that is not there. */
+  replaces?: string | undefined;
+}): Promise<void> {
   // In full, since a branch named "+main" would make it a forced push of main.
   const ref = `refs/heads/${safeRef(branch)}`;
   const args = ["push", "origin", `${ref}:${ref}`];
-  if (forceWithLease) args.push("--force-with-lease");
-  else if (force) args.push("--force");
+  if (replaces !== undefined) args.push(`--force-with-lease=${ref}:${replaces}`);
 
   const result = await runGit(args, path, { env: gitAuthEnv(token) });
   if (result.exitCode === 0) return;
   const error = gitFailure("Git push failed", result);
   log.error("Error during git push:", errorMessage(error));
   throw classifyGitError(error, [GitErrorCode.NonFastForward, GitErrorCode.DivergentBranches]);
+}
+
+/** What the remote's branch has and ours has not, as of the last fetch. */
+export async function gitListReplaced({ path, branch }: { path: string; branch: string }) {
+  const ref = `refs/remotes/origin/${safeRef(branch)}`;
+  const head = (await runGit(["rev-parse", "--verify", "--quiet", ref], path)).stdout.trim();
+  if (head === "") return { head, commits: [] };
+  const args = ["log", "-z", "--format=%H%n%an%n%s", head, "--not", `refs/heads/${branch}`, "--"];
+  const lines = (await readGit(args, path, "Failed to compare with GitHub")).split("\0");
+  const commits = lines.filter(Boolean).map((line) => {
+    const [oid = "", author = "", message = ""] = line.split("\n");
+    return { oid, author, message };
+  });
+  return { head, commits };
 }
 
 /** The first half of a pull, which waits for the network and changes no file. */

@@ -34,6 +34,8 @@ export const gitHubOpSchema = z.discriminatedUnion("type", [
   z.strictObject({
     type: z.literal("push"),
     mode: z.enum(["normal", "force", "lease"]),
+    /** With force or lease: the newest commit on GitHub that the user knows of. */
+    replaces: z.string().optional(),
     /** The user knows that it publishes files such as .env. */
     withSecrets: z.boolean().optional(),
   }),

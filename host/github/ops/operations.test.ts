@@ -3,6 +3,7 @@ import { appendFileSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync
 import { join } from "node:path";
 import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { githubContracts } from "#bridge/contracts/github.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
 import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
@@ -226,8 +227,19 @@ describe("a conflict", () => {
     await ops.send({ type: "ABORT_AND_SWITCH_CONFIRMED", operationId: "abort" });
     await ops.reaches({ type: "idle", banner: { message: "Switched to branch 'other'" } });
     await ops.run({ type: "switch", branch: "main" });
-    await ops.run({ type: "push", mode: "force" });
+
+    const appId = app.id;
+    const { head: replaces } = await host.window.request(githubContracts.listReplacedCommits, {
+      appId,
+    });
+    remote.commit({ "b.txt": "pushed since" });
+    const force: GitHubOp = { type: "push", mode: "force", replaces };
+    expect(await ops.run(force)).toMatchObject(failed("has commits that this app does not have"));
+    const seen = await host.window.request(githubContracts.listReplacedCommits, { appId });
+    expect(seen.commits).toHaveLength(2);
+    await ops.run({ ...force, replaces: seen.head });
     expect(remote.git("rev-parse", "main")).toBe(head);
+    expect(app.git("rev-parse", `preview-${seen.head.slice(0, 7)}`)).toBe(seen.head);
   });
 
   test("is not left locked by a lost claim, a deleted chat or a failed check", async () => {

@@ -6,11 +6,14 @@ import {
   gitFetch,
   gitFetchBranch,
   gitFindNewSecrets,
+  gitKeepCommit,
+  gitListReplaced,
   gitMergeFetched,
   gitPush,
   gitRebaseOntoRemote,
   gitSetOriginRemote,
   isMissingRemoteRefError,
+  isRebaseInProgress,
   preconditionGitError,
   requireCleanWorktree,
   requireCurrentBranch,
@@ -18,21 +21,52 @@ import {
 import { log } from "../log.ts";
 import { recordSyncBranch, remoteUrlOf, requireLink } from "./link.ts";
 
-/** A normal push first merges what the remote has; the other modes replace the remote's branch. */
-export async function pushToGitHub(
-  appId: number,
-  { mode, withSecrets = false }: { mode: "normal" | "force" | "lease"; withSecrets?: boolean },
-): Promise<void> {
-  // The way out of a paused rebase, during which no branch is checked out.
-  const link = await (mode === "lease"
-    ? pointOriginAtLink(appId)
-    : followCurrentBranch(appId, "sync"));
-  if (mode === "normal") {
-    await pullIfOnRemote(appId, link);
-    // Other ways to sync are offered after this one.
-    if (!withSecrets) await assertNoNewSecrets(link);
+interface Push {
+  mode: "normal" | "force" | "lease";
+  replaces?: string | undefined;
+  withSecrets?: boolean | undefined;
+}
+
+/**
+ * A normal push first merges what the remote has; the other modes replace the remote's branch, as far
+ * as the user knows it. Returns where its commits are kept.
+ */
+export async function pushToGitHub(appId: number, push: Push): Promise<string | undefined> {
+  const link = await findPushedBranch(appId, push.mode);
+  if (push.mode !== "normal") return forcePush(link, push.replaces);
+  await pullIfOnRemote(appId, link);
+  // The other modes are offered after this one.
+  if (!push.withSecrets) await assertNoNewSecrets(link);
+  await gitPush(link);
+  return undefined;
+}
+
+/** With a lease it is the way out of a paused rebase, during which no branch is checked out. */
+const findPushedBranch = (appId: number, mode: Push["mode"]) =>
+  mode === "lease" ? pointOriginAtLink(appId) : followCurrentBranch(appId, "sync");
+
+type Link = Awaited<ReturnType<typeof findPushedBranch>>;
+
+async function forcePush(link: Link, known: string | undefined): Promise<string | undefined> {
+  const { head, commits } = await gitListReplaced(link);
+  if (commits.length === 0) {
+    await gitPush({ ...link, replaces: known ?? head });
+    return undefined;
   }
-  await gitPush({ ...link, force: mode === "force", forceWithLease: mode === "lease" });
+  if (known === undefined) {
+    const message = "GitHub has commits that this app does not have. Nothing was replaced.";
+    throw preconditionGitError(message, GitErrorCode.NonFastForward);
+  }
+  const branch = await gitKeepCommit({ path: link.path, commit: known });
+  await gitPush({ ...link, replaces: known });
+  return `What was on GitHub is kept on the branch ${branch}`;
+}
+
+export async function listReplacedCommits(appId: number) {
+  const isPaused = isRebaseInProgress(requireLink(appId));
+  const link = await findPushedBranch(appId, isPaused ? "lease" : "force");
+  await gitFetch(link);
+  return gitListReplaced(link);
 }
 
 /** Versions may hold a file from before the application kept such files out of them. */

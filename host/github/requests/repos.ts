@@ -2,10 +2,13 @@ import { type GitHubRepoAvailability, githubContracts } from "#bridge/contracts/
 import { createLoggedContractHandler, registerContractHandler } from "#bridge/host/registrar.ts";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { readGitHub, refusalOf, requestGitHub } from "../account/api.ts";
 import { resolveOwner } from "../account/user.ts";
+import { claimsOf } from "../ops/operations.ts";
 import { cloneRepoFromUrl } from "../repository/clone.ts";
 import { repoApiPath } from "../repository/link.ts";
+import { listReplacedCommits } from "../repository/sync.ts";
 
 const handle = createLoggedContractHandler("github_handlers");
 
@@ -17,6 +20,9 @@ export function registerRepoHandlers(): void {
   );
   handle(isRepoAvailable, (_event, { org, repo }) =>
     isGitHubRepoAvailable(org, repo).catch((error: unknown) => unavailable(errorMessage(error))),
+  );
+  handle(githubContracts.listReplacedCommits, (_event, { appId }) =>
+    appOperationCoordinator.run(claimsOf(appId, "fetch"), () => listReplacedCommits(appId)),
   );
   // Not logged: a pasted address may hold a token.
   registerContractHandler(githubContracts.cloneRepoFromUrl, (_event, request) =>

@@ -68,13 +68,16 @@ const failure = (message: string, code?: string) =>
   ({ kind: "error", message, ...(code && { code }) }) as const;
 
 test("a rejected push is forced only after a confirmation, and not without the host", async () => {
+  const commits = [{ oid: "b", author: "Bob", message: "Add prices" }];
+  host.answer(githubContracts.listReplacedCommits, () => ({ head: "b", commits }));
   const { screen, machines, button, show, requestedOps } = await openPanel();
   show({ type: "idle", banner: failure("Rejected", "NON_FAST_FORWARD") });
   await button("Force Push (Dangerous)").click();
   await button("Cancel").click();
   await button("Force Push (Dangerous)").click();
+  await expect.element(screen.getByText("Bob: Add prices")).toBeVisible();
   await button(/^Force Push$/).click();
-  expect(requestedOps()).toEqual([{ type: "push", mode: "force" }]);
+  expect(requestedOps()).toEqual([{ type: "push", mode: "force", replaces: "b" }]);
 
   machines.setStatus("disconnected");
   await expect.element(screen.getByText(/temporarily unavailable/)).toBeVisible();

@@ -21,10 +21,10 @@ export const integrations = {
 
     forcePushWarning: "Force Push Warning",
     forcePushDescription: "You are about to perform a force push to your GitHub repository.",
-    dangerousNonReversible: "This is dangerous and non-reversible and will:",
-    overwriteRemote: "Overwrite the remote repository history",
-    deleteRemoteCommits: "Permanently delete commits that exist on the remote but not locally",
-    onlyProceedCertain: "Only proceed if you're certain this is what you want to do.",
+    commitsDisappear_one: "{{count}} commit will disappear from GitHub",
+    commitsDisappear_other: "{{count}} commits will disappear from GitHub",
+    commitsKeptHere: "A branch of this app keeps what is there now.",
+    noCommitsDisappear: "No commit will disappear from GitHub.",
     forcePush: "Force Push",
 
     connectToGithub: "Connect to GitHub",

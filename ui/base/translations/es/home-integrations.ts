@@ -24,10 +24,10 @@ export const integrations: Translation<typeof english> = {
 
     forcePushWarning: "Advertencia de push forzado",
     forcePushDescription: "Vas a hacer un push forzado a tu repositorio de GitHub.",
-    dangerousNonReversible: "Es una acción peligrosa e irreversible que:",
-    overwriteRemote: "Sobrescribirá el historial del repositorio remoto",
-    deleteRemoteCommits: "Eliminará para siempre los commits que existen en el remoto pero no aquí",
-    onlyProceedCertain: "Continúa solo si tienes la certeza de que quieres hacerlo.",
+    commitsDisappear_one: "{{count}} commit desaparecerá de GitHub",
+    commitsDisappear_other: "{{count}} commits desaparecerán de GitHub",
+    commitsKeptHere: "Una rama de esta aplicación conserva lo que hay ahora.",
+    noCommitsDisappear: "Ningún commit desaparecerá de GitHub.",
     forcePush: "Push forzado",
 
     connectToGithub: "Conectar con GitHub",

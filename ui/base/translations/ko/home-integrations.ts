@@ -24,10 +24,10 @@ export const integrations: Translation<typeof english> = {
 
     forcePushWarning: "강제 푸시 경고",
     forcePushDescription: "GitHub 저장소에 강제 푸시를 하려고 합니다.",
-    dangerousNonReversible: "이 작업은 위험하고 되돌릴 수 없으며 다음과 같은 결과를 가져옵니다.",
-    overwriteRemote: "원격 저장소의 기록을 덮어씁니다",
-    deleteRemoteCommits: "원격에는 있고 로컬에는 없는 커밋을 영구적으로 삭제합니다",
-    onlyProceedCertain: "정말 이 작업을 하려는 경우에만 계속하세요.",
+    commitsDisappear_one: "커밋 {{count}}개가 GitHub에서 사라집니다",
+    commitsDisappear_other: "커밋 {{count}}개가 GitHub에서 사라집니다",
+    commitsKeptHere: "현재 GitHub에 있는 내용은 이 앱의 브랜치에 보관됩니다.",
+    noCommitsDisappear: "GitHub에서 사라지는 커밋이 없습니다.",
     forcePush: "강제 푸시",
 
     connectToGithub: "GitHub에 연결",

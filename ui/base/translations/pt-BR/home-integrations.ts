@@ -24,11 +24,10 @@ export const integrations: Translation<typeof english> = {
 
     forcePushWarning: "Aviso de push forçado",
     forcePushDescription: "Você está prestes a fazer um push forçado no seu repositório do GitHub.",
-    dangerousNonReversible: "Esta ação é perigosa e irreversível e vai:",
-    overwriteRemote: "Sobrescrever o histórico do repositório remoto",
-    deleteRemoteCommits:
-      "Excluir permanentemente commits que existem no remoto, mas não localmente",
-    onlyProceedCertain: "Continue somente se tiver certeza de que é isso que deseja fazer.",
+    commitsDisappear_one: "{{count}} commit vai desaparecer do GitHub",
+    commitsDisappear_other: "{{count}} commits vão desaparecer do GitHub",
+    commitsKeptHere: "Uma branch deste app guarda o que está lá agora.",
+    noCommitsDisappear: "Nenhum commit vai desaparecer do GitHub.",
     forcePush: "Push forçado",
 
     connectToGithub: "Conectar ao GitHub",

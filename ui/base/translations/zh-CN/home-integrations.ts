@@ -24,10 +24,10 @@ export const integrations: Translation<typeof english> = {
 
     forcePushWarning: "强制推送警告",
     forcePushDescription: "你即将对你的 GitHub 仓库执行强制推送。",
-    dangerousNonReversible: "此操作危险且不可逆，它会：",
-    overwriteRemote: "覆盖远程仓库的历史",
-    deleteRemoteCommits: "永久删除远程存在而本地没有的提交",
-    onlyProceedCertain: "请仅在确定要这样做时继续。",
+    commitsDisappear_one: "{{count}} 个提交将从 GitHub 消失",
+    commitsDisappear_other: "{{count}} 个提交将从 GitHub 消失",
+    commitsKeptHere: "此应用的一个分支会保留那里目前的内容。",
+    noCommitsDisappear: "不会有提交从 GitHub 消失。",
     forcePush: "强制推送",
 
     connectToGithub: "连接到 GitHub",

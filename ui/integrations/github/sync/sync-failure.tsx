@@ -1,4 +1,6 @@
-import { useState } from "react";
+import { useMutation } from "@tanstack/react-query";
+import type { ReactNode } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
@@ -24,7 +26,14 @@ export function SyncFailure({ ops }: { ops: GitHubOps }) {
         )}
       </Banner>
       {ops.state.type === "rebase-paused" && <RebaseRecovery ops={ops} />}
-      {errorCode === "NON_FAST_FORWARD" && <ForcePush ops={ops} />}
+      {errorCode === "NON_FAST_FORWARD" && (
+        <>
+          <p className="text-2">{t("integrations.github.syncAgainMergeWhat")}</p>
+          <ForcePush ops={ops} mode="force" disabled={!capabilities.canForcePush}>
+            {t("integrations.github.forcePushDangerous")}
+          </ForcePush>
+        </>
+      )}
       {errorCode === "NEW_SECRETS" && (
         <Button
           variant="danger-line"
@@ -61,47 +70,67 @@ function RebaseRecovery({ ops }: { ops: GitHubOps }) {
         <Button disabled={disabled} onClick={() => ops.request({ type: "rebase-continue" })}>
           {t("integrations.github.continueRebase")}
         </Button>
-        <Button
-          variant="danger-line"
-          disabled={disabled}
-          onClick={() => ops.request({ type: "push", mode: "lease" })}
-        >
+        <ForcePush ops={ops} mode="lease" disabled={disabled}>
           {t("integrations.github.safeForcesPush")}
-        </Button>
+        </ForcePush>
       </div>
     </>
   );
 }
 
-function ForcePush({ ops }: { ops: GitHubOps }) {
+interface ForcePushProps {
+  ops: GitHubOps;
+  mode: "force" | "lease";
+  disabled: boolean;
+  children: ReactNode;
+}
+
+/** Replaces no commit on GitHub that its question has not listed. */
+function ForcePush({ ops, mode, disabled, children }: ForcePushProps) {
   const { t } = useTranslator("home");
-  const [isAsking, setAsking] = useState(false);
-  const disabled = !ops.capabilities.canForcePush;
+  const { appId } = ops;
+  const list = useMutation({
+    mutationFn: () => ipcClient.github.listReplacedCommits({ appId }),
+    meta: { showErrorToast: true },
+  });
+  const { head, commits } = list.data ?? { head: "", commits: [] };
+  const count = commits.length;
   return (
     <>
-      <p className="text-2">{t("integrations.github.syncAgainMergeWhat")}</p>
-      <Button variant="danger-line" disabled={disabled} onClick={() => setAsking(true)}>
-        {t("integrations.github.forcePushDangerous")}
+      <Button
+        variant="danger-line"
+        busy={list.isPending}
+        disabled={disabled}
+        onClick={() => list.mutate()}
+      >
+        {children}
       </Button>
       <ConfirmDialog
-        isOpen={isAsking}
+        isOpen={list.data !== undefined}
         title={t("integrations.github.forcePushWarning")}
         message={t("integrations.github.forcePushDescription")}
         confirmText={t("integrations.github.forcePush")}
         confirmDisabled={disabled}
-        onCancel={() => setAsking(false)}
+        onCancel={list.reset}
         onConfirm={() => {
-          setAsking(false);
-          ops.request({ type: "push", mode: "force" });
+          list.reset();
+          ops.request({ type: "push", mode, replaces: head });
         }}
       >
-        <Banner variant="warn" title={t("integrations.github.dangerousNonReversible")}>
-          <ul className="list-disc pl-4">
-            <li>{t("integrations.github.overwriteRemote")}</li>
-            <li>{t("integrations.github.deleteRemoteCommits")}</li>
-          </ul>
-        </Banner>
-        <p className="mt-3 text-2">{t("integrations.github.onlyProceedCertain")}</p>
+        {count > 0 ? (
+          <Banner variant="warn" title={t("integrations.github.commitsDisappear", { count })}>
+            {t("integrations.github.commitsKeptHere")}
+            <ul className="mt-2 max-h-40 list-disc overflow-y-auto pl-4">
+              {commits.map(({ oid, author, message }) => (
+                <li key={oid} className="wrap-anywhere">
+                  {author}: {message}
+                </li>
+              ))}
+            </ul>
+          </Banner>
+        ) : (
+          t("integrations.github.noCommitsDisappear")
+        )}
       </ConfirmDialog>
     </>
   );
