@@ -15,7 +15,7 @@ const mine = {
 };
 const readMine = () => Object.fromEntries(Object.keys(mine).map((file) => [file, app.read(file)]));
 const restore = (version: string) =>
-  gitRestoreVersion({ path: app.path, version, message: "Restored" });
+  gitRestoreVersion({ path: app.path, version, message: "Restored", savedMessage: "Saved" });
 const leave = () => gitLeaveVersion({ path: app.path, ref: "main", keepFiles: kept.keep });
 const show = (version: string) => gitShowVersion({ path: app.path, version, keepFiles: kept.keep });
 
@@ -80,19 +80,14 @@ test("edits that git was told to overlook stay, also where versions differ", asy
   expect(app.git("status", "--porcelain")).toBe("M .env");
 });
 
-test("a restore replaces nothing that was saved since the last commit", async () => {
+test("what another program saves during a restore is in a version, or beside the restored one", async () => {
   const version = app.git("rev-parse", "HEAD");
-  const head = app.commit({ "page.txt": "two", "b.txt": "b" });
+  app.commit({ "page.txt": "two", "b.txt": "b" });
   app.write({ "page.txt": "mine", "new.txt": "mine" });
-  await expect(restore(version)).rejects.toMatchObject({ code: "UNCOMMITTED_CHANGES" });
-  expect([app.read("page.txt"), app.read("b.txt"), app.git("rev-parse", "HEAD")]).toEqual([
-    "mine",
-    "b",
-    head,
-  ]);
-  app.write({ "page.txt": "two" });
   await restore(version);
   expect([app.read("page.txt"), app.read("new.txt")]).toEqual(["one", "mine"]);
+  expect(app.git("log", "--format=%s", "-2")).toBe("Restored\nSaved");
+  expect(app.git("show", "HEAD^:page.txt")).toBe("mine");
 });
 
 test("what another program has written there keeps nobody in an old version", async () => {

@@ -15,7 +15,6 @@ import { makeOwnCommit, withoutHooks } from "./own-commits.ts";
 import type { KeepFiles } from "./put-back.ts";
 import {
   assertNothingInTheWay,
-  gitCheckout,
   gitCurrentBranch,
   gitResolveRef,
   shownHead,
@@ -67,7 +66,12 @@ export async function gitRestoreVersion({
   path,
   version,
   message,
-}: VersionOfRepository & { message: string }): Promise<string | null> {
+  savedMessage,
+}: VersionOfRepository & {
+  message: string;
+  /** Of a version with what another program saves in the same moment. */
+  savedMessage: string;
+}): Promise<string | null> {
   const head = await gitResolveRef({ path });
   const [files, present] = await Promise.all([
     listFilesOf(path, version),
@@ -79,12 +83,16 @@ export async function gitRestoreVersion({
   const tree = await writeTree(path, version, changes);
   if (tree === (await gitResolveRef({ path, ref: "HEAD^{tree}" }))) return null;
 
-  const commit = await commitTree(path, head, tree, message);
   const options = ["--quiet", "--ff-only", "--no-overwrite-ignore", "--no-autostash"];
-  const merge = [...withoutHooks, "merge", ...options, "--no-verify-signatures", commit];
-  const move = async () =>
-    assertNothingInTheWay(await tryMove(path, merge, "Failed to restore the version"));
-  await (haveSameRules(files, present) ? move() : keepingIgnored(path, move));
+  const merge = [...withoutHooks, "merge", ...options, "--no-verify-signatures"];
+  let commit = head;
+  const move = async () => {
+    commit = await commitTree(path, await gitResolveRef({ path }), tree, message);
+    return tryMove(path, [...merge, commit], "Failed to restore the version");
+  };
+  const save = (saved: string[]) => commitFiles(path, saved, savedMessage);
+  const restore = () => moveDespiteSaves(move, save);
+  await (haveSameRules(files, present) ? restore() : keepingIgnored(path, restore));
   return commit;
 }
 
@@ -101,18 +109,33 @@ export async function gitLeaveVersion({
   ref: string;
   keepFiles: KeepFiles;
 }): Promise<void> {
-  const files = await tryCheckout(path, ref);
-  if (files.length === 0) return;
-  if ((await gitCurrentBranch({ path })) !== null) assertNothingInTheWay(files);
-  await keepFiles(files);
-  // Once they are committed, git replaces them. Until then nobody touches them: a watcher would only
-  // write them anew.
-  const add = ["--literal-pathspecs", "add", "--all", "--force", ...pathsFromStdin];
-  const options = { stdin: files.join("\0") };
-  await runGitChecked(add, path, failure, ErrorKind.External, options);
-  await makeOwnCommit(path, ["commit", "-m", "Changed while it was shown"], failure);
-  await runGitChecked(["update-ref", shownHead, "HEAD"], path, failure);
-  await gitCheckout({ path, ref });
+  const keep = async (files: string[]) => {
+    if ((await gitCurrentBranch({ path })) !== null) assertNothingInTheWay(files);
+    await keepFiles(files);
+    await commitFiles(path, files, "Changed while it was shown", "--force");
+    await runGitChecked(["update-ref", shownHead, "HEAD"], path, failure);
+  };
+  await moveDespiteSaves(() => tryCheckout(path, ref), keep);
+}
+
+/** Some programs save a file every moment. What a commit holds, git replaces. */
+async function moveDespiteSaves(
+  move: () => Promise<string[]>,
+  save: (files: string[]) => Promise<void>,
+): Promise<void> {
+  for (let attempt = 1; attempt < 10; attempt++) {
+    const files = await move();
+    if (files.length === 0) return;
+    await save(files);
+  }
+  assertNothingInTheWay(await move());
+}
+
+async function commitFiles(path: string, files: string[], message: string, ...options: string[]) {
+  const add = ["--literal-pathspecs", "add", "--all", ...options, ...pathsFromStdin];
+  const stdin = files.join("\0");
+  await runGitChecked(add, path, failure, ErrorKind.External, { stdin });
+  await makeOwnCommit(path, ["commit", "-m", message], failure);
 }
 
 /** How the files of a version are to differ from it. */

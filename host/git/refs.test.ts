@@ -90,7 +90,7 @@ test("no name of a ref reaches git as an option", async () => {
     gitCommitExists({ path, commitHash: name }),
     gitLog({ path, ref: name }),
     gitInit({ path, branch: name }),
-    gitRestoreVersion({ path, version: name, message: "" }),
+    gitRestoreVersion({ path, version: name, message: "", savedMessage: "" }),
   ];
   for (const call of calls) {
     await expect(call).rejects.toMatchObject({

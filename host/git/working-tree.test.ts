@@ -105,7 +105,7 @@ test("the files of a new repository inside of the app are in its versions", asyn
     [first, 1],
     [version, 3],
   ] as const) {
-    await gitRestoreVersion({ path, version: target, message: "Restored" });
+    await gitRestoreVersion({ path, version: target, message: "Restored", savedMessage: "" });
     expect(names.filter((name) => existsSync(join(path, name))).length).toBe(count);
     expect(await listed()).toEqual([]);
   }

@@ -6,8 +6,6 @@ import type { AppRecord } from "#host/core/database/index.ts";
 import {
   assertNoMergeOrRebase,
   gitCurrentBranch,
-  GitErrorCode,
-  gitErrorCodeOf,
   gitLeaveVersion,
   gitResolveRef,
   gitRestoreVersion,
@@ -18,8 +16,6 @@ import {
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
-
-const maxAttempts = 5;
 
 interface Restore {
   app: AppRecord;
@@ -77,35 +73,29 @@ async function restoreFiles(
   const what = wereRunning
     ? "partial changes (from an interrupted generation)"
     : "uncommitted changes";
-  const message = `Saved ${what} before restoring to an earlier version`;
-  const saveWork = async () => {
-    if ((await listUncommittedPaths({ path })).length === 0) return null;
+  const savedMessage = `Saved ${what} before restoring to an earlier version`;
+  let savedWork: string | null = null;
+  if ((await listUncommittedPaths({ path })).length > 0) {
     // Once committed, attachments and plans would go with the later versions.
     await ensureAppDataDirsGitignored(path);
-    return gitService.stageAllAndCommitIfChanged({ path, message });
-  };
-  let savedWork = await saveWork();
+    savedWork = await gitService.stageAllAndCommitIfChanged({ path, message: savedMessage });
+  }
   if (isDetached) {
     const { keepFiles, note } = keepFilesOf(path);
     await gitLeaveVersion({ path, ref: branch, keepFiles });
     warnings.push(note());
-    if (savedWork) await gitRestoreVersion({ path, version: savedWork, message });
+    const work = { path, message: savedMessage, savedMessage };
+    if (savedWork) await gitRestoreVersion({ ...work, version: savedWork });
   }
   await database?.markCurrentVersion();
 
-  const restore = {
+  const message = revertMessagePrefix + (name ?? targetHead);
+  const revertCommit = await gitRestoreVersion({
     path,
     version: targetHead,
-    message: revertMessagePrefix + (name ?? targetHead),
-  };
-  for (let attempt = 1; ; attempt++)
-    try {
-      const revertCommit = await gitRestoreVersion(restore);
-      const completedHead = await gitResolveRef({ path });
-      return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings };
-    } catch (error) {
-      // Another program has saved a file in the same moment.
-      const isSaved = gitErrorCodeOf(error) === GitErrorCode.UncommittedChanges;
-      if (!isSaved || attempt === maxAttempts || !(savedWork = await saveWork())) throw error;
-    }
+    message,
+    savedMessage,
+  });
+  const completedHead = await gitResolveRef({ path });
+  return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings };
 }
