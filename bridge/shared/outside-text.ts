@@ -16,6 +16,9 @@ export function markOutsideText(text: string, source: string): string {
   return `<outside-text source="${escapeXmlAttribute(source.slice(0, maxSourceLength))}">\n${quoted}\n</outside-text>`;
 }
 
+/** Empty space that would push the rest of a text out of sight. */
+export const longGap = /[^\S\n]{40,}|(?:[^\S\n]*\n){5,}/g;
+
 /**
  * Quotes such a text in a prompt that is sent in the user's name: as a code block of the kind "log",
  * which mentions nothing and reaches the model with the mark.
@@ -23,10 +26,20 @@ export function markOutsideText(text: string, source: string): string {
 export function quoteOutsideText(text: string): string {
   let fence = "```";
   while (text.includes(fence)) fence += "`";
-  return `\n\n${fence}log\n${escapeVelkrinTags(text)}\n${fence}`;
+  const shown = text.replaceAll(longGap, (gap) => (gap.includes("\n") ? "\n\n" : "  "));
+  return `\n\n${fence}log\n${escapeVelkrinTags(shown)}\n${fence}`;
 }
 
 const quotes = /^(`{3,})log\n([^]*?)(?:\n\1$|(?![^]))/gm;
+
+/** Tells for each place of a prompt whether it is in a quote. */
+export function findQuotes(prompt: string): (index: number) => boolean {
+  const found = Array.from(prompt.matchAll(quotes), ({ 0: quote, index }) => ({
+    start: index,
+    end: index + quote.length,
+  }));
+  return (index) => found.some(({ start, end }) => start <= index && index < end);
+}
 
 /** How the model reads a prompt with quotes. */
 export const markQuotes = (prompt: string): string =>

@@ -18,6 +18,7 @@ test.each([
   ["@shop.js @shop/cart @shops", "@shop.js @shop/cart @shops"],
   ["@Fix bugs, then @Fix", "@prompt:2, then @prompt:1"],
   ["@app:shop @app", "@app:shop @prompt:7"],
+  ["```log\n@shop\n```\nin @shop", "```log\n@shop\n```\nin @app:shop"],
   ["@logo v2.png in @src/App.tsx", "@media:logo%20v2.png in @file:src/App.tsx"],
 ])("%s is encoded as %s", (typed, encoded) => {
   expect(encodeMentions(typed, targets)).toBe(encoded);
@@ -27,6 +28,7 @@ test.each([
   ["see @app:shop.", "see [@shop]."],
   ["@app:Night Bus (2) now", "[@Night Bus (2)] now"],
   ["@prompt:2 @prompt:99", "[@Fix bugs] [@prompt:99]"],
+  ["```log\n@app:Night\n```", "```log\n@app:Night\n```"],
   ["@media:logo%20v2.png @media:%E0%A4", "[@logo v2.png] [@%E0%A4]"],
   ["@file:src/App.tsx me@home", "[@src/App.tsx] me@home"],
 ])("%s is shown as %s", (encoded, shown) => {

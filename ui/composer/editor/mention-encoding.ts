@@ -1,3 +1,4 @@
+import { findQuotes } from "#bridge/shared/outside-text.ts";
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 
 /** Something that a prompt can mention. The editor shows "@" and its value. */
@@ -30,10 +31,11 @@ function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray 
  * longest name wins, and among equal names the earlier target.
  */
 export function encodeMentions(text: string, targets: readonly MentionTarget[]): string {
+  const isQuoted = findQuotes(text);
   let encoded = "";
   let copied = 0;
   for (let at = text.indexOf("@"); at >= 0; at = text.indexOf("@", Math.max(copied, at + 1))) {
-    if (matchAt(standingEncoding, text, at)) continue;
+    if (isQuoted(at) || matchAt(standingEncoding, text, at)) continue;
     const target = longestTargetAt(text, at + 1, targets);
     if (!target) continue;
     encoded += text.slice(copied, at) + encodingOf(target);
@@ -74,9 +76,11 @@ export function decodeMentions(text: string, { promptTitles, appNames }: Mention
   const anyApp = [...apps, /[\w.-]*[\w-]/.source].join("|");
   const others = /@prompt:(?<prompt>\d+)|@file:(?<file>\S+)|@media:(?<media>\S+)/.source;
 
+  const isQuoted = findQuotes(text);
   const pieces: TextPiece[] = [];
   let copied = 0;
   for (const match of text.matchAll(new RegExp(`@app:(?<app>${anyApp})|${others}`, "g"))) {
+    if (isQuoted(match.index)) continue;
     const { app, prompt, file, media = "" } = match.groups ?? {};
     const title = prompt && (promptTitles.get(Number(prompt)) ?? `prompt:${prompt}`);
     pieces.push(

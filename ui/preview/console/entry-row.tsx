@@ -39,7 +39,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
   const time = formatConsoleTime(timestamp);
   const sendToChat = () => {
     const line = `[${time}] ${level.toUpperCase()} ${sourceName ? `[${sourceName}]` : ""}: ${message}`;
-    setDraft((draft) => draft + quoteOutsideText(line));
+    setDraft((draft) => (draft + quoteOutsideText(line)).trimStart());
   };
 
   return (

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { isRecord, parseJson } from "#bridge/shared/json.ts";
+import { longGap } from "#bridge/shared/outside-text.ts";
 import { commandLine } from "#bridge/shared/command-line.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -40,8 +41,6 @@ export const programLines = (words: readonly string[]): string =>
 
 /** What is invisible, or turns the text after it round. Line feeds and tabs show as they are. */
 const hidden = /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\u115f\u1160\u2800\u3164\uffa0]/gu;
-/** Empty space that would push the rest of a text out of sight. */
-const longGap = /[^\S\n]{40,}|(?:[^\S\n]*\n){5,}/g;
 
 /**
  * Gives what could make a text look like another one a visible sign: a character such as ⟨U+202E⟩,

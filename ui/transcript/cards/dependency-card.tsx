@@ -3,6 +3,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardNote } from "./frame/card-texts.tsx";
@@ -50,7 +51,7 @@ function PackageChip({ spec }: { spec: string }) {
         openExternalUrl(npmPackagePageUrl(spec));
       }}
     >
-      <span className="truncate">{spec}</span>
+      <span className="truncate">{revealHidden(spec)}</span>
     </Button>
   );
 }

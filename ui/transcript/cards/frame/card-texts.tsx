@@ -2,15 +2,17 @@ import type { ReactNode } from "react";
 import { ClippedText } from "#ui/kit/clipped-text.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { fileNameOf } from "#ui/shared/file-names.ts";
+import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { FilePath } from "#ui/shared/versions/commit/changed-file.tsx";
 
-// Each of these renders nothing when its text is empty.
+// Each of these renders nothing when its text is empty. Hidden characters get a visible sign: people
+// decide by what a card shows.
 
 export function ToolCardTitle({ className, children }: { className?: string; children?: string }) {
   if (!children) return null;
   return (
     <span title={children} className={cn("truncate font-medium", className)}>
-      {children}
+      {revealHidden(children)}
     </span>
   );
 }
@@ -20,8 +22,8 @@ export function ToolCardFileTitle({ path }: { path?: string }) {
   if (!path) return null;
   return (
     <span title={path} className="flex min-w-0 flex-col">
-      <span className="truncate font-medium">{fileNameOf(path)}</span>
-      <span className="-mt-0.5 truncate text-micro text-3">{path}</span>
+      <span className="truncate font-medium">{revealHidden(fileNameOf(path))}</span>
+      <span className="-mt-0.5 truncate text-micro text-3">{revealHidden(path)}</span>
     </span>
   );
 }
@@ -50,7 +52,7 @@ export function ToolCardPathLine({ label = "", path }: { label?: string; path?: 
   return (
     <div className="flex font-mono text-micro whitespace-pre text-3">
       {label}
-      <FilePath path={path} className="text-micro" />
+      <FilePath path={revealHidden(path)} className="text-micro" />
     </div>
   );
 }
@@ -62,7 +64,7 @@ interface ToolCardNoteProps {
 }
 
 export function ToolCardNote({ label, className, children }: ToolCardNoteProps) {
-  const text = children?.trim();
+  const text = revealHidden(children?.trim() ?? "");
   if (!text) return null;
   return (
     <div className={cn("text-small wrap-anywhere whitespace-pre-wrap text-2", className)}>
