@@ -97,6 +97,7 @@ export async function runHostTurn(
   }
 }
 
+/** A model may have written the task, and nobody reads it before it runs: it mentions no other app. */
 export function dispatchScheduledTaskTurn(turn: {
   chatId: number;
   appId: number;
@@ -104,7 +105,10 @@ export function dispatchScheduledTaskTurn(turn: {
   requestedChatMode: ChatMode | null;
   includePlannerTasks?: boolean;
 }): Promise<TurnAdmission> {
-  return dispatchChatIntentAndWait(hostTurn(randomUUID(), { ...turn, intentId: randomUUID() }));
+  const prompt = turn.prompt.replaceAll("@app:", "the app ");
+  return dispatchChatIntentAndWait(
+    hostTurn(randomUUID(), { ...turn, prompt, intentId: randomUUID() }),
+  );
 }
 
 /** The ids derive from the hand-off, so that repeating this starts no second turn. */
