@@ -1,8 +1,10 @@
 import { extname, posix } from "node:path";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
-import type { MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
+import type { MailMerge, MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
 import {
   type OfficeBatchRecord,
   parseOfficeBatchCsv,
@@ -14,8 +16,8 @@ import { toPlaceholderValues } from "#host/office/documents/templates/placeholde
 import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
 import { announceChange } from "../files/change-files.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { announceOfficeFile, readAppFile, writeOfficeFile } from "./office-files.ts";
-import { officeTool } from "./write-tools.ts";
+import { announceOfficeFile, writeOfficeFile } from "./office-files.ts";
+import { officeTool, openTemplate } from "./write-tools.ts";
 
 const maxOfficeBatchRecords = 20_000;
 
@@ -26,7 +28,9 @@ const dataFileParsers = new Map([
 
 const batchInput = z.object({
   kind: z.string().describe('Document kind: "docx", "pptx", or "xlsx".'),
-  template: optionalText,
+  template: optionalText.describe(
+    "Template name, or the path of the user's own file: its [Name], {{Name}} and «Name» are filled, and all else stays.",
+  ),
   outputDir: z.string(),
   records: recordList.describe(
     'Inline records, e.g. [{ "filename": "acme", "values": { "[Client Name]": "Acme Corp" } }]. "filename" is optional and auto-numbered when omitted.',
@@ -41,6 +45,10 @@ const batchInput = z.object({
     'Prefix for auto-numbered filenames when no filename is available. Defaults to "document".',
   ),
   values: anyRecord.optional(),
+  incomplete: z
+    .boolean()
+    .describe("Write the files although some fields have no value, or some values no field.")
+    .optional(),
   ...colorFields,
 });
 
@@ -68,11 +76,14 @@ export const createOfficeDocumentsBatchTool = defineTool({
           `Too many records: ${records.length} (max ${maxOfficeBatchRecords} per call). Split into multiple calls.`,
         );
 
-      const { runMailMerge } = await import("#host/office/documents/batch/mail-merge.ts");
-      const started = performance.now();
-      const report = await runMailMerge({
+      const { describeMisfits, runMailMerge } =
+        await import("#host/office/documents/batch/mail-merge.ts");
+      const template = await call.inFolder((folder) => openTemplate(folder, kind, input));
+      if (!template) return refuse(`Unknown template: ${input.template}`);
+      const merge: MailMerge = {
         ...input,
         kind,
+        template,
         records,
         sharedValues: toPlaceholderValues(input.values),
         writeFile: async (name, bytes) => {
@@ -83,7 +94,14 @@ export const createOfficeDocumentsBatchTool = defineTool({
           return result;
         },
         abortSignal: call.abortSignal,
-      });
+      };
+      const misfits = input.incomplete ? "" : describeMisfits(merge, input.filenameField);
+      if (misfits)
+        return refuse(
+          `Nothing was written yet.\n${misfits}\nCorrect that, or ask the user and pass "incomplete": true.`,
+        );
+      const started = performance.now();
+      const report = await runMailMerge(merge);
       const seconds = ((performance.now() - started) / 1000).toFixed(1);
       const folder = `${input.outputDir.replace(/\/+$/, "")}/`;
       const summary = `Generated ${report.written}/${records.length} ${kind} files in ${folder} (${seconds}s).`;
@@ -105,12 +123,11 @@ async function readRecords(
     return 'Provide either "records" (inline) or "dataFile" (a .json/.csv path in the project).';
   }
   try {
-    const bytes = await readAppFile(appPath, dataFile);
-    if (!bytes) return `Data file not found: ${dataFile}`;
+    const text = await readProjectText(appPath, fromAppRoot(appPath, dataFile));
+    if (text === null) return `Data file not found: ${dataFile}`;
     const parse = dataFileParsers.get(extname(dataFile).toLowerCase());
     return (
-      parse?.(bytes.toString(), filenameField) ??
-      `Unsupported data file type: ${dataFile} (use .json or .csv).`
+      parse?.(text, filenameField) ?? `Unsupported data file type: ${dataFile} (use .json or .csv).`
     );
   } catch (error) {
     return `Error reading data file: ${errorMessage(error)}`;

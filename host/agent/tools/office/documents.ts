@@ -7,15 +7,21 @@ import {
 import { generateOfficeDocument } from "#host/office/documents/codec/index.ts";
 import type { DocumentChange } from "#host/office/documents/edits/document.ts";
 import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
+import { fillContent } from "#host/office/documents/templates/placeholders.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
+import {
+  defineCreateTool,
+  defineEditTool,
+  type OfficeFormat,
+  type WithValues,
+} from "./write-tools.ts";
 
-const format: OfficeFormat<DocumentInput, DocumentChange> = {
+const format: OfficeFormat<DocumentInput & WithValues, DocumentChange> = {
   kind: "docx",
   noun: "document",
   hasContent: hasDocumentContent,
   generate: async (input) => ({
-    bytes: await generateOfficeDocument(buildDocxFromToolInput(input)),
+    bytes: await generateOfficeDocument(fillContent(buildDocxFromToolInput(input), input.values)),
   }),
   change: async (bytes, changes, isSealed) => {
     const { changeDocument } = await import("#host/office/documents/edits/document.ts");
@@ -30,7 +36,7 @@ const sections = z.array(z.union([anyRecord, z.string()])).optional();
 const createInput = z.object({
   filename: z.string().describe("Output filename ending in .docx"),
   template: optionalText.describe(
-    "Template name (optional). If omitted, generates custom-designed document from markdown/blocks.",
+    "Template name (optional), or the path of the user's own file to fill. If omitted, generates custom-designed document from markdown/blocks.",
   ),
   values: anyRecord
     .optional()

@@ -28,7 +28,12 @@ function open(files: Record<string, string> = {}, allowedFiles?: string[]) {
     list: (folder: string) => readdirSync(join(app.folder, folder)).toSorted(),
     merge: async (input: object) =>
       (
-        await call("create_office_documents_batch", { kind: "docx", outputDir: "out", ...input })
+        await call("create_office_documents_batch", {
+          kind: "docx",
+          outputDir: "out",
+          incomplete: true,
+          ...input,
+        })
       ).replace(/ \([\d.]+s\)/, ""),
   };
 }
@@ -92,6 +97,16 @@ test("the model hears what a file still shows of its template", async () => {
   expect(await open().call("create_spreadsheet", { filename: "b", template: "invoice" })).toMatch(
     /There is no template invoice, so this is made from "Budget Tracker".*invoice_workbook_template/,
   );
+});
+
+test("the values fill the content of a new document, and a file of the user can be its template", async () => {
+  const { call, textOf, put } = open();
+  const values = { Kunde: "Ann", Straße: "Weg 1", "[Ansprechpartner]": "Bo" };
+  await call("create_document", { filename: "a", markdown: "Hallo [Kunde]", values });
+  expect(await textOf("a.docx")).toBe("Hallo Ann");
+  put("contract.docx", await readForeignFile("contract.docx"));
+  await call("create_document", { filename: "b", template: "contract.docx", values });
+  expect(await textOf("b.docx")).toContain("und Ann, Weg 1, vertreten durch Bo.");
 });
 
 test("the model hears which amounts stayed texts", async () => {
@@ -309,6 +324,39 @@ describe("the mail merge", () => {
     );
     expect(await textOf("out/a.xlsx")).toContain("First");
     expect(await textOf("out/7.xlsx")).toContain("true");
+  });
+
+  test("a contract of the user is filled from a bank's CSV, once all of its fields fit", async () => {
+    const { merge, put, textOf, list, bytesOf } = open();
+    const own = { template: "contract.docx", incomplete: false, filenameField: "Kunde" };
+    const contract = await readForeignFile("contract.docx");
+    put("contract.docx", contract);
+    const csv = (header: string, ...rows: string[]) =>
+      put("kunden.csv", Buffer.from([header, ...rows].join("\r\n"), "latin1"));
+
+    csv("Kunde;Telefon;Ansprechpartner", "Müller GmbH;030;Ann Bär", "Köhler KG;040;");
+    expect(await merge({ ...own, dataFile: "kunden.csv" })).toBe(
+      [
+        "Nothing was written yet.",
+        "No value for: [Straße]",
+        "No value in some records for: [Ansprechpartner] (#2)",
+        "No place in the template for: Telefon",
+        'Correct that, or ask the user and pass "incomplete": true.',
+      ].join("\n"),
+    );
+    csv("Kunde;straße;Ansprechpartner", "Müller GmbH;Weg 1, Köln;Ann Bär", "Köhler KG;Markt 2;Bo");
+    expect(await merge({ ...own, dataFile: "kunden.csv" })).toMatch(/^Generated 2\/2 docx/);
+    expect(list("out")).toEqual(["Köhler KG.docx", "Müller GmbH.docx"]);
+    expect(await textOf("out/Müller GmbH.docx")).toContain(
+      "zwischen Muster & Söhne GmbH und Müller GmbH, Weg 1, Köln, vertreten durch Ann Bär.",
+    );
+    expect(changedParts(contract, bytesOf("out/Köhler KG.docx"))).toEqual([
+      "docProps/core.xml",
+      "word/document.xml",
+    ]);
+    expect(await merge({ ...own, template: "vertrag.docx", dataFile: "kunden.csv" })).toBe(
+      "Error generating files: File not found: vertrag.docx",
+    );
   });
 
   test("at most ten failures are listed", async () => {

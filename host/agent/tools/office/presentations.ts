@@ -6,15 +6,23 @@ import {
 import { generateOfficePresentation } from "#host/office/documents/codec/index.ts";
 import type { PresentationChange } from "#host/office/documents/edits/presentation.ts";
 import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
+import { fillContent } from "#host/office/documents/templates/placeholders.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
+import {
+  defineCreateTool,
+  defineEditTool,
+  type OfficeFormat,
+  type WithValues,
+} from "./write-tools.ts";
 
-const format: OfficeFormat<PresentationInput, PresentationChange> = {
+const format: OfficeFormat<PresentationInput & WithValues, PresentationChange> = {
   kind: "pptx",
   noun: "presentation",
   hasContent: ({ slides = [] }) => slides.length > 0,
   generate: async (input) => ({
-    bytes: await generateOfficePresentation(buildPptxFromToolInput(input)),
+    bytes: await generateOfficePresentation(
+      fillContent(buildPptxFromToolInput(input), input.values),
+    ),
   }),
   change: async (bytes, changes, isSealed) => {
     const { changePresentation } = await import("#host/office/documents/edits/presentation.ts");
@@ -30,7 +38,7 @@ export const createPresentationTool = defineCreateTool(format, {
   input: z.object({
     filename: z.string().describe("Output filename ending in .pptx"),
     template: optionalText.describe(
-      "Template name (optional). If omitted, generates custom deck from slides.",
+      "Template name (optional), or the path of the user's own file to fill. If omitted, generates custom deck from slides.",
     ),
     values: anyRecord
       .optional()

@@ -6,10 +6,16 @@ import {
 import { generateOfficeWorkbook } from "#host/office/documents/codec/index.ts";
 import type { WorkbookChange } from "#host/office/documents/edits/workbook.ts";
 import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
+import { fillContent } from "#host/office/documents/templates/placeholders.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { defineCreateTool, defineEditTool, type OfficeFormat } from "./write-tools.ts";
+import {
+  defineCreateTool,
+  defineEditTool,
+  type OfficeFormat,
+  type WithValues,
+} from "./write-tools.ts";
 
-const format: OfficeFormat<WorkbookInput, WorkbookChange> = {
+const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
   kind: "xlsx",
   noun: "spreadsheet",
   hasContent: hasWorkbookContent,
@@ -17,7 +23,7 @@ const format: OfficeFormat<WorkbookInput, WorkbookChange> = {
     // Brings the calculation of formulas.
     const { buildXlsxFromToolInput } = await import("#host/office/documents/builders/xlsx.ts");
     const { describeTextAmounts } = await import("#host/office/documents/builders/xlsx-table.ts");
-    const tree = buildXlsxFromToolInput(input);
+    const tree = fillContent(buildXlsxFromToolInput(input), input.values);
     const remark = describeTextAmounts(tree.worksheets);
     return { bytes: await generateOfficeWorkbook(tree), remark };
   },
@@ -38,7 +44,7 @@ export const createSpreadsheetTool = defineCreateTool(format, {
   input: z.object({
     filename: z.string().describe("Output filename ending in .xlsx"),
     template: optionalText.describe(
-      "Template name (optional). If omitted, generates custom-designed workbook from sheets/csv/data.",
+      "Template name (optional), or the path of the user's own file to fill. If omitted, generates custom-designed workbook from sheets/csv/data.",
     ),
     values: anyRecord
       .optional()

@@ -1,18 +1,15 @@
 // What the create and edit tools of the three formats have in common.
 import type { z } from "zod";
-import type { OfficeKind } from "#host/office/documents/codec/index.ts";
+import { officeKindOf, type OfficeKind } from "#host/office/documents/codec/index.ts";
 import type { ColorChoice } from "#host/office/documents/model/color-schemes.ts";
-import {
-  describeLeftovers,
-  instantiateOfficeTemplate,
-} from "#host/office/documents/templates/instantiate.ts";
-import { toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
-import type { OfficeTemplate } from "#host/office/documents/templates/template.ts";
+import type { FillableTemplate } from "#host/office/documents/templates/instantiate.ts";
+import { matchTexts, toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
 import { type AgentTool, defineTool, type ToolCall } from "../../tool-set/tool.ts";
 import { changeFiles } from "../files/change-files.ts";
 import {
   announceOfficeFile,
   patchOfficeFile,
+  readAppFile,
   withOfficeExtension,
   writeOfficeFile,
 } from "./office-files.ts";
@@ -23,6 +20,9 @@ interface FileInput extends ColorChoice {
   values?: Record<string, unknown>;
   title?: string;
 }
+
+/** What the texts of the content are filled with. */
+export type WithValues = Pick<FileInput, "values">;
 
 export interface OfficeFormat<Input, Change = never> {
   kind: OfficeKind;
@@ -50,6 +50,27 @@ export const officeTool = {
 /** The catalogue is built when it is first needed. */
 export const loadTemplates = () => import("#host/office/documents/templates/registry.ts");
 
+/**
+ * A built-in template by its name, a file of the user by its path, or the default without either.
+ * Undefined for an unknown name.
+ */
+export async function openTemplate(
+  folder: string,
+  kind: OfficeKind,
+  { template: id, ...choice }: ColorChoice & { template?: string; title?: string },
+): Promise<FillableTemplate | undefined> {
+  const { instantiateOfficeTemplate, openFileTemplate } =
+    await import("#host/office/documents/templates/instantiate.ts");
+  const { defaultTemplates, findOfficeTemplate } = await loadTemplates();
+  const builtIn = id ? findOfficeTemplate(kind, id) : defaultTemplates[kind];
+  if (builtIn) return instantiateOfficeTemplate(builtIn, choice);
+  if (!id || !officeKindOf(id)) return undefined;
+  if (officeKindOf(id) !== kind) throw new Error(`${id} is no template for a .${kind} file.`);
+  const bytes = await readAppFile(folder, id);
+  if (!bytes) throw new Error(`File not found: ${id}`);
+  return openFileTemplate(kind, bytes);
+}
+
 const refuse = (result: string) => ({ paths: [], result });
 
 export function defineCreateTool<Input extends FileInput, Change>(
@@ -66,13 +87,16 @@ export function defineCreateTool<Input extends FileInput, Change>(
     failure: () => `Error creating ${format.noun}`,
     run: (input, call) =>
       changeFiles(call, async (folder) => {
-        const { describeReplacement, resolveOfficeTemplate } = await loadTemplates();
-        const template = usesTemplate(input)
-          ? resolveOfficeTemplate(format.kind, input.template)
-          : undefined;
-        if (!template && !input.title && !format.hasContent(input))
-          return refuse("Nothing was written: pass a template or the content.");
-        const note = template && describeReplacement(format.kind, input.template);
+        if (!usesTemplate(input)) {
+          if (!input.title && !format.hasContent(input))
+            return refuse("Nothing was written: pass a template or the content.");
+          return write("Created", format, { folder, input, call });
+        }
+        const known = await openTemplate(folder, format.kind, input);
+        const template =
+          known ?? (await openTemplate(folder, format.kind, { ...input, template: "" }));
+        const note =
+          !known && (await loadTemplates()).describeReplacement(format.kind, input.template ?? "");
         return write("Created", format, { folder, input, template, note, call });
       }),
   });
@@ -103,12 +127,12 @@ export function defineEditTool<Change, Input extends FileInput & { changes?: Cha
         }
         if (format.hasContent(input)) return write("Edited", format, { folder, input, call });
 
-        const template = (await loadTemplates()).findOfficeTemplate(format.kind, id);
-        if (id && !template) return refuse(`Unknown template: ${id}`);
-        if (!template)
+        if (!id)
           return refuse(
             'Nothing was written: pass "changes", or a template or the full new content to replace the whole file.',
           );
+        const template = await openTemplate(folder, format.kind, input);
+        if (!template) return refuse(`Unknown template: ${id}`);
         return write("Edited", format, { folder, input, template, call });
       }),
   });
@@ -126,18 +150,18 @@ async function write<Input extends FileInput, Change>(
   }: {
     folder: string;
     input: Input;
-    template?: OfficeTemplate;
-    note?: string;
+    template?: FillableTemplate;
+    note?: string | false;
     call: ToolCall;
   },
 ) {
-  const values = toPlaceholderValues(input.values);
-  const { bytes, remark = "" } = template
-    ? { bytes: await instantiateOfficeTemplate(template, input)(values) }
+  const given = toPlaceholderValues(input.values);
+  const values = template ? matchTexts(template.placeholders, given) : given;
+  const { bytes, remark } = template
+    ? { bytes: await template.fill(values), remark: template.describeLeftovers(values) }
     : await format.generate(input);
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);
-  const leftovers = template && describeLeftovers(template, values);
-  const lines = [`${verb} ${path}`, announceOfficeFile(call, path), note, leftovers, remark];
+  const lines = [`${verb} ${path}`, announceOfficeFile(call, path), note, remark];
   return { paths: [path], result: lines.filter(Boolean).join("\n") };
 }

@@ -1,10 +1,12 @@
 import { setImmediate } from "node:timers/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { OfficeKind } from "../codec/index.ts";
-import type { ColorChoice } from "../model/color-schemes.ts";
-import { describeLeftovers, instantiateOfficeTemplate } from "../templates/instantiate.ts";
-import { type PlaceholderValues, withBracketedKeys } from "../templates/placeholders.ts";
-import { describeReplacement, resolveOfficeTemplate } from "../templates/registry.ts";
+import type { FillableTemplate } from "../templates/instantiate.ts";
+import {
+  matchValues,
+  nameOfPlaceholder,
+  type PlaceholderValues,
+} from "../templates/placeholders.ts";
 import { createBatchFileNamer } from "./file-names.ts";
 import type { OfficeBatchRecord } from "./records.ts";
 
@@ -12,9 +14,9 @@ const officeBatchYieldEvery = 200;
 const maxReportedPaths = 3;
 const maxReportedFailures = 10;
 
-export interface MailMerge extends ColorChoice {
+export interface MailMerge {
   kind: OfficeKind;
-  template?: string;
+  template: FillableTemplate;
   records: OfficeBatchRecord[];
   /** For every record that has no value of its own. */
   sharedValues: PlaceholderValues;
@@ -34,25 +36,49 @@ export interface MailMergeReport {
   leftovers: string;
 }
 
+const valuesOf = (merge: MailMerge, { values }: OfficeBatchRecord) =>
+  matchValues(merge.template.placeholders, new Map([...merge.sharedValues, ...values]));
+
+const maxNamedRecords = 5;
+
+/**
+ * What does not fit between the template and the records, for the agent, before anything is written.
+ * Empty when all fits.
+ */
+export function describeMisfits(merge: MailMerge, fileNameField = ""): string {
+  const { placeholders } = merge.template;
+  const filled = merge.records.map((record) => valuesOf(merge, record));
+  const open = placeholders.filter((each) => !filled.some((values) => values.has(each)));
+  const known = new Set([...placeholders, fileNameField].map(nameOfPlaceholder));
+  const given = [merge.sharedValues, ...merge.records.map(({ values }) => values)];
+  const names = new Set(given.flatMap((values) => [...values.keys()]));
+  const idle = [...names].filter((name) => !known.has(nameOfPlaceholder(name)));
+  const gaps = placeholders.flatMap((each) => {
+    const empty = filled.flatMap((values, index) => (values.get(each)?.trim() ? [] : index + 1));
+    if (open.includes(each) || empty.length === 0) return [];
+    const more = empty.length > maxNamedRecords ? ", ..." : "";
+    return `${each} (#${empty.slice(0, maxNamedRecords).join(", #")}${more})`;
+  });
+  const line = (label: string, items: string[]) =>
+    items.length > 0 ? [`${label}: ${items.join(", ")}`] : [];
+  return [
+    ...line("No value for", open),
+    ...line("No value in some records for", gaps),
+    ...line("No place in the template for", idle),
+  ].join("\n");
+}
+
 /** Writes one file for each record. A record that fails costs only its own file. */
 export async function runMailMerge(merge: MailMerge): Promise<MailMergeReport> {
-  const { kind, records } = merge;
-  const template = resolveOfficeTemplate(kind, merge.template);
-  const generate = instantiateOfficeTemplate(template, merge);
+  const { kind, records, template } = merge;
   const nameOf = createBatchFileNamer(kind, records.length, merge.filenamePrefix);
-  const shared = withBracketedKeys(merge.sharedValues);
-  const valuesOf = ({ values }: OfficeBatchRecord) =>
-    new Map([...shared, ...withBracketedKeys(values)]);
-  const leftovers = [
-    describeReplacement(kind, merge.template),
-    records[0] ? describeLeftovers(template, valuesOf(records[0])) : "",
-  ];
+  const [first] = records;
   const report: MailMergeReport = {
     written: 0,
     failed: 0,
     firstPaths: [],
     firstFailures: [],
-    leftovers: leftovers.filter(Boolean).join("\n"),
+    leftovers: first ? template.describeLeftovers(valuesOf(merge, first)) : "",
   };
 
   for (const [index, record] of records.entries()) {
@@ -60,7 +86,7 @@ export async function runMailMerge(merge: MailMerge): Promise<MailMergeReport> {
     const position = index + 1;
     try {
       const name = nameOf(record.filename, position);
-      const bytes = await generate(valuesOf(record));
+      const bytes = await template.fill(valuesOf(merge, record));
       const path = await merge.writeFile(name, bytes);
       if (++report.written <= maxReportedPaths) report.firstPaths.push(path);
     } catch (error) {

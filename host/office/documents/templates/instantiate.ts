@@ -2,6 +2,7 @@ import {
   generateOfficeDocument,
   generateOfficePresentation,
   generateOfficeWorkbook,
+  type OfficeKind,
 } from "../codec/index.ts";
 import {
   type ColorChoice,
@@ -9,7 +10,15 @@ import {
   resolveColorScheme,
 } from "../model/color-schemes.ts";
 import {
+  changeDocumentTexts,
+  changePresentationTexts,
+  changeWorkbookTexts,
+} from "../edits/change-texts.ts";
+import type { ChangeParagraphs } from "../edits/replace-text.ts";
+import { parseOfficeFile } from "../parsing/parse-office-file.ts";
+import {
   collectBracketPlaceholders,
+  ownPlaceholder,
   type PlaceholderValues,
   replacePlaceholders,
 } from "./placeholders.ts";
@@ -21,38 +30,95 @@ export function bodyOf(template: OfficeTemplate) {
   return "slides" in template ? { slides: template.slides } : { worksheets: template.worksheets };
 }
 
-/** What a file with these values still shows of the template, for the agent. Empty when nothing. */
-export function describeLeftovers(template: OfficeTemplate, values: PlaceholderValues): string {
-  const body = bodyOf(template);
-  const open = new Set(collectBracketPlaceholders(replacePlaceholders(body, values)));
-  const unfilled = collectBracketPlaceholders(body).filter((placeholder) => open.has(placeholder));
-  const hasNumbers = body.worksheets?.some(({ rows }) =>
-    rows.some(({ cells }) => cells.some(({ value }) => typeof value === "number")),
-  );
-  return [
-    ...(unfilled.length > 0 ? [`Not filled in: ${unfilled.join(", ")}`] : []),
-    ...(hasNumbers
-      ? [
-          "All its numbers are samples of the template. For real ones, write the file from `sheets`.",
-        ]
-      : []),
-  ].join("\n");
+/** A template that is ready to be filled, for one file or for many. */
+export interface FillableTemplate {
+  /** Each once, as it stands there. */
+  placeholders: string[];
+  fill(values: PlaceholderValues): Promise<Uint8Array>;
+  /** What a file with these values still shows of the template, for the agent. Empty when nothing. */
+  describeLeftovers(values: PlaceholderValues): string;
 }
 
-/**
- * Recolours a template, and returns a function that fills it and generates a file. In this order,
- * a value that looks like a colour stays as it is.
- */
+const describeOpen = (placeholders: string[]) =>
+  placeholders.length > 0 ? [`Not filled in: ${placeholders.join(", ")}`] : [];
+
+/** Recolours the template before it is filled, so that a value that looks like a colour stays as it is. */
 export function instantiateOfficeTemplate(
   template: OfficeTemplate,
   choice: ColorChoice & { title?: string },
-): (values: PlaceholderValues) => Promise<Uint8Array> {
+): FillableTemplate {
   const body = replaceColorTokens(bodyOf(template), template.colorMap, resolveColorScheme(choice));
   const title = choice.title || template.title;
-  return (values) => {
-    const filled = replacePlaceholders(body, values);
-    if (filled.sections) return generateOfficeDocument({ title, ...filled });
-    if (filled.slides) return generateOfficePresentation({ ...template, title, ...filled });
-    return generateOfficeWorkbook(filled);
+  const placeholders = collectBracketPlaceholders(body);
+  return {
+    placeholders,
+    fill(values) {
+      const filled = replacePlaceholders(body, values);
+      if (filled.sections) return generateOfficeDocument({ title, ...filled });
+      if (filled.slides) return generateOfficePresentation({ ...template, title, ...filled });
+      return generateOfficeWorkbook(filled);
+    },
+    describeLeftovers(values) {
+      const open = new Set(collectBracketPlaceholders(replacePlaceholders(body, values)));
+      const hasNumbers = body.worksheets?.some(({ rows }) =>
+        rows.some(({ cells }) => cells.some(({ value }) => typeof value === "number")),
+      );
+      const samples =
+        "All its numbers are samples of the template. For real ones, write the file from `sheets`.";
+      return [
+        ...describeOpen(placeholders.filter((placeholder) => open.has(placeholder))),
+        ...(hasNumbers ? [samples] : []),
+      ].join("\n");
+    },
   };
+}
+
+/** A file of the user as a template: only its placeholders change. */
+export async function openFileTemplate(
+  kind: OfficeKind,
+  bytes: Uint8Array,
+): Promise<FillableTemplate> {
+  const found = new Set<string>();
+  const collect: ChangeParagraphs = (texts) => {
+    for (const [placeholder] of texts.join("\n").matchAll(ownPlaceholder)) found.add(placeholder);
+    return undefined;
+  };
+  const changeTexts = await openForChanges(kind, bytes);
+  await changeTexts(collect);
+  const placeholders = [...found];
+  return {
+    placeholders,
+    fill: (values) => changeTexts((texts) => fillParagraphs(texts, values)),
+    describeLeftovers: (values) =>
+      describeOpen(placeholders.filter((placeholder) => !values.has(placeholder))).join("\n"),
+  };
+}
+
+/** Parses the file once for all that is made from it. */
+async function openForChanges(kind: OfficeKind, bytes: Uint8Array) {
+  const isSealed = true;
+  if (kind === "docx") {
+    const tree = await parseOfficeFile(kind, bytes);
+    return (change: ChangeParagraphs) =>
+      generateOfficeDocument({ ...changeDocumentTexts(tree, change), isSealed });
+  }
+  if (kind === "pptx") {
+    const tree = await parseOfficeFile(kind, bytes);
+    return (change: ChangeParagraphs) =>
+      generateOfficePresentation({ ...changePresentationTexts(tree, change), isSealed });
+  }
+  const tree = await parseOfficeFile(kind, bytes);
+  return (change: ChangeParagraphs) =>
+    generateOfficeWorkbook({ ...changeWorkbookTexts(tree, change), isSealed });
+}
+
+/** A line that held only placeholders without a value goes, as the second line of an address. */
+function fillParagraphs(texts: readonly string[], values: PlaceholderValues) {
+  const filled = texts.map((text) =>
+    text.replaceAll(ownPlaceholder, (placeholder) => values.get(placeholder) ?? placeholder),
+  );
+  if (filled.every((text, index) => text === texts[index])) return undefined;
+  return filled.flatMap((text, from) =>
+    text.trim() === "" && text !== texts[from] ? [] : { text, from },
+  );
 }

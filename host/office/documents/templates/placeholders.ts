@@ -29,9 +29,41 @@ export function toPlaceholderValues(record: Record<string, unknown> = {}): Place
   );
 }
 
-/** A data column "id" fills "[id]". As a plain key it would also turn "Confidential" into "Conf7ential". */
-export function withBracketedKeys(values: PlaceholderValues): PlaceholderValues {
+/** Those that people write into their own files: [Name], {Name}, {{Name}}, <<Name>> and «Name». */
+export const ownPlaceholder = /\[[^[\]\n]+\]|\{\{?[^{}\n]+\}?\}|<<[^<>\n]+>>|«[^«»\n]+»/g;
+
+/** "Client Name" and "client_name" both mean "[Client Name]". */
+export const nameOfPlaceholder = (text: string): string =>
+  text
+    .replaceAll(/^[[{<«]+|[\]}>»]+$/g, "")
+    .replaceAll(/[\s_]+/g, " ")
+    .trim()
+    .toLowerCase();
+
+/**
+ * The values by the placeholders that they are for. A data column "id" fills "[id]"; as a plain key it
+ * would also turn "Confidential" into "Conf7ential".
+ */
+export function matchValues(placeholders: string[], values: PlaceholderValues): PlaceholderValues {
+  const byName = new Map([...values].map(([key, value]) => [nameOfPlaceholder(key), value]));
   return new Map(
-    [...values].map(([key, value]) => [/^\[.*\]$/s.test(key) ? key : `[${key}]`, value]),
+    placeholders.flatMap((placeholder) => {
+      const value = byName.get(nameOfPlaceholder(placeholder));
+      return value === undefined ? [] : [[placeholder, value] as const];
+    }),
   );
+}
+
+/** The same, with the values that fill no placeholder: they replace the very text of their key. */
+export function matchTexts(placeholders: string[], values: PlaceholderValues): PlaceholderValues {
+  const names = new Set(placeholders.map(nameOfPlaceholder));
+  const others = [...values].filter(([key]) => !names.has(nameOfPlaceholder(key)));
+  return new Map([...matchValues(placeholders, values), ...others]);
+}
+
+/** Fills what a model has written with the values that it passes beside it. */
+export function fillContent<Tree>(tree: Tree, record: Record<string, unknown> | undefined): Tree {
+  const values = toPlaceholderValues(record);
+  if (values.size === 0) return tree;
+  return replacePlaceholders(tree, matchTexts(collectBracketPlaceholders(tree), values));
 }

@@ -6,7 +6,7 @@ import { xlsxTemplates } from "./xlsx/index.ts";
 
 const registries = { docx: docxTemplates, xlsx: xlsxTemplates, pptx: pptxTemplates };
 
-const defaultTemplates: Record<OfficeKind, OfficeTemplate> = {
+export const defaultTemplates: Record<OfficeKind, OfficeTemplate> = {
   docx: docxTemplates.professional_report_template,
   xlsx: xlsxTemplates.budget_tracker,
   pptx: pptxTemplates.presentation_idea,
@@ -28,14 +28,8 @@ export function findOfficeTemplate(
   return officeTemplates.find((entry) => entry.kind === kind && entry.id === id)?.template;
 }
 
-/** The kind's default when the id is absent or unknown. */
-export function resolveOfficeTemplate(kind: OfficeKind, id: string | undefined): OfficeTemplate {
-  return findOfficeTemplate(kind, id) ?? defaultTemplates[kind];
-}
-
 /** Tells the agent when it gets the default in place of a template that does not exist. */
-export function describeReplacement(kind: OfficeKind, id: string | undefined): string {
-  if (!id || findOfficeTemplate(kind, id)) return "";
+export function describeReplacement(kind: OfficeKind, id: string): string {
   const ids = officeTemplates.filter((entry) => entry.kind === kind).map((entry) => entry.id);
   return `There is no template ${id}, so this is made from "${defaultTemplates[kind].title}". Those for ${kind} files: ${ids.join(", ")}.`;
 }
