@@ -4,7 +4,9 @@ import { readFileLines } from "#host/apps/files/bounded-reader.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { noteReading } from "#host/chat/known-files/unseen-text.ts";
+import { officeKindOf } from "#host/office/documents/codec/index.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
+import { readOfficeText } from "../office/office-files.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
 
 export const readFileTool = defineTool({
@@ -23,6 +25,12 @@ export const readFileTool = defineTool({
   lengthFactor: fileLengthFactor,
   async run(input, { inFolder, maxLength, knownFiles }) {
     const startLine = input.start_line_one_indexed;
+    const lastLine = input.end_line_one_indexed_inclusive;
+    if (officeKindOf(input.file_path)) {
+      const text = await inFolder((appPath) => readOfficeText(appPath, input.file_path));
+      const lines = text.split("\n").slice((startLine ?? 1) - 1, lastLine);
+      return fitFileLines(lines.join("\n"), { startLine, maxLength, isCut: false });
+    }
     const { content, truncated } = await inFolder(async (appPath) => {
       const filePath = await locate(appPath, input.file_path);
       await noteReading(knownFiles, appPath, filePath);
@@ -31,7 +39,7 @@ export const readFileTool = defineTool({
         filePath,
         displayPath: input.file_path,
         startLine,
-        endLineInclusive: input.end_line_one_indexed_inclusive,
+        endLineInclusive: lastLine,
       });
     });
     return fitFileLines(content, { startLine, maxLength, isCut: truncated });

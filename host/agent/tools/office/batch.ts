@@ -1,8 +1,7 @@
 import { extname, posix } from "node:path";
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
-import { readProjectText } from "#host/base/project-folder.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import type { MailMerge, MailMergeReport } from "#host/office/documents/batch/mail-merge.ts";
 import {
@@ -13,10 +12,10 @@ import {
 } from "#host/office/documents/batch/records.ts";
 import { officeKinds } from "#host/office/documents/codec/index.ts";
 import { toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
-import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
+import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { announceChange } from "../files/change-files.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
-import { announceOfficeFile, writeOfficeFile } from "./office-files.ts";
+import { announceOfficeFile, readAppFile, writeOfficeFile } from "./office-files.ts";
 import { officeTool, openTemplate } from "./write-tools.ts";
 
 const maxOfficeBatchRecords = 20_000;
@@ -65,21 +64,20 @@ export const createOfficeDocumentsBatchTool = defineTool({
   run: (input, call) =>
     // The data file may be written by an earlier call of the same step, so it is read in turn too.
     announceChange(call, async () => {
-      const refuse = (result: string) => ({ paths: [], result });
       const kind = officeKinds.find((each) => each === input.kind);
-      if (!kind) return refuse('Invalid "kind": must be "docx", "pptx", or "xlsx".');
+      if (!kind) throw new ToolFailure('Invalid "kind": must be "docx", "pptx", or "xlsx".');
       const records = await call.inFolder((folder) => readRecords(folder, input));
-      if (typeof records === "string") return refuse(records);
-      if (records.length === 0) return refuse("No records to generate.");
+      if (typeof records === "string") throw new ToolFailure(records);
+      if (records.length === 0) throw new ToolFailure("No records to generate.");
       if (records.length > maxOfficeBatchRecords)
-        return refuse(
+        throw new ToolFailure(
           `Too many records: ${records.length} (max ${maxOfficeBatchRecords} per call). Split into multiple calls.`,
         );
 
       const { describeMisfits, runMailMerge } =
         await import("#host/office/documents/batch/mail-merge.ts");
       const template = await call.inFolder((folder) => openTemplate(folder, kind, input));
-      if (!template) return refuse(`Unknown template: ${input.template}`);
+      if (!template) throw new ToolFailure(`Unknown template: ${input.template}`);
       const merge: MailMerge = {
         ...input,
         kind,
@@ -97,7 +95,7 @@ export const createOfficeDocumentsBatchTool = defineTool({
       };
       const misfits = input.incomplete ? "" : describeMisfits(merge, input.filenameField);
       if (misfits)
-        return refuse(
+        throw new ToolFailure(
           `Nothing was written yet.\n${misfits}\nCorrect that, or ask the user and pass "incomplete": true.`,
         );
       const started = performance.now();
@@ -123,13 +121,14 @@ async function readRecords(
     return 'Provide either "records" (inline) or "dataFile" (a .json/.csv path in the project).';
   }
   try {
-    const text = await readProjectText(appPath, fromAppRoot(appPath, dataFile));
-    if (text === null) return `Data file not found: ${dataFile}`;
+    const decoded = decodeText(await readAppFile(appPath, dataFile, "Data file"));
     const parse = dataFileParsers.get(extname(dataFile).toLowerCase());
     return (
-      parse?.(text, filenameField) ?? `Unsupported data file type: ${dataFile} (use .json or .csv).`
+      (decoded && parse?.(decoded.text, filenameField)) ??
+      `Unsupported data file type: ${dataFile} (use .json or .csv).`
     );
   } catch (error) {
+    if (error instanceof ToolFailure) throw error;
     return `Error reading data file: ${errorMessage(error)}`;
   }
 }

@@ -1,10 +1,11 @@
 import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
+import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { isSealedFile, type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
 import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
-import type { ToolCall } from "../../tool-set/tool.ts";
+import { type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 
 /**
  * Shows a card with a preview in the chat, and returns its tag for the result. The result alone
@@ -16,10 +17,16 @@ export function announceOfficeFile({ writeTag }: ToolCall, path: string): string
   return tag;
 }
 
-/** Any other extension is replaced. */
+/**
+ * Any other extension is replaced. What a prompt attached stays as it was sent: the changed file gets its
+ * name in the project.
+ */
 export function withOfficeExtension(name: string, kind: OfficeKind): string {
-  return officeKindOf(name) === kind ? name : `${name.replace(/\.[^./\\]+$/, "")}.${kind}`;
+  const path = name.replace(attachmentPrefix, "");
+  return officeKindOf(path) === kind ? path : `${path.replace(/\.[^./\\]+$/, "")}.${kind}`;
 }
+
+const attachmentPrefix = /^attachments:/;
 
 /** Returns the path relative to the app. Refuses to replace a file whose content only the user has. */
 export async function writeOfficeFile(
@@ -47,28 +54,32 @@ const editToolOf = (name: string) =>
 export async function patchOfficeFile(
   appPath: string,
   name: string,
+  kind: OfficeKind,
   change: (bytes: Uint8Array, isSealed: boolean) => Promise<Uint8Array>,
 ): Promise<string> {
-  const { relativePath } = await locateFile(appPath, name);
-  const bytes = await readProjectFile(appPath, relativePath);
-  if (!bytes) throw new Error(`File not found: ${name}`);
+  const { relativePath } = await locateFile(appPath, withOfficeExtension(name, kind));
+  // After its first change, an attachment has a file in the project.
+  const bytes =
+    (await readProjectFile(appPath, relativePath)) ?? (await readAppFile(appPath, name));
   const isSealed = await isSealedFile(bytes);
   await writeProjectFile(appPath, relativePath, await change(bytes, isSealed));
   return relativePath;
 }
 
-/** Null when there is no such file. */
-export async function readAppFile(appPath: string, name: string): Promise<Buffer | null> {
-  const { relativePath } = await locateFile(appPath, name);
-  return readProjectFile(appPath, relativePath);
+/** A file of the project, or one that a prompt attached, as "attachments:<name>". */
+export async function readAppFile(appPath: string, name: string, noun = "File"): Promise<Buffer> {
+  const attachment = attachmentPrefix.test(name) && (await resolveAttachment(appPath, name));
+  const path = attachment ? attachment.filePath : (await locateFile(appPath, name)).relativePath;
+  const bytes = await readProjectFile(appPath, path);
+  if (!bytes) throw new ToolFailure(`${noun} not found: ${name}`);
+  return bytes;
 }
 
 /** With its structure: Markdown for documents and slides, cells with addresses for sheets. */
 export async function readOfficeText(appPath: string, name: string): Promise<string> {
-  const bytes = await readAppFile(appPath, name);
-  if (!bytes) return `File not found: ${name}`;
   const kind = officeKindOf(name);
-  if (!kind) return `Unsupported file type: ${name}`;
+  if (!kind) throw new ToolFailure(`Unsupported file type: ${name}`);
+  const bytes = await readAppFile(appPath, name);
   const { documentToMarkdown, presentationToMarkdown, workbookToText } =
     await import("#host/office/documents/model/to-markdown.ts");
   if (kind === "xlsx") return workbookToText(await parseOfficeFile(kind, bytes));

@@ -12,6 +12,7 @@ import {
   readForeignFile,
   validationErrors,
 } from "#host/office/documents/test-support/office-files.ts";
+import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { startTestHost } from "#testing/host.ts";
 import { officeToolCaller } from "../../test-support/office-tools.ts";
 
@@ -22,6 +23,7 @@ function open(files: Record<string, string> = {}, allowedFiles?: string[]) {
   const call = officeToolCaller(app, allowedFiles);
   return {
     call,
+    folder: app.folder,
     textOf: (filename: string) => call("read_office_file", { filename }),
     bytesOf: (path: string) => readFileSync(join(app.folder, path)),
     put: (path: string, bytes: Uint8Array) => writeFileSync(join(app.folder, path), bytes),
@@ -239,6 +241,28 @@ test.each([
   expect(await call("edit_document", { filename: "a.docx", changes: [change] })).toMatch(refusal);
 });
 
+test("an attached file is read by the name of the prompt, and changed in the project", async () => {
+  const { call, put, textOf, bytesOf, folder } = open({ ".morvint/media/1.docx": "" });
+  const original = await readForeignFile("contract.docx");
+  put(".morvint/media/1.docx", original);
+  const requestedLogicalName = "Vertrag.docx";
+  const entry = { requestedLogicalName, originalName: "", storedFileName: "1.docx" };
+  await storeMediaManifestEntries(folder, [
+    { ...entry, mimeType: "", sizeBytes: 1, createdAt: "" },
+  ]);
+  const filename = "attachments:Vertrag.docx";
+  expect(await textOf(filename)).toContain("Wartungs-Vertrag");
+  for (const [find, replace] of [
+    ["2026-0815", "2026-0816"],
+    ["2026-0816", "2026-0817"],
+  ])
+    expect(await call("edit_document", { filename, changes: [{ find, replace }] })).toContain(
+      "Edited Vertrag.docx",
+    );
+  expect(await textOf("Vertrag.docx")).toContain("2026-0817");
+  expect(bytesOf(".morvint/media/1.docx")).toEqual(original);
+});
+
 test("paths outside the app, in its repository or outside the task's files are refused", async () => {
   const { call, textOf } = open({ "a.txt": "" });
   expect(await call("create_document", { filename: "../a.docx" })).toMatch(
@@ -355,7 +379,7 @@ describe("the mail merge", () => {
       "word/document.xml",
     ]);
     expect(await merge({ ...own, template: "vertrag.docx", dataFile: "kunden.csv" })).toBe(
-      "Error generating files: File not found: vertrag.docx",
+      "File not found: vertrag.docx",
     );
   });
 

@@ -4,7 +4,7 @@ import { officeKindOf, type OfficeKind } from "#host/office/documents/codec/inde
 import type { ColorChoice } from "#host/office/documents/model/color-schemes.ts";
 import type { FillableTemplate } from "#host/office/documents/templates/instantiate.ts";
 import { matchTexts, toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
-import { type AgentTool, defineTool, type ToolCall } from "../../tool-set/tool.ts";
+import { type AgentTool, defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "../files/change-files.ts";
 import {
   announceOfficeFile,
@@ -66,12 +66,8 @@ export async function openTemplate(
   if (builtIn) return instantiateOfficeTemplate(builtIn, choice);
   if (!id || !officeKindOf(id)) return undefined;
   if (officeKindOf(id) !== kind) throw new Error(`${id} is no template for a .${kind} file.`);
-  const bytes = await readAppFile(folder, id);
-  if (!bytes) throw new Error(`File not found: ${id}`);
-  return openFileTemplate(kind, bytes);
+  return openFileTemplate(kind, await readAppFile(folder, id));
 }
-
-const refuse = (result: string) => ({ paths: [], result });
 
 export function defineCreateTool<Input extends FileInput, Change>(
   format: OfficeFormat<Input, Change>,
@@ -89,7 +85,7 @@ export function defineCreateTool<Input extends FileInput, Change>(
       changeFiles(call, async (folder) => {
         if (!usesTemplate(input)) {
           if (!input.title && !format.hasContent(input))
-            return refuse("Nothing was written: pass a template or the content.");
+            throw new ToolFailure("Nothing was written: pass a template or the content.");
           return write("Created", format, { folder, input, call });
         }
         const known = await openTemplate(folder, format.kind, input);
@@ -118,9 +114,11 @@ export function defineEditTool<Change, Input extends FileInput & { changes?: Cha
       changeFiles(call, async (folder) => {
         const { changes, template: id } = input;
         if (changes?.length) {
-          const name = withOfficeExtension(input.filename, format.kind);
-          const path = await patchOfficeFile(folder, name, (bytes, isSealed) =>
-            format.change(bytes, changes, isSealed),
+          const path = await patchOfficeFile(
+            folder,
+            input.filename,
+            format.kind,
+            (bytes, isSealed) => format.change(bytes, changes, isSealed),
           );
           const result = `Edited ${path}\n${announceOfficeFile(call, path)}`;
           return { paths: [path], result };
@@ -128,11 +126,11 @@ export function defineEditTool<Change, Input extends FileInput & { changes?: Cha
         if (format.hasContent(input)) return write("Edited", format, { folder, input, call });
 
         if (!id)
-          return refuse(
+          throw new ToolFailure(
             'Nothing was written: pass "changes", or a template or the full new content to replace the whole file.',
           );
         const template = await openTemplate(folder, format.kind, input);
-        if (!template) return refuse(`Unknown template: ${id}`);
+        if (!template) throw new ToolFailure(`Unknown template: ${id}`);
         return write("Edited", format, { folder, input, template, call });
       }),
   });
@@ -158,7 +156,7 @@ async function write<Input extends FileInput, Change>(
   const given = toPlaceholderValues(input.values);
   const values = template ? matchTexts(template.placeholders, given) : given;
   const { bytes, remark } = template
-    ? { bytes: await template.fill(values), remark: template.describeLeftovers(values) }
+    ? { bytes: await template.generate(values), remark: template.describeLeftovers(values) }
     : await format.generate(input);
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);

@@ -86,7 +86,7 @@ export async function runMailMerge(merge: MailMerge): Promise<MailMergeReport> {
     const position = index + 1;
     try {
       const name = nameOf(record.filename, position);
-      const bytes = await template.fill(valuesOf(merge, record));
+      const bytes = await template.generate(valuesOf(merge, record));
       const path = await merge.writeFile(name, bytes);
       if (++report.written <= maxReportedPaths) report.firstPaths.push(path);
     } catch (error) {

@@ -34,7 +34,7 @@ export function bodyOf(template: OfficeTemplate) {
 export interface FillableTemplate {
   /** Each once, as it stands there. */
   placeholders: string[];
-  fill(values: PlaceholderValues): Promise<Uint8Array>;
+  generate(values: PlaceholderValues): Promise<Uint8Array>;
   /** What a file with these values still shows of the template, for the agent. Empty when nothing. */
   describeLeftovers(values: PlaceholderValues): string;
 }
@@ -52,7 +52,7 @@ export function instantiateOfficeTemplate(
   const placeholders = collectBracketPlaceholders(body);
   return {
     placeholders,
-    fill(values) {
+    generate(values) {
       const filled = replacePlaceholders(body, values);
       if (filled.sections) return generateOfficeDocument({ title, ...filled });
       if (filled.slides) return generateOfficePresentation({ ...template, title, ...filled });
@@ -88,7 +88,7 @@ export async function openFileTemplate(
   const placeholders = [...found];
   return {
     placeholders,
-    fill: (values) => changeTexts((texts) => fillParagraphs(texts, values)),
+    generate: (values) => changeTexts((texts) => fillParagraphs(texts, values)),
     describeLeftovers: (values) =>
       describeOpen(placeholders.filter((placeholder) => !values.has(placeholder))).join("\n"),
   };

@@ -24,7 +24,9 @@ test.each(officeTemplates)(
   async ({ kind, template }) => {
     const placeholders = collectBracketPlaceholders(bodyOf(template));
     const values = new Map(placeholders.map((placeholder) => [placeholder, "R&D <$&>"]));
-    const bytes = await instantiateOfficeTemplate(template, { colorScheme: "forest" }).fill(values);
+    const bytes = await instantiateOfficeTemplate(template, { colorScheme: "forest" }).generate(
+      values,
+    );
 
     const text = collectOfficeText(await officeParsers[kind](bytes)).join("\n");
     expect(text).toContain("R&D <$&>");
