@@ -97,14 +97,12 @@ test("Monaco loads with the first file; an edit keeps line ends and is committed
   await row("a/tides.ts").click();
   await typeAfter("07:10", "\nexport const = ;");
   expect(await hasMonaco()).toBe(true);
-  // Only the TypeScript worker finds this.
-  await page.locator(".squiggly-error").first().waitFor();
-  expect(await row("a").getAttribute("data-marker")).toBe("unsaved");
   const mayLeave = () =>
     page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
   expect(await mayLeave()).toBe(false);
-
-  await page.getByTestId("save-file-button").click();
+  await page.keyboard.press("ControlOrMeta+S");
+  // Only the TypeScript worker finds this.
+  await page.locator(".squiggly-error").first().waitFor();
   await expect.poll(() => row("a/tides.ts").getAttribute("data-marker")).toBe("uncommitted");
   await expect.poll(mayLeave).toBe(true);
   expect(read("a/tides.ts")).toBe(

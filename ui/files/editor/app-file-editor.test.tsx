@@ -101,6 +101,14 @@ test.each([
   expect([file.text(), file.disk.text]).toEqual([outcome, outcome]);
 });
 
+test("Ctrl+S saves, and so does a pause", async () => {
+  const file = await openFile("a");
+  await file.type("1{Control>}s{/Control}");
+  await expect.poll(() => file.disk.text, { timeout: 1_000 }).toBe("1a");
+  await file.type("2");
+  await expect.poll(() => file.disk.text, { timeout: 10_000 }).toBe("12a");
+});
+
 test("what is typed during a save is saved too, although the editor closes first", async () => {
   const file = await openFile("");
   const slowWrite = Promise.withResolvers<void>();

@@ -14,7 +14,7 @@ interface AppFileEditorProps {
   persistCursor?: boolean;
 }
 
-/** Edits one text file of an app. It saves by its button, and when the text loses the focus. */
+/** Edits one text file of an app. It saves by its button, by Ctrl+S, and whenever the user pauses. */
 export function AppFileEditor({
   appId,
   filePath,

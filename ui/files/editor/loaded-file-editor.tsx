@@ -37,6 +37,12 @@ export default function LoadedFileEditor(props: LoadedFileEditorProps) {
     const view = monaco.editor.create(element, { ...editorOptions, model: file.model });
     view.onDidFocusEditorText(() => onFocus());
     view.onDidBlurEditorText(() => void file.save());
+    view.onKeyDown((event) => {
+      if (!(event.ctrlKey || event.metaKey) || event.keyCode !== monaco.KeyCode.KeyS) return;
+      // The browser would save the page.
+      event.preventDefault();
+      void file.save();
+    });
     const isRestored = persistCursor && rememberCursor(view, { appId, filePath }, store);
     if (!isRestored) goToLine(view, initialLine);
     return { view, file };

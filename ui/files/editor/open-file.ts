@@ -22,6 +22,9 @@ interface Services {
   texts: { saved: string; conflict: string };
 }
 
+/** Typed text goes to the disk after such a pause: a crash must not take it along. */
+const pauseMs = 2_000;
+
 const openFiles = new Map<string, OpenFile>();
 
 /**
@@ -45,7 +48,8 @@ export class OpenFile {
   #state = savedState;
   /** What the edits are based on: the text last read or written, as in the file and as shown. */
   #base: { fileText: string; editorText: string };
-  #nextSave: { overwrite: boolean } | null = null;
+  #nextSave: { overwrite: boolean; isQuiet: boolean } | null = null;
+  #pause: ReturnType<typeof setTimeout> | undefined;
 
   private constructor(file: AppFile, fileText: string, services: Services) {
     this.#file = file;
@@ -53,7 +57,11 @@ export class OpenFile {
     this.#base = { fileText, editorText: toPlainText(fileText) };
     this.model = createTextModel(this.#base.editorText, editorModelUri(file));
     this.model.setEOL(monaco.editor.EndOfLineSequence.LF);
-    this.model.onDidChangeContent(() => this.#update());
+    this.model.onDidChangeContent(() => {
+      this.#update();
+      clearTimeout(this.#pause);
+      this.#pause = setTimeout(() => void this.#savePaused(), pauseMs);
+    });
   }
 
   release(): void {
@@ -67,17 +75,22 @@ export class OpenFile {
   }
 
   /** A save that is asked for during another one follows it. */
-  async save({ overwrite = false } = {}): Promise<void> {
+  async save({ overwrite = false, isQuiet = false } = {}): Promise<void> {
     if (!this.#state.isDirty && !this.#state.isSaving) return;
-    this.#nextSave = { overwrite };
+    this.#nextSave = { overwrite, isQuiet };
     if (this.#state.isSaving) return;
     this.#update({ isSaving: true });
     while (this.#nextSave && this.#state.isDirty) {
       const next = this.#nextSave;
       this.#nextSave = null;
-      await this.#write(next.overwrite).catch(showFailure);
+      await this.#write(next).catch(showFailure);
     }
     this.#update({ isSaving: false });
+  }
+
+  async #savePaused(): Promise<void> {
+    // In a conflict the user decides.
+    if (!this.#state.hasConflict) await this.save({ isQuiet: true });
   }
 
   /** Gives up the edits for what is on the disk. Undo brings them back. */
@@ -94,7 +107,7 @@ export class OpenFile {
     }
   }
 
-  async #write(overwrite: boolean): Promise<void> {
+  async #write({ overwrite, isQuiet }: { overwrite: boolean; isQuiet: boolean }): Promise<void> {
     const { appId, filePath } = this.#file;
     const { queryClient, texts } = this.#services;
     const editorText = this.model.getValue();
@@ -113,7 +126,7 @@ export class OpenFile {
     this.#base = { fileText: content, editorText };
     this.#update({ hasConflict: false });
     if (warning) showWarning(warning);
-    else showSuccess(texts.saved);
+    else if (!isQuiet) showSuccess(texts.saved);
   }
 
   /** The agent may have written the file since the user began to type. */
