@@ -2,8 +2,9 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
+import { recordChange } from "#host/apps/changes/record.ts";
 import { getAppMediaDir, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
-import { apps, db } from "#host/core/database/index.ts";
+import { apps, db, messages } from "#host/core/database/index.ts";
 import { startTestHost, type TestApp, writeFiles } from "#testing/host.ts";
 import { addAnswer, storedMessage, tag } from "../test-support/answers.ts";
 import { processFullResponseActions } from "./apply-response.ts";
@@ -109,6 +110,18 @@ test("applies the tags in the fixed order, whatever their order in the answer, a
     approvalState: "approved",
     commitHash: app.git("rev-parse", "HEAD"),
   });
+});
+
+test("names the chat whose uncommitted work goes into the commit", async () => {
+  const app = host.addApp();
+  const record = randomUUID();
+  const chatId = host.addChat(app.id, { title: "Prices" });
+  db.insert(messages).values({ chatId, role: "assistant", content: "", requestId: record }).run();
+  const place = { folder: app.folder, record };
+  await recordChange(place, ["prices.ts"], async () => app.write({ "prices.ts": "1" }));
+  const { result } = await apply(app, [write("a.ts")]);
+  expect(result).toEqual({ updatedFiles: true, extraFiles: ["prices.ts (Prices)"] });
+  expect(app.git("log", "--format=%s", "-1")).toMatch(/ extra files changed in other chats$/);
 });
 
 test("amends outside edits into the commit, and commits nothing for identical content", async () => {

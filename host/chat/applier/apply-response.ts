@@ -220,8 +220,11 @@ function applyToFiles(
 
       const commit = await writeInFolder(appId, "apply-response", () =>
         // At once: a host that was killed after its commit must not offer the answer again.
-        commitChanges(appPath, { ...changes, installed, sqlCount }, chatSummary, (commitHash) =>
-          markApproved(messageId, commitHash),
+        commitChanges(
+          { path: appPath, appId },
+          { ...changes, installed, sqlCount },
+          chatSummary,
+          (commitHash) => markApproved(messageId, commitHash),
         ),
       );
       scheduleCloudSandboxSync({

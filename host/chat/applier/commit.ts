@@ -15,6 +15,7 @@ import {
 } from "#host/git/index.ts";
 import { workspaceFile } from "#host/runner/pnpm/build-policy.ts";
 import type { FileChanges } from "./change-files.ts";
+import { nameChatsOf } from "./other-chats.ts";
 import { logger } from "./report.ts";
 
 export interface AppliedChanges extends FileChanges {
@@ -24,7 +25,7 @@ export interface AppliedChanges extends FileChanges {
 
 export interface Commit {
   commitHash: string;
-  /** Changed outside the answer, and amended into its commit. */
+  /** Changed by others than the answer, and amended into its commit. */
   extraFiles?: string[];
   extraFilesError?: string;
 }
@@ -34,11 +35,12 @@ export interface Commit {
  * when it changed nothing after all.
  */
 export async function commitChanges(
-  path: string,
+  app: { path: string; appId: number },
   changes: AppliedChanges,
   chatSummary: string | undefined,
   onCommitted: (commitHash: string) => void,
 ): Promise<Commit | undefined> {
+  const { path } = app;
   const { written, renamed, deleted } = changes;
   await assertNoConflictMarkers(path);
   // Only from the index: where case is ignored, the old name of a moved file may still find it.
@@ -60,7 +62,7 @@ export async function commitChanges(
   const commitHash = await gitCommit({ path, message });
   onCommitted(commitHash);
   logger.log(`Successfully committed changes: ${actions}`);
-  return { commitHash, ...(await amendOutsideChanges(path, message)) };
+  return { commitHash, ...(await amendOtherChanges(app, message)) };
 }
 
 function describeActions({
@@ -81,20 +83,25 @@ function describeActions({
     .join(", ");
 }
 
-async function amendOutsideChanges(path: string, message: string): Promise<Partial<Commit>> {
-  let extraFiles = await listUncommittedPaths({ path });
-  if (extraFiles.length > 0 && (await removeUnfinishedWrites(path))) {
-    extraFiles = await listUncommittedPaths({ path });
-  }
-  if (extraFiles.length === 0) return {};
+async function amendOtherChanges(
+  app: { path: string; appId: number },
+  message: string,
+): Promise<Partial<Commit>> {
+  const { path } = app;
+  let files = await listUncommittedPaths({ path });
+  if (files.length > 0 && (await removeUnfinishedWrites(path)))
+    files = await listUncommittedPaths({ path });
+  if (files.length === 0) return {};
+  const { names: extraFiles, isAllOurs } = await nameChatsOf(app.appId, files);
+  const origin = isAllOurs ? "changed in other chats" : "edited outside of Velkrin Studio";
   try {
     await gitStageAll({ path });
-    const amended = `${message} + extra files edited outside of Velkrin Studio`;
+    const amended = `${message} + extra files ${origin}`;
     const commitHash = await gitCommit({ path, message: amended, amend: true });
-    logger.log(`Amend commit with changes outside of Velkrin Studio: ${extraFiles.join(", ")}`);
+    logger.log(`Amend commit with other changes: ${extraFiles.join(", ")}`);
     return { commitHash, extraFiles };
   } catch (error) {
-    logger.error(`Failed to commit changes outside of Velkrin Studio: ${extraFiles.join(", ")}`);
+    logger.error(`Failed to commit other changes: ${extraFiles.join(", ")}`);
     return { extraFiles, extraFilesError: errorMessage(error) };
   }
 }

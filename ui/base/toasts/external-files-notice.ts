@@ -9,7 +9,7 @@ interface ExternalFiles {
   error?: string;
 }
 
-/** Tells of files that changed outside of the application and went into a commit of their own. */
+/** Tells of files that others than the answer have changed, and that went into its commit. */
 export function showExternalFilesCommitNotice({ files, error }: ExternalFiles): void {
   if (error) {
     showError(
@@ -17,7 +17,7 @@ export function showExternalFilesCommitNotice({ files, error }: ExternalFiles): 
     );
     getTelemetry().capture("extra-files:error");
   } else {
-    showWarning(phrase("home:base.toasts.filesChangedOutsideMorvint", { files: files.join("\n") }));
+    showWarning(phrase("home:base.toasts.otherFilesCommitted", { files: files.join("\n") }));
     getTelemetry().capture("extra-files:warning");
   }
 }

@@ -132,10 +132,9 @@ export const base = {
     copied: "Copied",
     copyErrorDetails: "Copy error details",
     errorDetails: "Error details",
-    errorCommittingFilesChanged:
-      "Error committing files {{files}} changed outside of Morvint Studio: {{error}}",
-    filesChangedOutsideMorvint:
-      "Files changed outside of Morvint Studio have automatically been committed:\n\n{{files}}",
+    errorCommittingFilesChanged: "Error committing the other changed files {{files}}: {{error}}",
+    otherFilesCommitted:
+      "Changes that were in no version yet have been committed along:\n\n{{files}}",
     inputRequired: "Input Required",
   },
   organization: "Organization {{slug}}",

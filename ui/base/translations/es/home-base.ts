@@ -160,9 +160,9 @@ export const base: Translation<typeof english> = {
     copyErrorDetails: "Copiar los detalles del error",
     errorDetails: "Detalles del error",
     errorCommittingFilesChanged:
-      "Error al confirmar los archivos {{files}} modificados fuera de Morvint Studio: {{error}}",
-    filesChangedOutsideMorvint:
-      "Los archivos modificados fuera de Morvint Studio se han confirmado automáticamente:\n\n{{files}}",
+      "Error al confirmar los demás archivos modificados {{files}}: {{error}}",
+    otherFilesCommitted:
+      "También se han confirmado cambios que aún no estaban en ninguna versión:\n\n{{files}}",
     inputRequired: "Se necesita tu respuesta",
   },
 };

@@ -146,9 +146,8 @@ export const base: Translation<typeof english> = {
     copyErrorDetails: "오류 세부 정보 복사",
     errorDetails: "오류 세부 정보",
     errorCommittingFilesChanged:
-      "Morvint Studio 밖에서 변경된 파일 {{files}}을(를) 커밋하는 중 오류 발생: {{error}}",
-    filesChangedOutsideMorvint:
-      "Morvint Studio 밖에서 변경된 파일을 자동으로 커밋했습니다:\n\n{{files}}",
+      "변경된 다른 파일 {{files}}을(를) 커밋하는 중 오류 발생: {{error}}",
+    otherFilesCommitted: "아직 어떤 버전에도 없던 변경 사항을 함께 커밋했습니다:\n\n{{files}}",
     inputRequired: "입력 필요",
   },
 };

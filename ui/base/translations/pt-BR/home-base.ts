@@ -153,9 +153,9 @@ export const base: Translation<typeof english> = {
     copyErrorDetails: "Copiar detalhes do erro",
     errorDetails: "Detalhes do erro",
     errorCommittingFilesChanged:
-      "Erro ao fazer commit dos arquivos {{files}} alterados fora do Morvint Studio: {{error}}",
-    filesChangedOutsideMorvint:
-      "Arquivos alterados fora do Morvint Studio receberam um commit automático:\n\n{{files}}",
+      "Erro ao fazer commit dos outros arquivos alterados {{files}}: {{error}}",
+    otherFilesCommitted:
+      "Alterações que ainda não estavam em nenhuma versão também receberam o commit:\n\n{{files}}",
     inputRequired: "Resposta necessária",
   },
 };

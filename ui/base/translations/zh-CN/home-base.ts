@@ -138,8 +138,8 @@ export const base: Translation<typeof english> = {
     copied: "已复制",
     copyErrorDetails: "复制错误详情",
     errorDetails: "错误详情",
-    errorCommittingFilesChanged: "提交在 Morvint Studio 之外更改的文件 {{files}} 时出错：{{error}}",
-    filesChangedOutsideMorvint: "在 Morvint Studio 之外更改的文件已自动提交：\n\n{{files}}",
+    errorCommittingFilesChanged: "提交其他已更改的文件 {{files}} 时出错：{{error}}",
+    otherFilesCommitted: "尚未包含在任何版本中的更改已一并提交：\n\n{{files}}",
     inputRequired: "需要输入",
   },
 };
