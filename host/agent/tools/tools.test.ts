@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { db, mcpServers, messages } from "#host/core/database/index.ts";
+import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import type { LocalService } from "#testing/services/server.ts";
@@ -21,7 +22,9 @@ const web: LocalService = {
   path: "/web",
   env: (url) => ({ MORVINT_WEB_SEARCH_URL: url }),
   respond: (_request, path) =>
-    new Response(pages[path]?.() ?? "Gone", { status: path in pages ? 200 : 404 }),
+    path === "/elsewhere"
+      ? Response.redirect("http://127.0.0.1:9/")
+      : new Response(pages[path]?.() ?? "Gone", { status: path in pages ? 200 : 404 }),
 };
 
 const server = serveForTests(web);
@@ -66,8 +69,12 @@ test("a turn lacks the tools that it could not use", () => {
 });
 
 describe("the web tools", () => {
-  const call = (name: string, input: object) =>
-    startTestTurn(host, host.addApp(), { chatMode: "ask" }).call(name, input);
+  function call(name: string, input: object, preview?: string) {
+    const app = host.addApp();
+    const proxy = { url: preview, originalUrl: "http://127.0.0.1:1" };
+    if (preview) runningApps.set(app.id, { proxy } as RunningApp);
+    return startTestTurn(host, app, { chatMode: "ask" }).call(name, input);
+  }
 
   test("web_search lists the first eight results", async () => {
     const lines = (await call("web_search", { query: "a & b" })).split("\n").slice(1, -1);
@@ -83,16 +90,27 @@ describe("the web tools", () => {
     ["web_fetch", "/missing", "Gone"],
   ])("%s reads %s", async (name, path, text) => {
     const url = `${server.url}/web${path}`;
-    expect(await call(name, { url })).toBe(markOutsideText(text, url));
+    expect(await call(name, { url }, server.url)).toBe(markOutsideText(text, url));
   });
 
   test("a long page is read in parts", async () => {
     const read = (offset?: number) =>
-      call("web_crawl", { url: `${server.url}/web/endless`, offset });
+      call("web_crawl", { url: `${server.url}/web/endless`, offset }, server.url);
     expect(await read()).toMatch(
       /\nx+\n\[Characters 0 to 99700 of \d+\. Read on with offset 99700/,
     );
     expect(await read(99_700)).toMatch(/Read on with offset 199400/);
+  });
+
+  test.each([
+    ["this machine", () => server.url],
+    ["this machine by another name", () => server.url.replace(/127\.0\.0\.1|localhost/, "0x7f.1")],
+    ["this machine, with encryption", () => server.url.replace("http:", "https:")],
+    ["a service of the cloud provider", () => "http://169.254.169.254/latest/meta-data"],
+    ["a page that redirects to this machine", () => `${server.url}/web/elsewhere`, true],
+  ])("%s is not reached", async (_title, url, isPreview = false) => {
+    const preview = isPreview ? server.url : "http://localhost:1";
+    expect(await call("web_fetch", { url: url() }, preview)).toContain("or in its network");
   });
 
   test("a local file is not fetched", async () => {

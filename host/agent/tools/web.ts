@@ -1,7 +1,9 @@
 import { z } from "zod";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
+import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
+import { getPublicPage } from "./public-page.ts";
 
 const defaultSearchAddress = "https://html.duckduckgo.com";
 const timeoutMs = 30_000;
@@ -21,10 +23,11 @@ export const webSearchTool = defineTool({
   input: z.object({ query: z.string() }),
   failure: ({ query = "" }) => `Error searching the web for "${query}"`,
   async run({ query }, call) {
-    const url = `${serviceAddress("webSearch") ?? defaultSearchAddress}/html/?q=${encodeURIComponent(query)}`;
-    const page = await fetchText(url, limits.page, call, {
-      "User-Agent": "Mozilla/5.0 (compatible; VelkrinStudio/1.0)",
-    });
+    const service = serviceAddress("webSearch") ?? defaultSearchAddress;
+    const url = `${service}/html/?q=${encodeURIComponent(query)}`;
+    const headers = { "user-agent": "Mozilla/5.0 (compatible; VelkrinStudio/1.0)" };
+    const ownOrigin = new URL(service).origin;
+    const page = await fetchText(url, limits.page, call, { headers, ownOrigin });
     const results = Array.from(page.matchAll(resultAnchor), ([, href = "", markup = ""]) => ({
       href: href.replaceAll("&amp;", "&"),
       title: markup.replace(tag, "").trim(),
@@ -83,23 +86,32 @@ export const webCrawlTool = defineTool({
 async function fetchText(
   url: string,
   maxLength: number,
-  { abortSignal }: ToolCall,
-  headers?: Record<string, string>,
+  { appId, abortSignal }: ToolCall,
+  { headers, ownOrigin }: { headers?: Record<string, string>; ownOrigin?: string } = {},
 ): Promise<string> {
   const timeout = AbortSignal.timeout(timeoutMs);
   const signal = abortSignal ? AbortSignal.any([abortSignal, timeout]) : timeout;
-  const { body } = await fetch(url, { headers, signal }).catch((error: unknown) => {
-    // Its own message is always "fetch failed".
-    throw error instanceof Error && error.cause instanceof Error && error.cause.message
-      ? error.cause
-      : error;
-  });
+  const isTrusted = (page: URL) => page.origin === ownOrigin || isPreviewOf(appId, page);
+  const response = await getPublicPage(url, { headers, signal, isTrusted });
   let text = "";
-  for await (const piece of body?.pipeThrough(new TextDecoderStream()) ?? []) {
+  for await (const piece of response.setEncoding("utf8")) {
     text += piece;
     if (text.length > maxLength) break;
   }
   return text;
+}
+
+const loopback = /^(localhost|127\.0\.0\.1|\[::1\])$/;
+
+/** Also under another name of this machine. */
+function isPreviewOf(appId: number, { hostname, port }: URL): boolean {
+  const { url, originalUrl } = runningApps.get(appId)?.proxy ?? {};
+  return [url, originalUrl].some((one) => {
+    const preview = one === undefined ? null : new URL(one);
+    return (
+      loopback.test(hostname) && loopback.test(preview?.hostname ?? "") && port === preview?.port
+    );
+  });
 }
 
 function partOf(text: string, maxLength: number, offset = 0): string {

@@ -303,7 +303,7 @@ describe("unsafe paths", () => {
     );
     await expect(copy(join(app.outside, "secret.txt"))).rejects.toThrow("only allowed within");
     await expect(copy(join(media, "link.png"))).rejects.toThrow("outside the app");
-    await expect(copy("out/secret.txt")).rejects.toThrow("outside the app directory");
+    await expect(copy("out/secret.txt")).rejects.toThrow("outside the app");
     expect(app.git("diff", "--cached", "--name-only")).toBe("public/a.png\npublic/b.png");
     expect(read(app, "public/a.png")).toBe("picture");
   });

@@ -1,0 +1,89 @@
+import { lookup } from "node:dns/promises";
+import { get as getPlainly, type IncomingMessage, type RequestOptions } from "node:http";
+import { get as getSecurely } from "node:https";
+import { BlockList, connect, isIP, isIPv6, type TcpNetConnectOpts } from "node:net";
+import { networkInterfaces } from "node:os";
+import { connect as encrypt, type ConnectionOptions } from "node:tls";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+
+const privateRanges = [
+  "0.0.0.0/8 10.0.0.0/8 100.64.0.0/10 127.0.0.0/8 169.254.0.0/16 172.16.0.0/12 192.168.0.0/16",
+  "198.18.0.0/15 224.0.0.0/3 ::/127 fc00::/7 fe80::/10 ff00::/8",
+].flatMap((ranges) => ranges.split(" "));
+
+const maxRedirects = 10;
+
+interface PageRequest {
+  headers?: Record<string, string> | undefined;
+  signal: AbortSignal;
+  /** For an address that may be on this machine or in its network. */
+  isTrusted(url: URL): boolean;
+}
+
+/**
+ * Requests a page for a model, whose wishes may come from a text that it has read. So nothing on this
+ * machine and in its network can be reached: whatever a name stands for is checked as it is connected.
+ */
+export async function getPublicPage(
+  address: string,
+  { headers, signal, isTrusted }: PageRequest,
+): Promise<IncomingMessage> {
+  let url = new URL(address);
+  for (let redirects = 0; ; redirects++) {
+    // What the fetch of browsers and of Node sends too. Some sites refuse requests without it.
+    const own = { accept: "*/*", "accept-encoding": "identity", "user-agent": "node", ...headers };
+    const options = { headers: own, signal, ...(!isTrusted(url) && (await publicOnly(url))) };
+    const response = await get(url, options);
+    const { location } = response.headers;
+    if (!location || !/^30[12378]$/.test(String(response.statusCode))) return response;
+    response.destroy();
+    if (redirects === maxRedirects) throw new Error("The page redirects too often.");
+    url = new URL(location, url);
+  }
+}
+
+function get(url: URL, options: RequestOptions): Promise<IncomingMessage> {
+  const request = url.protocol === "https:" ? getSecurely : getPlainly;
+  return new Promise((resolve, reject) => {
+    request(url, options, resolve).on("error", (error: NodeJS.ErrnoException) =>
+      reject(error.code === "ERR_IP_BLOCKED" ? notPublic(url) : error),
+    );
+  });
+}
+
+const notPublic = ({ host }: URL) =>
+  new VelkrinStudioError(
+    `${host} is on this computer or in its network. Only public pages and the app's own preview can be read.`,
+    ErrorKind.Precondition,
+  );
+
+async function publicOnly(url: URL): Promise<RequestOptions> {
+  const blockList = listPrivateAddresses();
+  if (process.env.NODE_USE_ENV_PROXY !== "1")
+    return {
+      // It would not pass the list on for an encrypted connection.
+      createConnection: (options) => {
+        const socket = connect({ ...(options as TcpNetConnectOpts), blockList });
+        if (url.protocol !== "https:") return socket;
+        const servername = isIP(url.hostname) ? "" : url.hostname;
+        return encrypt({ ...(options as ConnectionOptions), socket, servername });
+      },
+    };
+  // The user's proxy makes the connection, and may itself be on this machine.
+  const found = await lookup(url.hostname.replace(/^\[|\]$/g, ""), { all: true }).catch(() => []);
+  if (found.some((one) => blockList.check(one.address, one.family === 6 ? "ipv6" : "ipv4")))
+    throw notPublic(url);
+  return {};
+}
+
+function listPrivateAddresses(): BlockList {
+  const list = new BlockList();
+  const own = Object.values(networkInterfaces()).flatMap(
+    (all) => all?.map(({ cidr }) => cidr) ?? [],
+  );
+  for (const range of [...privateRanges, ...own.filter((cidr) => cidr !== null)]) {
+    const [address = "", prefix] = range.split("/");
+    list.addSubnet(address, Number(prefix), isIPv6(address) ? "ipv6" : "ipv4");
+  }
+  return list;
+}
