@@ -67,12 +67,6 @@ test("only host/base/project-folder.ts opens and changes the files of projects",
     "host/git/put-back.ts",
     "host/git/temporary-index.ts",
     "host/office/media/changes.ts",
-    // To be converted.
-    "host/agent/missions/guard-ledger.ts",
-    "host/agent/tools/files/",
-    "host/chat/applier/change-files.ts",
-    "host/chat/applier/dry-run.ts",
-    "host/chat/applier/write-text.ts",
   ];
   // These only look: at names, times and sizes. Folders harm nobody.
   const harmless =

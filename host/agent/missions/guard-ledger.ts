@@ -1,6 +1,5 @@
-import { readFile } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
-import type { AppEntry } from "#host/chat/applier/locate.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { ledgerRefusal } from "#host/chat/applier/mission-ledgers.ts";
 import { parseMissionLedger } from "./parse-ledger.ts";
 
@@ -8,14 +7,14 @@ const ledgerPath = /^\.morvint\/missions\/([^/]+)\/consensus\.md$/i;
 
 /** Agents add to a ledger. What the mission runs by, and the gates that hold them, stay. */
 export async function assertKeepsMission(
-  { relativePath, fullPath }: AppEntry,
+  folder: string,
+  path: string,
   content: string,
 ): Promise<void> {
-  const slug = ledgerPath.exec(relativePath)?.[1];
+  const slug = ledgerPath.exec(path)?.[1];
   if (slug === undefined) return;
-  const stored = await readFile(fullPath, "utf8").catch(() => content);
-  if (!isDeepStrictEqual(ownPart(stored, slug), ownPart(content, slug)))
-    throw ledgerRefusal(relativePath);
+  const stored = (await readProjectText(folder, path)) ?? content;
+  if (!isDeepStrictEqual(ownPart(stored, slug), ownPart(content, slug))) throw ledgerRefusal(path);
 }
 
 function ownPart(text: string, slug: string) {

@@ -1,10 +1,13 @@
-import { mkdir, readFile, rm, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { stat } from "node:fs/promises";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import {
+  readProjectText,
+  removeProjectEntry,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
 import * as tags from "../response-tags/parsers.ts";
 import { copyIntoApp } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
@@ -67,7 +70,7 @@ async function deleteFiles(paths: string[], { appPath, functions }: Context): Pr
   for (const path of paths) {
     const { relativePath, fullPath } = await locateRemovable(appPath, path);
     if (await findEntry(fullPath)) {
-      await rm(fullPath, { recursive: true });
+      await removeProjectEntry(appPath, relativePath);
       logger.log(`Successfully deleted file: ${fullPath}`);
       deleted.push(relativePath);
     } else {
@@ -133,7 +136,7 @@ async function editFiles(
         report.add("warning", `Skipped the edit of ${tag.path}`, edit.problem);
         return;
       }
-      await writeWholeFile(edit.fullPath, edit.content);
+      await writeProjectFile(appPath, edit.relativePath, edit.content);
       edited.push(edit.relativePath);
       functions.changed(
         edit.relativePath,
@@ -168,20 +171,17 @@ async function writeFiles(
   }));
   // When several tags write one file, the last one counts.
   const files = [...new Map(located.map((file) => [file.fullPath, file])).values()];
-  for (const folder of new Set(files.map(({ fullPath }) => dirname(fullPath)))) {
-    await mkdir(folder, { recursive: true });
-  }
   await mapConcurrently(files, writesAtOnce, async ({ relativePath, fullPath, content }) => {
     const former = await stat(fullPath).catch(() => null);
     const isNewer = former?.isFile() && former.mtimeMs > knownSince;
-    if (isNewer && (await readFile(fullPath, "utf8")) !== content)
+    if (isNewer && (await readProjectText(appPath, relativePath)) !== content)
       report.add(
         "warning",
         `${relativePath} had changed since the answer was begun, and was replaced`,
         "Undo the answer to get the replaced text back.",
       );
     // The stored answer holds the text as well.
-    await writeModelText(fullPath, content, { flushNew: false });
+    await writeModelText(appPath, relativePath, content, { flushNew: false });
     logger.log(`Successfully wrote file: ${fullPath}`);
   });
 

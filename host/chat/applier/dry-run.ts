@@ -1,7 +1,6 @@
-import { readFile } from "node:fs/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { type FileTag, parseFileChanges, parseRenameTags } from "../response-tags/parsers.ts";
 import { type AppEntry, locateFile } from "./locate.ts";
 import { logger } from "./report.ts";
@@ -67,13 +66,8 @@ export async function prepareEdit(
   text?: string,
 ): Promise<(AppEntry & { content: string }) | Unfit> {
   const file = await locateFile(appPath, path);
-  let original: string;
-  try {
-    original = text ?? (await readFile(file.fullPath, "utf8"));
-  } catch (error) {
-    if (isMissing(error)) return { problem: `Search-replace target file does not exist: ${path}` };
-    throw error;
-  }
+  const original = text ?? (await readProjectText(appPath, file.relativePath));
+  if (original === null) return { problem: `Search-replace target file does not exist: ${path}` };
   const { success, content, error } = applySearchReplaceBlocks(original, blocks);
   if (success) return { ...file, content };
   // The file's text stays out of the log, which bug reports carry: it may hold secrets.

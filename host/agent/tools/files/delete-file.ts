@@ -1,5 +1,5 @@
-import { rm } from "node:fs/promises";
 import { z } from "zod";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { locateUndoable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
@@ -19,7 +19,7 @@ export const deleteFileTool = defineTool({
       const { relativePath, fullPath } = await locateUndoable(folder, file_path);
       if (!(await findEntry(fullPath))) throw new Error(`${relativePath} does not exist.`);
       await assertHoldsNoMission(folder, { relativePath });
-      await rm(fullPath, { recursive: true, force: true });
+      await removeProjectEntry(folder, relativePath);
       return { paths: [relativePath], needsFullSync: true, result: `Deleted ${relativePath}.` };
     }),
 });

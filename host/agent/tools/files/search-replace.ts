@@ -1,13 +1,10 @@
 import { z } from "zod";
 import { applySearchReplaceBlock } from "#bridge/shared/response-tags/search-replace.ts";
-import { readFileWithinLimit } from "#host/apps/files/bounded-reader.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
 import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
-
-const maxBytes = 20 * 1024 * 1024;
 
 export const searchReplaceTool = defineTool({
   name: "search_replace",
@@ -23,17 +20,13 @@ export const searchReplaceTool = defineTool({
   failure: ({ file_path = "file" }) => `Error editing ${file_path}`,
   run: ({ file_path, search, replace }, call) =>
     changeFiles(call, async (folder) => {
-      const { relativePath, fullPath } = await locateFile(folder, file_path);
-      // The strict reader refuses a binary file, which writing it back as text would corrupt.
-      const file = { rootPath: folder, filePath: fullPath, displayPath: file_path };
-      const edit = applySearchReplaceBlock(
-        await readFileWithinLimit({ ...file, maxBytes }),
-        search,
-        replace,
-      );
+      const { relativePath } = await locateFile(folder, file_path);
+      const text = await readProjectText(folder, relativePath);
+      if (text === null) throw new ToolFailure(`File does not exist: ${file_path}`);
+      const edit = applySearchReplaceBlock(text, search, replace);
       if (!edit.success) throw new ToolFailure(`search_replace failed: Block 1: ${edit.error}`);
-      await assertKeepsMission({ relativePath, fullPath }, edit.content);
-      await writeWholeFile(fullPath, edit.content);
+      await assertKeepsMission(folder, relativePath, edit.content);
+      await writeProjectFile(folder, relativePath, edit.content);
       const result = `Applied edit to ${relativePath}.`;
       return { paths: [relativePath], knows: "the change", result };
     }),

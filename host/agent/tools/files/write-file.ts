@@ -1,5 +1,3 @@
-import { mkdir } from "node:fs/promises";
-import { dirname } from "node:path";
 import { z } from "zod";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
@@ -21,13 +19,11 @@ export const writeFileTool = defineTool({
   failure: ({ file_path = "file" }) => `Error writing ${file_path}`,
   run: ({ file_path, content }, call) =>
     changeFiles(call, async (folder) => {
-      const file = await locateFile(folder, file_path);
-      await assertKeepsMission(file, content);
-      const { relativePath, fullPath } = file;
+      const { relativePath } = await locateFile(folder, file_path);
+      await assertKeepsMission(folder, relativePath, content);
       const refusal = await describeUnseenText(call.knownFiles, folder, relativePath);
       if (refusal) throw new ToolFailure(refusal);
-      await mkdir(dirname(fullPath), { recursive: true });
-      await writeModelText(fullPath, content);
+      await writeModelText(folder, relativePath, content);
       return {
         paths: [relativePath],
         knows: "the text",
