@@ -2,6 +2,7 @@ import { cpSync, existsSync, statSync } from "node:fs";
 import { lstat, mkdir, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
+import { renamePath } from "#host/base/rename.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { linkProject } from "./copy-project.ts";
 import { withLeftoverNote } from "./leftovers.ts";
@@ -49,11 +50,23 @@ export async function moveProject({
       }),
     );
     // A linked folder keeps its content: only the link goes.
-    if ((await lstat(from)).isDirectory()) await discardPackagesInBackground(from);
+    if ((await lstat(from)).isDirectory()) {
+      await movePackages(from, to);
+      await discardPackagesInBackground(from);
+    }
     await discardFolder(from).catch((error: unknown) =>
       log.warn(`Error deleting old app directory ${from}:`, error),
     );
   });
+}
+
+/**
+ * Without them, the next start would install all packages again. It still does after a move to another
+ * disk, and on Windows, where they are linked to each other by their whole paths.
+ */
+async function movePackages(from: string, to: string): Promise<void> {
+  if (process.platform === "win32") return;
+  await renamePath(join(from, "node_modules"), join(to, "node_modules")).catch(() => {});
 }
 
 /**

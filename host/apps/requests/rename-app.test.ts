@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -12,7 +12,7 @@ const rename = (appId: number, appName: string, appPath: string, autoResolveConf
   host.window.request(appContracts.renameApp, { appId, appName, appPath, autoResolveConflicts });
 const inApps = (...path: string[]) => join(getAppsFolder(), ...path);
 
-test("an app moves to its new folder with everything but its packages", async () => {
+test("an app moves to its new folder with all that is in it", async () => {
   const files = { "src/a.ts": "1", "node_modules/x.js": "", ".git/refs/heads/node_modules": "" };
   const appId = host.addToAppsFolder("shop", files);
   symlinkSync("../elsewhere", inApps("shop", "link"));
@@ -22,6 +22,8 @@ test("an app moves to its new folder with everything but its packages", async ()
   expect(listAppFilesSync(inApps(), inApps())).toEqual(["store/link", "store/src/a.ts"]);
   expect(readFileSync(inApps("store", ".git", "refs", "heads", "node_modules"), "utf8")).toBe("");
   expect(readlinkSync(inApps("store", "link"))).toBe("../elsewhere");
+  // Else all packages would be installed again.
+  expect(existsSync(inApps("store", "node_modules", "x.js"))).toBe(true);
 });
 
 test("a new name alone touches no file", async () => {

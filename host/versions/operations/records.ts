@@ -24,12 +24,20 @@ export function unchangedResult(
   };
 }
 
+const packageFile = /(^|\/)(package\.json|package-lock\.json|pnpm-lock\.yaml)$/;
+
+/** `files` are those that the operation has changed, as far as it knows them. */
 export function appliedResult(
   app: AppRecord,
   notification: VersionOperationResult["notification"],
+  files: readonly string[] = [],
 ): VersionOperationResult {
-  // A local server reloads changed files by itself, but not a changed database address.
-  const needsRestart = readRuntimeMode() === "cloud" || Boolean(app.neonProjectId);
+  // A local server reloads changed files by itself, but not a changed database address, and a start
+  // installs the packages.
+  const needsRestart =
+    readRuntimeMode() === "cloud" ||
+    Boolean(app.neonProjectId) ||
+    files.some((file) => packageFile.test(file));
   return {
     ...unchangedResult(notification),
     repositoryOutcome: "target-applied",

@@ -9,6 +9,7 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
@@ -344,4 +345,27 @@ test("a chat continues from a message with the uncommitted code of that moment",
   });
   expect([read("a.txt"), read("b.txt"), createdChatId]).toEqual(["a", null, expect.any(Number)]);
   expect(app.git("show", "HEAD^:b.txt")).toBe("b");
+});
+
+test("an undo that changes the packages of a running app installs them", async () => {
+  const files = { "package.json": "{}", ".gitignore": "installs\nport\nserver.pid\n" };
+  const app = addRunnableApp(host, files, {
+    installCommand: "echo again >> installs",
+    startCommand: "node server.cjs $(cat port)",
+  });
+  await app.start();
+  await expect.poll(app.phase).toBe("ready");
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  const preview = await openPreview(host.window, app.id);
+  const write = { file_path: "package.json", content: '{ "dependencies": {} }' };
+  model.reply({ tools: { write_file: write } }, "Done.");
+  await chat.send("Add a package", { requestedChatMode: "local-agent" });
+  const { messages } = await chat.load();
+  await preview.run({
+    type: "UNDO",
+    chatId: chat.id,
+    messageId: messages.at(-1)!.id,
+    overwrite: false,
+  });
+  expect(app.read("installs")).toBe("again\nagain\n");
 });

@@ -111,7 +111,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const message = warnings.filter(Boolean).join("\n");
       const notification = message ? ({ kind: "warning", message } as const) : null;
       const result =
-        files.length > 0 ? appliedResult(app, notification) : unchangedResult(notification);
+        files.length > 0 ? appliedResult(app, notification, files) : unchangedResult(notification);
       return { ...result, affectedChatId: chatId };
     }),
   );
