@@ -48,6 +48,8 @@ const migrationPreviewSchema = z.object({
   /** What the statements leave as it is, and the user may have to do. */
   notes: z.array(z.string()),
   effects: z.array(rowEffectSchema),
+  /** The statements need the users of Neon Auth, which production does not have yet. */
+  activatesSignIn: z.boolean(),
   hasDataLoss: z.boolean(),
   warningReasons: z.array(migrationWarningReasonSchema),
   destructiveStatements: z.array(destructiveStatementSchema),

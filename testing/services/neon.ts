@@ -32,6 +32,13 @@ const emailConfig = {
   disable_sign_up: false,
 } satisfies Record<keyof api.NeonAuthEmailAndPasswordConfig, unknown>;
 
+/** What Neon Auth creates in the branch. */
+const authSchema = `
+  CREATE SCHEMA IF NOT EXISTS neon_auth;
+  CREATE TABLE IF NOT EXISTS neon_auth."user" (
+    id uuid PRIMARY KEY DEFAULT gen_random_uuid(), name text NOT NULL, email text NOT NULL UNIQUE
+  )`;
+
 const bodyOf = async <T>(request: Request) => (await request.json()) as T;
 
 /** Neon's management API and SQL endpoint. Each branch is a database of a real PostgreSQL. */
@@ -103,7 +110,9 @@ export class NeonService implements LocalService {
     },
     "GET /projects/*/branches/*": (_, project, id) => ({ branch: this.#branch(project, id) }),
     "DELETE /projects/*/branches/*": (_, project, id) => {
-      this.branches.delete(this.#branch(project, id).id);
+      if (this.#childrenOf(this.#branch(project, id)).length > 0)
+        throw new Refusal(422, "cannot delete branch that has children");
+      this.branches.delete(id);
     },
     "POST /projects/*/branches/*/restore": async (request, project, id) => ({
       branch: await this.#restore(this.#branch(project, id), await bodyOf(request)),
@@ -117,6 +126,7 @@ export class NeonService implements LocalService {
     "POST /projects/*/branches/*/auth": async (request, project, id) => {
       found((await bodyOf<api.EnableNeonAuthIntegrationRequest>(request)).auth_provider);
       this.#branch(project, id).auth = {};
+      await this.query(id, authSchema);
       return { base_url: `https://${id}.auth.test` };
     },
     "GET /projects/*/branches/*/auth/email_and_password": (_, project, id) => ({
@@ -140,6 +150,10 @@ export class NeonService implements LocalService {
   #branchesOf(project: string): LocalNeonBranch[] {
     found(this.projects.get(project));
     return [...this.branches.values()].filter(({ project_id }) => project_id === project);
+  }
+
+  #childrenOf({ id, project_id }: LocalNeonBranch): LocalNeonBranch[] {
+    return this.#branchesOf(project_id).filter(({ parent_id }) => parent_id === id);
   }
 
   #branch(project: string, id: string | null | undefined): LocalNeonBranch {
@@ -172,10 +186,19 @@ export class NeonService implements LocalService {
     const copy = source.history.get(request.source_timestamp ?? "");
     if (!copy)
       throw new Refusal(400, 'timestamp is before retention window; retention_window:"6h0m0s"');
-    if (request.preserve_under_name)
-      branch.parent_id = (await this.addBranch(branch, request.preserve_under_name)).id;
+    const children = this.#childrenOf(branch);
+    const { preserve_under_name: name } = request;
+    if (!name && (source === branch || children.length > 0))
+      throw new Refusal(400, "preserve_under_name is required");
+    let { parent_id } = branch;
+    if (name) {
+      const { project_id, database } = branch;
+      parent_id = (await this.#addBranch({ project_id, name, parent_id }, database)).id;
+      for (const child of children) child.parent_id = parent_id;
+    }
     branch.database = await this.postgres.createDatabase(copy);
-    return branch;
+    // Only for a moment is the branch itself a child of its former state.
+    return { ...branch, parent_id };
   }
 
   async #runSql(request: Request): Promise<Response> {

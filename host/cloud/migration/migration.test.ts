@@ -7,6 +7,7 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
+import { ensureNeonAuth } from "../neon/auth.ts";
 import { restoreNeonBranch } from "../neon/branches.ts";
 import { storeDbTimestampAtCurrentVersion } from "../neon/timestamps.ts";
 
@@ -71,7 +72,12 @@ test("renamed columns keep their values, also after development went back in tim
   const { timestamp } = await storeDbTimestampAtCurrentVersion({ appId: app.appId });
   expect(await develop(reuse("title", "name"))).toMatchObject([{ name: "text", title: null }]);
   const branch = { projectId: app.development.project_id, branchId: app.development.id };
-  await restoreNeonBranch({ ...branch, sourceBranchId: branch.branchId, timestamp });
+  await restoreNeonBranch({
+    ...branch,
+    sourceBranchId: branch.branchId,
+    timestamp,
+    preserveUnderName: "before",
+  });
   expect(await develop("SELECT 1")).toEqual([{ id: 1, title: "text", body: null }]);
 });
 
@@ -112,6 +118,21 @@ test("says which statement failed and why, and goes on after what is committed",
   await neon.query(app.production.id, "UPDATE notes SET body = 'text'");
   await app.migrate(preview);
   expect(await app.rows()).toEqual([{ id: 1, body: "text", mood: "bad" }]);
+});
+
+test("activates sign-in on production before tables refer to its users", async () => {
+  const app = await addApp("");
+  const branch = { projectId: app.development.project_id, branchId: app.development.id };
+  await ensureNeonAuth(branch);
+  await neon.query(
+    branch.branchId,
+    'CREATE TABLE orders (id int, buyer uuid REFERENCES neon_auth."user" (id))',
+  );
+  const preview = await app.preview();
+  expect([preview.activatesSignIn, app.production.auth]).toEqual([true, undefined]);
+  await app.migrate(preview);
+  expect(await neon.query(app.production.id, "TABLE orders")).toEqual([]);
+  expect(await app.preview()).toMatchObject({ activatesSignIn: false, statements: [] });
 });
 
 test("refuses a plan that is replaced, foreign, overtaken or old", async () => {

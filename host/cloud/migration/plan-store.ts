@@ -15,6 +15,8 @@ export interface MigrationPlan {
   target: MigrationTarget;
   development: NeonBranch;
   schema: SchemaMigrationPlan;
+  /** Before the first transaction. */
+  activatesSignIn: boolean;
 }
 
 const plans = new Map<string, MigrationPlan & { createdAt: number }>();

@@ -8,6 +8,7 @@ import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";
 import { deleteMigrationPlan, findMigrationPlan, storeMigrationPlan } from "./plan-store.ts";
 import { runOnProduction } from "./run-on-production.ts";
+import { activateSignIn, needsSignIn } from "./sign-in.ts";
 import { computeMigrationStatements, rememberMigratedTables } from "./statements.ts";
 import { findDatabases, readMigrationTarget, resolveMigrationTarget } from "./target.ts";
 
@@ -47,6 +48,7 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
   const { statements: classified, committedFirst, notes, effects } = schema;
   const statements = classified.map(({ sql }) => sql);
   const destructiveStatements = findDestructiveStatements(classified);
+  const activatesSignIn = await needsSignIn(statements, target);
   const transactions = [statements.slice(0, committedFirst), statements.slice(committedFirst)];
   const migrationId = storeMigrationPlan({
     appId,
@@ -54,6 +56,7 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
     target,
     development,
     schema,
+    activatesSignIn,
   });
   logger.info(
     `Migration preview ${migrationId} for app ${appId}: ${statements.length} statements, ${destructiveStatements.length} destructive`,
@@ -64,6 +67,7 @@ async function previewMigration(appId: number): Promise<MigrationPreview> {
     committedFirst,
     notes,
     effects,
+    activatesSignIn,
     destructiveStatements,
     hasDataLoss: destructiveStatements.length > 0,
     warningReasons: [...new Set(destructiveStatements.map(({ reason }) => reason))],
@@ -97,6 +101,11 @@ async function applyMigration(appId: number, migrationId: string) {
     );
   }
 
+  if (plan.activatesSignIn) {
+    await activateSignIn(target);
+    plan.activatesSignIn = false;
+    plan.target = await readMigrationTarget(target.projectId);
+  }
   while (transactions[0]) {
     await runOnProduction(target, transactions[0]);
     transactions.shift();

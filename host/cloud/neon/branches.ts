@@ -95,6 +95,22 @@ export async function restoreNeonBranch({
   return { parentId: restored.branch?.parent_id };
 }
 
+const preservedPrefix = "preserve_";
+
+export const preservedName = (version: string) => `${preservedPrefix}${version}-${Date.now()}`;
+
+/** Deletes what restores have left, without what somebody has branched off since. */
+export async function deletePreservedBranches(projectId: string, newest: string): Promise<void> {
+  const branches = await listNeonBranches(projectId);
+  const parents = new Set(branches.map(({ parent_id }) => parent_id));
+  for (const { id, name } of branches) {
+    if (!name.startsWith(preservedPrefix) || (parents.has(id) && id !== newest)) continue;
+    // Neon refuses it for a while.
+    const retry = { retryBranchWithChildError: id === newest };
+    await deleteNeonBranch({ projectId, branchId: id }, retry);
+  }
+}
+
 /** A branch that is gone already counts as deleted. */
 export async function deleteNeonBranch(
   branch: NeonBranch,

@@ -168,6 +168,13 @@ async function connect(app: AppRecord, rollback: Rollback, link: Partial<AppReco
   return autoInjectNeonEnvVars(app.id);
 }
 
+/** Old versions of the development branch are looked at in it. */
+export async function createPreviewBranch(appId: number, development: NeonBranch) {
+  const { branch } = await createChildBranch(await getNeonClient(), "preview", development);
+  updateApp(appId, { neonPreviewBranchId: branch.branchId });
+  return branch;
+}
+
 async function createChildBranch(client: NeonClient, name: string, parent: NeonBranch) {
   const created = await retryOnLocked(
     () => client.createBranch(name, parent),

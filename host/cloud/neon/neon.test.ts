@@ -139,7 +139,12 @@ test("an answer's SQL runs after its version is marked, each tag all or nothing"
     .all()
     .find(({ appId }) => appId === app.id);
   const restore = (timestamp: string) =>
-    restoreNeonBranch({ ...app.branch, sourceBranchId: app.branch.branchId, timestamp });
+    restoreNeonBranch({
+      ...app.branch,
+      sourceBranchId: app.branch.branchId,
+      timestamp,
+      preserveUnderName: `before ${timestamp}`,
+    });
   await restore(marked?.neonDbTimestamp ?? "");
   expect(await getNeonContext(app.branch)).toContain("## Tables\nNone yet.\n");
   expect(await restore("2001-01-01T00:00:00Z").catch(neonRetentionWindowText)).toBe("6 hours");

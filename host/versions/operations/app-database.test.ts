@@ -65,6 +65,16 @@ test("the database follows a preview, the return and a restore", async () => {
   const { message } = await preview.run({ type: "RESTORE", versionId: first });
   expect(message).toBe("Successfully restored to version (including database)");
   expect(await connection()).toEqual({ ...unchanged, hasOrders: false });
+
+  const { project_id } = found(neon.branches.get(development));
+  const branchNames = () =>
+    [...neon.branches.values()]
+      .filter((branch) => branch.project_id === project_id)
+      .map(({ name }) => name);
+  await vi.waitFor(() => expect(branchNames()).toEqual(["main", "development"]));
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
+  expect(branchNames()).toEqual(["main", "development", "preview"]);
 });
 
 test("an undo takes back the SQL of its answer, a redo runs it again, and other data stay", async () => {

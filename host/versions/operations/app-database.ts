@@ -6,7 +6,9 @@ import { createLogger } from "#host/base/logging.ts";
 import type { NeonBranch } from "#host/cloud/app-links.ts";
 import {
   deleteNeonBranch,
+  deletePreservedBranches,
   getNeonConnectionUri,
+  preservedName,
   restoreNeonBranch,
 } from "#host/cloud/neon/branches.ts";
 import { setDbPushDisabledEnv, writeDatabaseUrlEnv } from "#host/cloud/neon/env-vars.ts";
@@ -15,6 +17,8 @@ import {
   isNeonRetentionWindowError,
   neonRetentionWindowText,
 } from "#host/cloud/neon/errors.ts";
+import { createPreviewBranch } from "#host/cloud/neon/link.ts";
+import { statusOf } from "#host/cloud/rate-limit.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { type AppRecord, chats, db, messages, versions } from "#host/core/database/index.ts";
 
@@ -27,7 +31,7 @@ export class AppDatabase {
   readonly #appId: number;
   readonly #appPath: string;
   readonly #development: NeonBranch;
-  readonly #preview: NeonBranch | null;
+  #preview: NeonBranch | null;
 
   /** Null for an app without one. */
   static of(app: AppRecord): AppDatabase | null {
@@ -78,7 +82,13 @@ export class AppDatabase {
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
       const sourceBranchId = this.#development.branchId;
-      await restoreNeonBranch({ ...this.#preview, sourceBranchId, timestamp });
+      const goBack = () => restoreNeonBranch({ ...this.#preview!, sourceBranchId, timestamp });
+      await goBack().catch(async (error: unknown) => {
+        if (statusOf(error) !== 404) throw error;
+        // A restore has deleted it.
+        this.#preview = await createPreviewBranch(this.#appId, this.#development);
+        await goBack();
+      });
       await this.#connect(this.#preview);
       log.info(`App ${this.#appId} uses the preview branch, as of ${timestamp}`);
       return null;
@@ -121,7 +131,7 @@ export class AppDatabase {
       ...this.#development,
       sourceBranchId: this.#development.branchId,
       timestamp,
-      preserveUnderName: `preserve_${preRestoreHead}-${Date.now()}`,
+      preserveUnderName: preservedName(preRestoreHead),
     });
     // Later timestamps belong to data that no longer exist.
     db.update(versions)
@@ -134,11 +144,13 @@ export class AppDatabase {
       .where(and(inArray(messages.chatId, chatsOfApp), gt(messages.databaseTime, timestamp)))
       .run();
     if (!parentId) throw new VelkrinStudioError("Preserve branch ID not found", ErrorKind.NotFound);
-    // Not awaited: Neon refuses it for a while.
-    deleteNeonBranch(
-      { ...this.#development, branchId: parentId },
-      { retryBranchWithChildError: true },
-    ).catch((error: unknown) => log.error(`Failed to delete preserve branch ${parentId}:`, error));
+    const fail = (error: unknown) =>
+      log.error(`Failed to delete preserve branch ${parentId}:`, error);
+    // It belongs to the former state now, which could never be deleted because of it. The next
+    // preview creates it anew.
+    if (this.#preview) await deleteNeonBranch(this.#preview).catch(fail);
+    // Not awaited, since it takes a while.
+    deletePreservedBranches(this.#development.projectId, parentId).catch(fail);
   }
 
   /** When the data were last those of the version. */

@@ -36,6 +36,7 @@ export function useNeonConnection(appId: number | null) {
     branches: project.data?.branches ?? [],
     isLoadingBranches: project.isLoading,
     branchesError: project.error,
+    refetchBranches: project.refetch,
     emailPasswordConfig: emailConfig.data,
   };
 }

@@ -1,3 +1,4 @@
+import { afterEach, expect } from "vitest";
 import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
 import type {
   CheckedInput,
@@ -23,8 +24,15 @@ export class TestHost {
   readonly #listeners = new Set<{ channel: string; listener: HostBridgeListener }>();
   /** Each as its channel and input, oldest first. */
   readonly requests: [channel: string, input: unknown][] = [];
+  /** How often each request was refused. */
+  readonly #refused = new Map<string, number>();
 
   constructor() {
+    afterEach(() => {
+      const repeated = [...this.#refused].filter(([, count]) => count > 10);
+      this.#refused.clear();
+      expect(repeated, "A page repeats a failed request by itself").toEqual([]);
+    });
     const invoke = async (channel: string, input: unknown) => {
       this.requests.push([channel, input]);
       const handler = this.#handlers.get(channel);
@@ -54,7 +62,11 @@ export class TestHost {
   ): void {
     this.#handlers.set(contract.channel, async (sent) => {
       const input = contract.input.parse(sent) as CheckedInput<C>;
-      const result = await answer(input);
+      const result = await Promise.resolve(answer(input)).catch((error: unknown) => {
+        const request = `${contract.channel} ${JSON.stringify(input)}`;
+        this.#refused.set(request, (this.#refused.get(request) ?? 0) + 1);
+        throw error;
+      });
       const scopes = contract.invalidates?.(input, result) ?? [];
       const handled = contract.originHandles?.(input, result) ?? [];
       // The real host publishes after its reply, too.

@@ -13,6 +13,7 @@ import { render } from "vitest-browser-react";
 import { TooltipLayer } from "#ui/kit/tooltip.tsx";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { QueryInvalidationConsumer } from "../data/query-invalidations.ts";
+import { retryOnMount } from "../query-client.ts";
 import { testWindowSessionId } from "./test-host.ts";
 
 /** Renders a view with the providers of a window; `Page` is what the address shows. */
@@ -22,7 +23,9 @@ export async function renderInWindow(
     path = "/",
     Page,
     store = createStore(),
-    queryClient = new QueryClient({ defaultOptions: { queries: { retry: false } } }),
+    queryClient = new QueryClient({
+      defaultOptions: { queries: { retry: false, retryOnMount } },
+    }),
   }: {
     path?: string;
     Page?: FunctionComponent;

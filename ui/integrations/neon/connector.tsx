@@ -1,31 +1,20 @@
 import { isSupportedFrameworkApp } from "#bridge/shared/supported-framework.ts";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useNeonConnection } from "#ui/base/data/use-neon-connection.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
-import { useSettings } from "#ui/base/data/use-settings.ts";
-import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { FieldPlaceholder } from "../database/loading.tsx";
 import { SignInButtons } from "../database/sign-in-buttons.tsx";
-import { useSignIn } from "../database/use-sign-in.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { NeonLinkedProject } from "./linked-project.tsx";
 import { NeonProjectChooser } from "./project-chooser.tsx";
+import { useNeonSignIn } from "./use-neon-sign-in.ts";
 
 /** Connects the user's Neon account, and gives an app a project of it. */
 export function NeonConnector({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
-  const { refreshSettings } = useSettings();
-  const { app, refreshApp } = useApp(appId);
+  const { app } = useApp(appId);
   const { isConnected } = useNeonConnection(appId);
-  const signIn = useSignIn("neon", {
-    fakeConnect: () => ipcClient.neon.fakeConnect(),
-    async onConnected() {
-      showSuccess(t("integrations.neon.connectedSuccess"));
-      await refreshSettings();
-      await refreshApp();
-    },
-  });
+  const signIn = useNeonSignIn(appId);
 
   const title = t("integrations.neon.database");
   if (!app) {

@@ -1,4 +1,3 @@
-import { useQueryClient } from "@tanstack/react-query";
 import { ExternalLink, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
@@ -13,7 +12,6 @@ import { useNeonConnection } from "#ui/base/data/use-neon-connection.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { WebLink } from "#ui/shared/web-link.tsx";
 import { buildSettings } from "#ui/base/build-settings.ts";
-import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { FieldPlaceholder, LoadFailure, ProviderFailure } from "../database/loading.tsx";
 import type { SignIn } from "../database/use-sign-in.ts";
@@ -59,14 +57,16 @@ export function NeonLinkedProject({ app, signIn }: LinkedProjectProps) {
 
 function BranchSelect({ app: { id: appId, neonActiveBranchId }, signIn }: LinkedProjectProps) {
   const { t } = useTranslator("home");
-  const queryClient = useQueryClient();
-  const { branches, branchesError, isLoadingBranches } = useNeonConnection(appId);
+  const {
+    branches,
+    branchesError,
+    isLoadingBranches,
+    refetchBranches: retry,
+  } = useNeonConnection(appId);
   const { switchBranch } = useNeonChanges(appId);
   const selectable = branches.filter(({ type }) => type !== "preview");
 
   if (isLoadingBranches) return <FieldPlaceholder />;
-  const retry = () =>
-    queryClient.invalidateQueries({ queryKey: queryKeys.neon.project({ appId }) });
   if (branchesError) {
     return (
       <ProviderFailure error={branchesError} signIn={signIn} onRetry={retry}>

@@ -7,7 +7,9 @@ import { Status } from "#ui/kit/status.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MigrateToProductionPanel } from "../migration/migrate-to-production-panel.tsx";
 import { useBranchRoles } from "../migration/use-branch-roles.ts";
+import { ProviderFailure } from "../database/loading.tsx";
 import { IntegrationCard } from "../integration-card.tsx";
+import { useNeonSignIn } from "../neon/use-neon-sign-in.ts";
 import { BranchEnvVarsPanel } from "./branch-env-vars-panel.tsx";
 import { useBranchChoice } from "./use-branch-choice.ts";
 import { VercelSyncRow } from "./vercel-sync-row.tsx";
@@ -24,12 +26,15 @@ export function DatabaseBranchSelector({ app }: { app: AppDetails }) {
 
 function BranchSection({ app }: { app: AppDetails }) {
   const { t } = useTranslator("home");
-  const { isLoadingBranches, isProductionActive } = useBranchRoles(app);
+  const { isLoadingBranches, branchesError, refetchBranches, isProductionActive } =
+    useBranchRoles(app);
   const { choice, choose, isStoring } = useBranchChoice(app);
   const branchType = isProductionActive ? "production" : choice;
 
   if (isLoadingBranches)
     return <Status variant="busy">{t("integrations.database.loading")}</Status>;
+  if (branchesError)
+    return <BranchesFailure appId={app.id} error={branchesError} onRetry={refetchBranches} />;
   if (!branchType) return <BranchOptions disabled={isStoring} onChoose={choose} />;
   return (
     <>
@@ -52,6 +57,16 @@ function BranchSection({ app }: { app: AppDetails }) {
       )}
       <BranchEnvVarsPanel appId={app.id} branchType={branchType} />
     </>
+  );
+}
+
+function BranchesFailure(props: { appId: number; error: Error; onRetry: () => unknown }) {
+  const { t } = useTranslator("home");
+  const signIn = useNeonSignIn(props.appId);
+  return (
+    <ProviderFailure {...props} signIn={signIn}>
+      {t("integrations.neon.errorLoadingBranches", { message: props.error.message })}
+    </ProviderFailure>
   );
 }
 

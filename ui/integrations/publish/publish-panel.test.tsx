@@ -20,7 +20,22 @@ const host = new TestHost();
 const refuse = (message: string) => () => Promise.reject(new Error(message));
 const onNeon = { neonProjectId: "project", neonDevelopmentBranchId: "development" };
 
-async function openPanel(fields: Partial<AppDetails>) {
+const project = () => ({
+  projectId: "project",
+  projectName: "Shop",
+  orgId: "org",
+  branches: (["production", "development"] as const).map((type) => ({
+    type,
+    branchId: type,
+    branchName: type,
+    lastUpdated: "",
+  })),
+});
+
+async function openPanel(
+  fields: Partial<AppDetails>,
+  getProject: () => ReturnType<typeof project> | Promise<never> = project,
+) {
   const app = { id: 1, name: "My Shop", files: [], ...fields } as AppDetails;
   host.requests.length = 0;
   host.answer(appContracts.getApp, () => app);
@@ -28,17 +43,7 @@ async function openPanel(fields: Partial<AppDetails>) {
     ...defaultUserSettings(""),
     vercelAccessToken: { value: "token" },
   }));
-  host.answer(neonContracts.getProject, () => ({
-    projectId: "project",
-    projectName: "Shop",
-    orgId: "org",
-    branches: (["production", "development"] as const).map((type) => ({
-      type,
-      branchId: type,
-      branchName: type,
-      lastUpdated: "",
-    })),
-  }));
+  host.answer(neonContracts.getProject, getProject);
   const store = createStore();
   store.set(selectedAppIdAtom, app.id);
   const machines = new TestMachineHost(() =>
@@ -70,6 +75,17 @@ test("a pick shows before the host has stored it, and is taken back when it refu
   stored.reject(new Error("A recording holds the app"));
   await shows("Failed to save the choice of database");
   await shows("Which database should your published app use?");
+});
+
+test("a project that Neon refuses to show is asked for again only on request", async () => {
+  const { button, shows } = await openPanel(
+    { ...onNeon, selectedDatabaseBranchType: "production" },
+    refuse("Neon is not available"),
+  );
+  await shows("Failed to load branches: Neon is not available");
+  expect(host.take(neonContracts.getProject)).toHaveLength(1);
+  await button("Retry").click();
+  await expect.poll(() => host.take(neonContracts.getProject)).toHaveLength(1);
 });
 
 test("an app on the production branch has no choice, and its secrets are masked again on closing", async () => {
@@ -119,6 +135,7 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
       { kind: "converts", object: '"price" of "a"', isKnown: true, examples: [["30.00", "3000"]] },
       { kind: "converts", object: '"paid" of "a"', isKnown: false, examples: [["true", null]] },
     ],
+    activatesSignIn: true,
     notes: [],
     hasDataLoss: true,
     warningReasons: ["drop_table"],
@@ -132,6 +149,7 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
   await shows('"paid" of "a": true becomes nothing');
   await expect.element(button("I understand, continue")).toBeDisabled();
   await screen.getByRole("checkbox", { name: "These values are right" }).click();
+  await shows(/^Sign-in with Neon Auth is activated on production first/);
   await shows(/^The first statement runs on its own/);
   const marks = screen.getByRole("img", { name: "May lose data" }).elements();
   expect(marks.map((mark) => mark.closest("li")?.textContent)).toEqual(["DROP TABLE b"]);

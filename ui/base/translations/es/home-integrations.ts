@@ -439,6 +439,8 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "Puede perder datos",
       reviewAdvisory:
         "Las instrucciones que pueden perder datos llevan un icono de advertencia y se resaltan en rojo. La detección es aproximada, así que revisa todas las instrucciones.",
+      activatesSignIn:
+        "Antes se activa en producción el inicio de sesión con Neon Auth, porque estas tablas hacen referencia a sus usuarios.",
       effects: {
         becomes: "{{from}} pasa a ser {{to}}",
         nothing: "nada",

@@ -435,6 +435,8 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "Pode perder dados",
       reviewAdvisory:
         "As instruções que podem perder dados têm um ícone de aviso e destaque em vermelho. A detecção é aproximada, então revise todas as instruções.",
+      activatesSignIn:
+        "Antes, o login com o Neon Auth é ativado em produção, porque estas tabelas se referem aos usuários dele.",
       effects: {
         becomes: "{{from}} passa a ser {{to}}",
         nothing: "nada",

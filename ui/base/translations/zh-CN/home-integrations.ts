@@ -418,6 +418,7 @@ export const integrations: Translation<typeof english> = {
       destructiveStatementLabel: "可能丢失数据",
       reviewAdvisory:
         "可能丢失数据的语句带有警告图标和红色高亮。此检测并不精确，请检查每一条语句。",
+      activatesSignIn: "这些表引用了 Neon Auth 的用户，因此会先在生产环境中启用 Neon Auth 登录。",
       effects: {
         becomes: "{{from}} 变为 {{to}}",
         nothing: "空",
