@@ -1,3 +1,5 @@
+import { lstatSync } from "node:fs";
+import { join, posix } from "node:path";
 import { locateEntry } from "#host/base/project-folder.ts";
 import { fromAppRoot } from "../files/from-app-root.ts";
 import { writeInFolder } from "../work-in-folder.ts";
@@ -25,14 +27,22 @@ export function writeForTurn<T>(
   );
 }
 
-/** The real places: of a link, its own and the one that it leads to. */
+/** The real places; of a link, its own and the one that it leads to. */
 async function locateAll(folder: string, places: readonly string[]): Promise<string[]> {
-  const located = places.flatMap((place) =>
-    [true, false].map(async (followFinalSymlink) => {
-      const options = { followFinalSymlink };
-      return (await locateEntry(folder, fromAppRoot(folder, place), options)).relativePath;
-    }),
-  );
+  const parents = new Map<string, Promise<string>>();
+  const locateParent = async (path: string) =>
+    path === "." ? "" : `${(await locateEntry(folder, path)).relativePath}/`;
+  const located = places.map(async (place) => {
+    const path = posix.normalize(fromAppRoot(folder, place).replaceAll("\\", "/"));
+    if (/^\.\.?(\/|$)/.test(path)) throw new Error(`${place} is not in the project`);
+    const parent = posix.dirname(path);
+    // An answer may write thousands of files.
+    const above = parents.get(parent) ?? locateParent(parent);
+    parents.set(parent, above);
+    const own = (await above) + posix.basename(path);
+    const isLink = lstatSync(join(folder, own), { throwIfNoEntry: false })?.isSymbolicLink();
+    return isLink ? [own, (await locateEntry(folder, own)).relativePath] : [own];
+  });
   // The change itself refuses a path that leads elsewhere.
   const found = await Promise.allSettled(located);
   return [...new Set(found.flatMap((one) => ("value" in one ? one.value : [])))];

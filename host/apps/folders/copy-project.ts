@@ -28,7 +28,7 @@ export async function copyProject(
 ): Promise<void> {
   const filter = without(withHistory ? ["node_modules"] : ["node_modules", ".git"]);
   await repeatProject(await realpath(source), target, filter, { placeFile: copy });
-  await dropForeignRepository(target);
+  await settleRepository(target);
 }
 
 /** As `copyProject` with its history, but also without what the `.gitignore` files rule out. */
@@ -37,7 +37,7 @@ export async function copyAppTree(source: string, target: string): Promise<void>
   await mkdir(join(target, ".."), { recursive: true });
   const filter = withoutIgnored(await addRulesOf(root, []));
   await repeatProject(root, target, filter, { placeFile: copy, resolvesInnerLinks: true });
-  await dropForeignRepository(target);
+  await settleRepository(target);
 }
 
 /**
@@ -50,10 +50,15 @@ export async function linkProject(source: string, target: string): Promise<void>
   else await repeatProject(source, target, without(["node_modules"]), { placeFile: linkOrCopy });
 }
 
-/** A submodule or worktree is copied as a pointer only: the copy would change the original. */
-async function dropForeignRepository(folder: string): Promise<void> {
+/**
+ * Drops a submodule's or a worktree's pointer: the copy would change the original. In a repository, git
+ * would read every file again at each status, since the times of the copies are new.
+ */
+async function settleRepository(folder: string): Promise<void> {
   const git = join(folder, ".git");
-  if ((await lstat(git).catch(() => null))?.isDirectory() === false) await rm(git);
+  const status = await lstat(git).catch(() => null);
+  if (status?.isDirectory()) await runGit(["update-index", "-q", "--refresh"], folder);
+  else if (status) await rm(git);
 }
 
 /** Decides on the entries of one folder that git does not track. */

@@ -13,7 +13,7 @@ import { copyIntoApp } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
 import type { EdgeFunctionSync } from "./edge-functions.ts";
 import { createFileLocator, locateFile, locateRemovable } from "./locate.ts";
-import { assertHoldsNoMission } from "./mission-ledgers.ts";
+import { assertHoldsNoMission, hasMissions } from "./mission-ledgers.ts";
 import { type ApplyReport, logger } from "./report.ts";
 import { writeModelText } from "./write-text.ts";
 
@@ -59,6 +59,8 @@ export async function changeFiles(response: string, context: Context): Promise<F
 
 /** Other paths that no answer may change fail at their own step. */
 export async function assertKeepsMissions(response: string, appPath: string): Promise<void> {
+  // An answer may write thousands of files, and few apps have a mission.
+  if (!(await hasMissions(appPath))) return;
   for (const path of listReplacedPaths(response)) {
     const entry = await locateFile(appPath, path).catch(() => undefined);
     if (entry) await assertHoldsNoMission(appPath, entry);

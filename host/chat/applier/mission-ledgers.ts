@@ -10,6 +10,11 @@ export const ledgerRefusal = (path: string) =>
     ErrorKind.Precondition,
   );
 
+const missions = ".morvint/missions";
+
+export const hasMissions = async (appPath: string) =>
+  (await readdir(join(appPath, missions)).catch(() => [])).length > 0;
+
 /**
  * For an entry that is to be deleted, moved or replaced: it may be a ledger, or hold some. An agent
  * could otherwise free itself of the approvals that hold it.
@@ -18,7 +23,6 @@ export async function assertHoldsNoMission(
   appPath: string,
   { relativePath }: Pick<AppEntry, "relativePath">,
 ): Promise<void> {
-  const missions = ".morvint/missions";
   for (const slug of await readdir(join(appPath, missions)).catch(() => [])) {
     const ledger = `${missions}/${slug}/consensus.md`;
     // Many disks take both spellings for the same.
