@@ -35,7 +35,7 @@ test("a mission waits for an approval, is paused and resumed, and goes on after 
 
   await button(column(page, "Chats"), /Lead-Strategist/).waitFor();
   await button(page, "Review Approval").click();
-  await page.getByText("Lead-Strategist requested destructive_fs.").waitFor();
+  await page.getByText("Lead-Strategist wants to delete files or data.").waitFor();
   const afterRejection = model.stream("Thinking");
   await button(page, "Reject").click();
   await afterRejection.requested;

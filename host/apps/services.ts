@@ -16,6 +16,8 @@ export interface AppServices {
   /** Ends all that a quit ends, in every subsystem. The host can only start again after that. */
   endEverything(): Promise<void>;
   cloud: AppCloud;
+  /** What a new file of this name holds: an office program refuses one that is empty. */
+  newFileContent(path: string): Promise<string | Uint8Array>;
 }
 
 /** The development servers of apps. */

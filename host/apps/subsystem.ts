@@ -37,7 +37,7 @@ export function createAppsSubsystem(
   return {
     registerHandlers() {
       registerAppHandlers(services);
-      registerFileManagerHandlers(sandboxes);
+      registerFileManagerHandlers(services);
       registerSymlinkHandlers();
       registerCustomAppsFolderHandlers(shell);
       registerProblemsHandlers(typeChecks);

@@ -86,6 +86,7 @@ export function createSubsystems(shell: () => Shell) {
     },
     servers: runner.servers,
     sandboxes: runner.sandboxes,
+    newFileContent: office.newFileContent,
     toolchain: runner.toolchain,
     cloud: cloud.apps,
     turns: appTurns,

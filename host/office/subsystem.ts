@@ -1,6 +1,7 @@
-import type { BackgroundWork } from "#host/apps/services.ts";
+import type { AppServices, BackgroundWork } from "#host/apps/services.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
+import { emptyOfficeFile, officeKindOf } from "./documents/codec/index.ts";
 import { registerOfficeFileHandlers } from "./documents/requests/index.ts";
 import { registerImageGenerationWaitHandler } from "./image-generation/operations.ts";
 import { createImageGenerationWork } from "./image-generation/background-work.ts";
@@ -10,7 +11,7 @@ import { registerSkillHandlers } from "./skills/requests.ts";
 /** Office documents, skills, generated images and the media library. */
 export function createOfficeSubsystem(services: {
   shell: () => Pick<Shell, "openPath">;
-}): Subsystem & { imageJobs: BackgroundWork } {
+}): Subsystem & { imageJobs: BackgroundWork; newFileContent: AppServices["newFileContent"] } {
   const { machine, operations, work } = createImageGenerationWork();
   return {
     registerHandlers() {
@@ -21,5 +22,9 @@ export function createOfficeSubsystem(services: {
     },
     machines: [machine],
     imageJobs: work,
+    async newFileContent(path) {
+      const kind = officeKindOf(path);
+      return kind ? emptyOfficeFile(kind) : "";
+    },
   };
 }

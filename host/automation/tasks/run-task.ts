@@ -7,6 +7,7 @@ import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { dispatchScheduledTaskTurn } from "#host/chat/turns/dispatch.ts";
+import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { chats, db, mcpServers, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { createRunChat, waitForAnswer } from "../run-chat.ts";
@@ -152,13 +153,26 @@ function recordFailure(taskId: number, error: unknown): void {
   updateTaskIfExists(taskId, { lastStatus: "failed", lastResultSummary: errorMessage(error) });
 }
 
+const maxTries = 12;
+
+/** The chat of a run that no model has answered, where the next try can go on. */
+export function findUnansweredChat({ lastChatId, lastStatus }: TaskRow): number | undefined {
+  if (lastChatId === null || lastStatus !== "failed" || findLastAnswer(lastChatId))
+    return undefined;
+  const isTry = and(eq(messages.chatId, lastChatId), eq(messages.role, "user"));
+  const tries = db.select({ id: messages.id }).from(messages).where(isTry).all().length;
+  return tries > 0 && tries < maxTries ? lastChatId : undefined;
+}
+
 async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {
   const { botType, title, modelSelection } = task;
-  const chatId = await createRunChat({
-    appId,
-    title: `[${botType.toUpperCase()}] ${title}`,
-    initialChatMode: "local-agent",
-  });
+  const chatId =
+    findUnansweredChat(task) ??
+    (await createRunChat({
+      appId,
+      title: `[${botType.toUpperCase()}] ${title}`,
+      initialChatMode: "local-agent",
+    }));
   if (modelSelection) db.update(chats).set({ modelSelection }).where(eq(chats.id, chatId)).run();
   signal?.throwIfAborted();
   const prompt = composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? []));

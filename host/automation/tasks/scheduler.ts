@@ -4,7 +4,7 @@ import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { db, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { hasPassed, RecurringPass } from "../recurring-pass.ts";
 import { findTask } from "./records.ts";
-import { runTask } from "./run-task.ts";
+import { findUnansweredChat, runTask } from "./run-task.ts";
 
 const log = createLogger("task_scheduler");
 
@@ -17,6 +17,14 @@ export function isTaskDue(
   if (scheduleMinutes === null || scheduleMinutes <= 0) return false;
   return hasPassed(scheduleMinutes * 60_000, lastRunAt, now);
 }
+
+const retryMs = 60 * 60_000;
+
+/** A run that reached no model has cost nothing, and a weekly one would else be lost for the week. */
+const mayTryAgain = (task: TaskRow): boolean =>
+  task.lastStatus === "failed" &&
+  hasPassed(retryMs, task.lastRunAt) &&
+  findUnansweredChat(task) !== undefined;
 
 export const createTaskScheduler = (): RecurringPass => new RecurringPass(runDueTasks, log);
 
@@ -31,7 +39,8 @@ async function runDueTasks(stopped: AbortSignal): Promise<void> {
     if (stopped.aborted) return;
     // The runs before may have waited for their apps, and the user has changed this one meanwhile.
     const task = findTask(id);
-    if (!task?.enabled || !isTaskDue(task, Date.now()) || isAtWork(task)) continue;
+    if (!task?.enabled || isAtWork(task)) continue;
+    if (!isTaskDue(task, Date.now()) && !mayTryAgain(task)) continue;
     await runTask(id, { signal: stopped }).catch((error: unknown) =>
       log.error(`Scheduled task ${id} failed:`, error),
     );

@@ -88,7 +88,18 @@ test("a scheduled run whose turn fails after its start reads as failed, and wait
   await expect
     .poll(() => loadTask(id))
     .toMatchObject({ lastStatus: "failed", lastResultSummary: expect.stringContaining("Bad key") });
-  expect(isTaskDue(loadTask(id), Date.now())).toBe(false);
+  const { lastChatId } = loadTask(id);
+  await createTaskScheduler().run();
+  expect(model.requests).toHaveLength(1);
+
+  // No model has answered, so it is tried again within the day, in the same chat.
+  updateTask(id, { scheduleMinutes: 7 * 24 * 60, lastRunAt: new Date(Date.now() - 3_600_000) });
+  model.reply("All is well");
+  await createTaskScheduler().run();
+  await waitForChatActorIdle(lastChatId!);
+  expect(loadTask(id)).toMatchObject({ lastStatus: "completed", lastChatId });
+  await createTaskScheduler().run();
+  expect(model.requests).toHaveLength(2);
 });
 
 test("a scheduled run waits until the one before has ended", async () => {

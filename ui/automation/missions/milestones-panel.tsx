@@ -6,7 +6,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { revealAll } from "#ui/shared/user-input/consent-preview.ts";
+import { readableCall, revealAll } from "#ui/shared/user-input/consent-preview.ts";
 import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
 import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -27,6 +27,13 @@ const marks = {
   },
   todo: { label: phrase("home:automation.missions.toDo"), icon: <Circle className="text-3" /> },
 };
+
+const askedCategories = [
+  "external_communication",
+  "git_push",
+  "financial_spend",
+  "destructive_fs",
+] as const;
 
 export function MilestonesPanel({ mission }: { mission: MissionView }) {
   const { t } = useTranslator("home");
@@ -98,7 +105,8 @@ function Approval({
   mission: MissionView;
   approval: MissionPendingApproval;
 }) {
-  const approval = revealAll(asked);
+  const approval = revealAll({ ...asked, command: asked.command && readableCall(asked.command) });
+  const category = askedCategories.find((each) => each === approval.actionCategory);
   const { t } = useTranslator("home");
   const decide = useAction(
     (decision: "approved" | "rejected") =>
@@ -118,9 +126,13 @@ function Approval({
       stripe="accent"
       className="mt-2 flex flex-col gap-2 border-accent-line bg-accent-wash p-3"
     >
-      <p className="font-medium">{approval.summary}</p>
+      <p className="font-medium">
+        {category
+          ? t(`automation.missions.asks.${category}`, { bot: approval.requestingBot })
+          : approval.summary}
+      </p>
       {approval.command && (
-        <code className="rounded-2 border bg-paper px-2 py-1 font-mono text-code wrap-anywhere select-text">
+        <code className="rounded-2 border bg-paper px-2 py-1 font-mono text-code wrap-anywhere whitespace-pre-wrap select-text">
           {approval.command}
         </code>
       )}

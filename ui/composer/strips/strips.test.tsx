@@ -87,7 +87,10 @@ test("a command is shown as a line that keeps its arguments apart, unless that w
     String.raw`sh -c 'echo '\''a b'\''' ''`,
   );
   const longer = JSON.stringify({ ...command, env: { PATH: "/tmp" } });
-  expect(readablePreview(longer).text).toBe(longer);
+  expect(readablePreview(longer).text).toContain('env: {\n    "PATH": "/tmp"');
+  expect(readablePreview('{"file_path":"a.txt","content":"b\\nfile path: c"}').text).toBe(
+    "file path: a.txt\ncontent: b\n  file path: c",
+  );
 });
 
 test("names that are written from right to left keep their places in a command", async () => {

@@ -21,8 +21,9 @@ export function readablePreview(preview: string): {
   note?: Phrase;
   warning?: Phrase;
 } {
-  const { data } = commandPreview.safeParse(parseJson(preview));
-  if (!data) return { text: preview };
+  const input = parseJson(preview);
+  const { data } = commandPreview.safeParse(input);
+  if (!data) return { text: isRecord(input) ? inWords(input) : preview };
   return {
     text: commandLine([data.command, ...data.args]),
     note: phrase("home:shared.userInput.inAtMostS", {
@@ -33,6 +34,25 @@ export function readablePreview(preview: string): {
       warning: phrase("home:shared.userInput.notKept", { files: data.notKept.join(", ") }),
     }),
   };
+}
+
+/** Each field of a call in its own lines. A single one needs no name. */
+function inWords(input: Record<string, unknown>): string {
+  const fields = Object.entries(input).map(([name, value]) => {
+    const text = typeof value === "string" ? value : JSON.stringify(value, null, 2);
+    // Indented, so that no line of a text looks like a field of its own.
+    return { name: name.replaceAll("_", " "), text: text.replaceAll("\n", "\n  ") };
+  });
+  const [first, ...others] = fields;
+  if (first && others.length === 0) return first.text;
+  return fields.map(({ name, text }) => `${name}: ${text}`).join("\n");
+}
+
+/** A call that a mission's ledger keeps, such as `delete_file({"file_path":"a.txt"})`. */
+export function readableCall(call: string): string {
+  const [, , input = ""] = /^([\w.-]+)\((.*)\)$/s.exec(call) ?? [];
+  const parsed = parseJson(input);
+  return isRecord(parsed) ? inWords(parsed) : call;
 }
 
 /** One argument a line: where a program will be started again and again, each one counts. */

@@ -18,7 +18,7 @@ const OfficeSheets = lazy(() => import("./office-sheets.tsx"));
 export function OfficeFileCard({ properties: { path } }: CardInput) {
   const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
-  const { data: file } = useQuery({
+  const { data: file, error } = useQuery({
     queryKey: queryKeys.appFiles.officeTree({ appId: appId ?? 0, filePath: path ?? "" }),
     queryFn:
       appId === null || !path
@@ -40,7 +40,14 @@ export function OfficeFileCard({ properties: { path } }: CardInput) {
           {file ? (
             <OfficePreview data={file.data} />
           ) : (
-            <ToolCardNote>{t("transcript.cards.loadingPreview")}</ToolCardNote>
+            <ToolCardNote>
+              {error?.message ??
+                t(
+                  file === null
+                    ? "transcript.cards.fileIsDeleted"
+                    : "transcript.cards.loadingPreview",
+                )}
+            </ToolCardNote>
           )}
         </div>
       </ToolCardBody>

@@ -7,7 +7,10 @@ import { temporaryProjects } from "../../test-support/test-projects.ts";
 import { registerFileManagerHandlers } from "./index.ts";
 
 const projects = temporaryProjects();
-registerFileManagerHandlers({ scheduleCloudSandboxSync: () => {} });
+registerFileManagerHandlers({
+  sandboxes: { scheduleCloudSandboxSync: () => {} },
+  newFileContent: async () => "",
+});
 const window = new TestWindow();
 const { importExternalFiles, createFile, createFolder, deletePaths, copyPaths, movePaths } =
   fileManagerContracts;

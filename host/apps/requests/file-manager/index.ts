@@ -1,4 +1,4 @@
-import type { CloudSandboxSync } from "../../services.ts";
+import type { AppServices } from "../../services.ts";
 import { registerCopyPaths } from "./copy-paths.ts";
 import { registerCreateFile } from "./create-file.ts";
 import { registerCreateFolder } from "./create-folder.ts";
@@ -8,10 +8,13 @@ import { registerMovePaths } from "./move-paths.ts";
 import { createProjectChanger } from "./project.ts";
 
 /** Handles the requests by which a user manages the files of a project. */
-export function registerFileManagerHandlers(sandboxes: CloudSandboxSync): void {
+export function registerFileManagerHandlers({
+  sandboxes,
+  newFileContent,
+}: Pick<AppServices, "sandboxes" | "newFileContent">): void {
   const changeProject = createProjectChanger(sandboxes);
   registerImportExternalFiles(changeProject);
-  registerCreateFile(changeProject);
+  registerCreateFile(changeProject, newFileContent);
   registerCreateFolder(changeProject);
   registerDeletePaths(changeProject);
   registerCopyPaths(changeProject);

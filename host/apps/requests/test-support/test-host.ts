@@ -34,6 +34,7 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
     },
     backgroundWork: [],
     endEverything: done,
+    newFileContent: async () => "",
     cloud: {
       deleteTestUser: async () => true,
       deleteTestBranch: async () => true,

@@ -60,6 +60,13 @@ export const officeParsers = {
   pptx: parseOfficePresentation,
 };
 
+/** A presentation has one slide, as when its program begins a new one. */
+export function emptyOfficeFile(kind: OfficeKind): Promise<Uint8Array> {
+  if (kind === "docx") return generateOfficeDocument({ sections: [{ children: [] }] });
+  if (kind === "xlsx") return generateOfficeWorkbook({ worksheets: [] });
+  return generateOfficePresentation({ slides: [{ children: [] }] });
+}
+
 /** By the extension, in any case. */
 export function officeKindOf(path: string): OfficeKind | undefined {
   return officeKinds.find((kind) => path.toLowerCase().endsWith(`.${kind}`));

@@ -3,9 +3,11 @@ import { readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
+import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { officeContracts } from "#bridge/contracts/office.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { startTestHost } from "#testing/host.ts";
+import { validationErrors } from "../test-support/office-files.ts";
 
 const { getFileVersion, parseFile, writeDocxFile, writeXlsxFile } = officeContracts;
 const host = startTestHost();
@@ -27,6 +29,15 @@ test("a tree is written into a new folder, staged, and can be read and written a
     encoding: "utf8",
   });
   expect(status).toBe("A  reports/2024/Sales.XLSX\n");
+});
+
+test.each(["docx", "xlsx", "pptx"] as const)("a new %s file opens", async (kind) => {
+  const app = host.addApp({});
+  const path = `new.${kind}`;
+  await host.window.request(fileManagerContracts.createFile, { appId: app.id, path });
+  const parsed = await host.window.request(parseFile, { appId: app.id, relPath: path });
+  expect(parsed?.kind).toBe(kind);
+  expect(await validationErrors(readFileSync(join(app.folder, path)), kind)).toEqual([]);
 });
 
 test("results that a file calls outdated are calculated again, and saved ones count", async () => {

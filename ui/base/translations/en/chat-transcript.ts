@@ -102,6 +102,7 @@ export const transcript = {
     absolutePathOs: "Absolute path (OS):",
     loadingPreview: "Loading preview…",
     emptyDocument: "(empty document)",
+    fileIsDeleted: "This file has been deleted or moved.",
     sheet: "Sheet {{value}}",
 
     fixWithAi: "Fix with AI",

@@ -113,6 +113,12 @@ export const automation = {
     onePathUrlOr: "One path, URL, or note per line\ne.g. docs/market-analysis.md",
     expectedDeliverables: "Expected Deliverables",
     oneExpectedOutcomePer: "One expected outcome per line\ne.g. 50 verified leads",
+    asks: {
+      external_communication: "{{bot}} wants to send something to other people.",
+      git_push: "{{bot}} wants to push to a git server.",
+      financial_spend: "{{bot}} wants to spend money.",
+      destructive_fs: "{{bot}} wants to delete files or data.",
+    },
     approvalGates: "Approval gates",
     workersPauseBeforeSensitive:
       "Workers pause before sensitive actions and notify connected mobile clients.",

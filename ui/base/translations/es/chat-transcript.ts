@@ -130,6 +130,7 @@ export const transcript: Translation<typeof english> = {
     absolutePathOs: "Ruta absoluta (sistema):",
     loadingPreview: "Cargando vista previa…",
     emptyDocument: "(documento vacío)",
+    fileIsDeleted: "Este archivo se ha eliminado o movido.",
     sheet: "Hoja {{value}}",
     fixWithAi: "Corregir con IA",
     viewPlan: "Ver plan",

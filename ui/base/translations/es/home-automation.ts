@@ -120,6 +120,12 @@ export const automation: Translation<typeof english> = {
     expectedDeliverables: "Entregables esperados",
     oneExpectedOutcomePer:
       "Un resultado esperado por línea\np. ej.: 50 clientes potenciales verificados",
+    asks: {
+      external_communication: "{{bot}} quiere enviar algo a otras personas.",
+      git_push: "{{bot}} quiere hacer push a un servidor de git.",
+      financial_spend: "{{bot}} quiere gastar dinero.",
+      destructive_fs: "{{bot}} quiere eliminar archivos o datos.",
+    },
     approvalGates: "Puntos de aprobación",
     workersPauseBeforeSensitive:
       "Los trabajadores se detienen antes de las acciones delicadas y avisan a los móviles conectados.",

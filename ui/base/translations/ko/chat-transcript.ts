@@ -126,6 +126,7 @@ export const transcript: Translation<typeof english> = {
     absolutePathOs: "절대 경로(OS):",
     loadingPreview: "미리보기를 불러오는 중…",
     emptyDocument: "(빈 문서)",
+    fileIsDeleted: "이 파일은 삭제되었거나 이동되었습니다.",
     sheet: "시트 {{value}}",
     fixWithAi: "AI로 수정",
     viewPlan: "계획 보기",

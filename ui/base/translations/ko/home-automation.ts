@@ -117,6 +117,12 @@ export const automation: Translation<typeof english> = {
     onePathUrlOr: "한 줄에 경로, URL 또는 메모 하나\n예: docs/market-analysis.md",
     expectedDeliverables: "예상 결과물",
     oneExpectedOutcomePer: "한 줄에 예상 결과 하나\n예: 검증된 잠재 고객 50명",
+    asks: {
+      external_communication: "{{bot}}이(가) 다른 사람에게 무언가를 보내려고 합니다.",
+      git_push: "{{bot}}이(가) git 서버로 푸시하려고 합니다.",
+      financial_spend: "{{bot}}이(가) 돈을 지출하려고 합니다.",
+      destructive_fs: "{{bot}}이(가) 파일이나 데이터를 삭제하려고 합니다.",
+    },
     approvalGates: "승인 단계",
     workersPauseBeforeSensitive: "작업자는 민감한 작업 전에 멈추고 연결된 모바일 기기에 알립니다.",
     awaitingDispatch: "배정 대기 중",

@@ -130,6 +130,7 @@ export const transcript: Translation<typeof english> = {
     absolutePathOs: "Caminho absoluto (sistema):",
     loadingPreview: "Carregando prévia…",
     emptyDocument: "(documento vazio)",
+    fileIsDeleted: "Este arquivo foi excluído ou movido.",
     sheet: "Planilha {{value}}",
     fixWithAi: "Corrigir com IA",
     viewPlan: "Ver plano",

@@ -119,6 +119,12 @@ export const automation: Translation<typeof english> = {
     onePathUrlOr: "Um caminho, URL ou nota por linha\nex.: docs/market-analysis.md",
     expectedDeliverables: "Entregas esperadas",
     oneExpectedOutcomePer: "Um resultado esperado por linha\nex.: 50 leads verificados",
+    asks: {
+      external_communication: "{{bot}} quer enviar algo a outras pessoas.",
+      git_push: "{{bot}} quer fazer push para um servidor git.",
+      financial_spend: "{{bot}} quer gastar dinheiro.",
+      destructive_fs: "{{bot}} quer excluir arquivos ou dados.",
+    },
     approvalGates: "Pontos de aprovação",
     workersPauseBeforeSensitive:
       "Os trabalhadores param antes de ações sensíveis e avisam os celulares conectados.",

@@ -124,6 +124,7 @@ export const transcript: Translation<typeof english> = {
     absolutePathOs: "绝对路径（系统）：",
     loadingPreview: "正在加载预览…",
     emptyDocument: "（空文档）",
+    fileIsDeleted: "此文件已被删除或移动。",
     sheet: "工作表 {{value}}",
     fixWithAi: "用 AI 修复",
     viewPlan: "查看计划",

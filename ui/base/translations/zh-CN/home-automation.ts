@@ -114,6 +114,12 @@ export const automation: Translation<typeof english> = {
     onePathUrlOr: "每行一个路径、URL 或备注\n例如 docs/market-analysis.md",
     expectedDeliverables: "预期交付物",
     oneExpectedOutcomePer: "每行一个预期成果\n例如 50 个已验证的潜在客户",
+    asks: {
+      external_communication: "{{bot}} 想向其他人发送内容。",
+      git_push: "{{bot}} 想推送到 git 服务器。",
+      financial_spend: "{{bot}} 想花费资金。",
+      destructive_fs: "{{bot}} 想删除文件或数据。",
+    },
     approvalGates: "审批关卡",
     workersPauseBeforeSensitive: "工作者会在敏感操作前暂停，并通知已连接的移动客户端。",
     awaitingDispatch: "等待派遣",
