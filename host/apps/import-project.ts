@@ -35,6 +35,7 @@ interface ImportRequest {
   startCommand?: string | undefined;
   /** Takes the folder where it is. */
   skipCopy?: boolean | undefined;
+  withEnvFiles?: boolean | undefined;
 }
 
 /** Makes an app of a project that exists, by a copy unless the folder is an app's already. */
@@ -71,7 +72,7 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
     return db.transaction(() => store(source, commit));
   }
   return withStagingFolder(findAppPlace(name).parent, async (staging) => {
-    await copyAppTree(source, staging);
+    await copyAppTree(source, staging, request);
     const commit = await ensureRepository(staging);
     // From here on nothing waits: no other app can take the name or the folder any more.
     assertNameIsFree(name);

@@ -12,7 +12,8 @@ import {
   stat,
   symlink,
 } from "node:fs/promises";
-import { join, posix } from "node:path";
+import { join, posix, relative } from "node:path";
+import { isDotenvName } from "#host/base/secret-files.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { runGit } from "#host/git/run.ts";
 import { addRulesOf, type IgnoreRules, isIgnoredBy } from "../files/gitignore.ts";
@@ -31,11 +32,18 @@ export async function copyProject(
   await settleRepository(target);
 }
 
-/** As `copyProject` with its history, but also without what the `.gitignore` files rule out. */
-export async function copyAppTree(source: string, target: string): Promise<void> {
+/**
+ * As `copyProject` with its history, but also without what the `.gitignore` files rule out. Files such as
+ * .env may be an exception.
+ */
+export async function copyAppTree(
+  source: string,
+  target: string,
+  { withEnvFiles = false }: { withEnvFiles?: boolean | undefined } = {},
+): Promise<void> {
   const root = await realpath(source);
   await mkdir(join(target, ".."), { recursive: true });
-  const filter = withoutIgnored(await addRulesOf(root, []));
+  const filter = withoutIgnored(await addRulesOf(root, []), withEnvFiles);
   await repeatProject(root, target, filter, { placeFile: copy, resolvesInnerLinks: true });
   await settleRepository(target);
 }
@@ -75,12 +83,30 @@ function without(names: readonly string[]): Filter {
 const everything = without([]);
 const nothing: Filter = { keeps: () => false, enter: () => nothing };
 
-function withoutIgnored(rules: IgnoreRules): Filter {
+function withoutIgnored(rules: IgnoreRules, withEnvFiles: boolean): Filter {
   return {
     keeps: (name, path, isDirectory) =>
-      name === ".git" || (name !== "node_modules" && !isIgnoredBy(rules, path, isDirectory)),
-    enter: async (folder) => withoutIgnored(await addRulesOf(folder, rules)),
+      name === ".git" ||
+      (withEnvFiles && !isDirectory && isDotenvName(name)) ||
+      (name !== "node_modules" && !isIgnoredBy(rules, path, isDirectory)),
+    enter: async (folder) => withoutIgnored(await addRulesOf(folder, rules), withEnvFiles),
   };
+}
+
+/** The files such as .env that `copyAppTree` leaves out unless it is told otherwise. */
+export async function listIgnoredEnvFiles(root: string): Promise<string[]> {
+  const found: string[] = [];
+  const search = async (folder: string, filter: Filter): Promise<void> => {
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      const path = join(folder, entry.name);
+      const isKept = filter.keeps(entry.name, path, entry.isDirectory());
+      if (entry.isFile() && !isKept && isDotenvName(entry.name)) found.push(relative(root, path));
+      if (entry.isDirectory() && isKept && entry.name !== ".git")
+        await search(path, await filter.enter(path));
+    }
+  };
+  await search(root, withoutIgnored(await addRulesOf(root, []), false));
+  return found;
 }
 
 type PlaceFile = (from: Buffer, to: Buffer) => Promise<void>;

@@ -125,6 +125,21 @@ function FolderTab({ appImport }: { appImport: AppImport }) {
         disabled={isImporting}
         onCheckedChange={(isCopied) => change({ isCopied })}
       />
+      {form.isCopied && folder.envFiles.length > 0 && (
+        <Checkbox
+          label={t("navigation.import.copyEnvFiles", { files: folder.envFiles.join(", ") })}
+          checked={form.withEnvFiles}
+          disabled={isImporting}
+          onCheckedChange={(withEnvFiles) => change({ withEnvFiles })}
+        />
+      )}
+      {!form.isCopied && folder.repositoryAround !== null && (
+        <RepositoryAround
+          folder={folder.repositoryAround}
+          isImporting={isImporting}
+          onChoose={appImport.chooseFolder}
+        />
+      )}
       <Field label={t("appName")} disabled={isImporting} error={isNameTaken && t("appNameExists")}>
         <TextField
           size="lg"
@@ -142,5 +157,23 @@ function FolderTab({ appImport }: { appImport: AppImport }) {
       )}
       {isImporting && <Status variant="busy">{t("importingApp")}</Status>}
     </>
+  );
+}
+
+interface RepositoryAroundProps {
+  folder: string;
+  isImporting: boolean;
+  onChoose: (folder: string) => void;
+}
+
+function RepositoryAround({ folder, isImporting, onChoose }: RepositoryAroundProps) {
+  const { t } = useTranslator("home");
+  return (
+    <Banner variant="warn" title={t("navigation.import.partOfRepository", { folder })}>
+      {t("navigation.import.ownRepository")}
+      <Button size="sm" className="mt-2" disabled={isImporting} onClick={() => onChoose(folder)}>
+        {t("navigation.import.chooseRepository")}
+      </Button>
+    </Banner>
   );
 }

@@ -37,6 +37,10 @@ test("an app is imported under a free name, with both commands or none", async (
   host.addApp({ name: "tides" });
   host.answer(systemContracts.selectAppFolder, () => ({ path: "/code/tides/", name: "tides" }));
   host.answer(importContracts.checkAiRules, () => ({ exists: false }));
+  host.answer(importContracts.checkFolder, ({ path }) => ({
+    envFiles: [".env"],
+    repositoryAround: path === "/code" ? null : "/code",
+  }));
   host.answer(importContracts.importApp, () => ({ appId: 5, chatId: 7 }));
   const { screen, address, click } = await openImport();
   await click(/^Programming project/);
@@ -54,7 +58,9 @@ test("an app is imported under a free name, with both commands or none", async (
   await expect.element(screen.getByText("Enter both commands or neither.")).toBeVisible();
   await expect.element(submit).toBeDisabled();
   await screen.getByLabelText("Start command").fill("npm start");
-  await screen.getByRole("checkbox").click();
+  await screen.getByRole("checkbox", { name: /^Copy .env too/ }).click();
+  await screen.getByRole("checkbox", { name: /^Copy to/ }).click();
+  await expect.element(screen.getByText(/part of the repository \/code$/)).toBeVisible();
   await submit.click();
   await expect.poll(address).toBe("/chat?id=7&appId=5");
   expect(host.take(importContracts.importApp)).toEqual([
@@ -64,6 +70,7 @@ test("an app is imported under a free name, with both commands or none", async (
       installCommand: "npm ci",
       startCommand: "npm start",
       skipCopy: true,
+      withEnvFiles: false,
     },
   ]);
   await expect

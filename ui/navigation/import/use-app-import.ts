@@ -11,6 +11,8 @@ import { useOpenFirstChat } from "./use-open-first-chat.ts";
 interface ImportFolder {
   path: string;
   hasAiRules: boolean;
+  envFiles: string[];
+  repositoryAround: string | null;
 }
 
 export type AppImport = ReturnType<typeof useAppImport>;
@@ -20,6 +22,7 @@ const blankForm = {
   name: "",
   /** Otherwise the app stays in its folder. */
   isCopied: true,
+  withEnvFiles: true,
   installCommand: "",
   startCommand: "",
 };
@@ -60,10 +63,16 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
   const pickFolder = () =>
     run("pick", async () => {
       const { path } = await ipcClient.system.selectAppFolder();
-      if (!path) return;
-      const { exists: hasAiRules } = await ipcClient.import.checkAiRules({ path });
-      change({ folder: { path, hasAiRules }, name: folderNameOf(path) });
+      if (path) await chooseFolder(path);
     });
+
+  const chooseFolder = async (path: string) => {
+    const [{ exists: hasAiRules }, checked] = await Promise.all([
+      ipcClient.import.checkAiRules({ path }),
+      ipcClient.import.checkFolder({ path }),
+    ]);
+    change({ folder: { path, hasAiRules, ...checked }, name: folderNameOf(path) });
+  };
 
   const installCommand = form.installCommand.trim();
   const startCommand = form.startCommand.trim();
@@ -79,6 +88,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
         path,
         appName: form.name,
         skipCopy: !form.isCopied,
+        withEnvFiles: form.withEnvFiles,
         ...commands,
       });
       showSuccess(t(hasAiRules ? "appImported" : "appImportedWithRules"));
@@ -93,6 +103,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
     change,
     clear: () => setForm(blankForm),
     pickFolder,
+    chooseFolder: (path: string) => run("pick", () => chooseFolder(path)),
     importApp,
     running,
     commands,

@@ -49,6 +49,28 @@ test("a project is copied with its history, and without what it ignores", async 
   expect(shop.git("-C", folder, "status", "--porcelain")).toBe("");
 });
 
+test("the user learns of .env files, which a copy takes along if he wants, and of a repository around", async () => {
+  const shop = projects.add("shop", { a: "", "web/a": "" }, { withGit: true });
+  db.delete(apps).run();
+  projects.folder("shop", {
+    ".gitignore": ".env*\nout",
+    ".env": "KEY=1",
+    "web/.env.local": "",
+    "out/.env": "",
+  });
+  const check = (path: string) => window.request(importContracts.checkFolder, { path });
+  expect(await check(shop.folder)).toEqual({
+    envFiles: [".env", "web/.env.local"],
+    repositoryAround: null,
+  });
+  expect(await check(join(shop.folder, "web"))).toMatchObject({ repositoryAround: shop.folder });
+  const request = { path: shop.folder, appName: "Copy", withEnvFiles: true };
+  await window.request(importApp, request);
+  expect(existsSync(join(getAppsFolder(), "copy/.env"))).toBe(true);
+  expect(existsSync(join(getAppsFolder(), "copy/out"))).toBe(false);
+  expect(shop.git("-C", join(getAppsFolder(), "copy"), "ls-files")).not.toContain(".env");
+});
+
 test.each([
   ["where it lies, when the user wants that", () => projects.folder("own", { a: "" }), true],
   [

@@ -173,6 +173,11 @@ export const navigation = {
     add_other: "Add {{count}} apps",
   },
   import: {
+    copyEnvFiles: "Copy {{files}} too: the app may need it to start",
+    partOfRepository: "This folder is part of the repository {{folder}}",
+    ownRepository:
+      "As an app it gets a repository of its own, which takes your next commits in this folder.",
+    chooseRepository: "Choose the whole repository",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
     aiRulesMdLets:

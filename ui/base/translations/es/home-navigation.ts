@@ -173,6 +173,11 @@ export const navigation: Translation<typeof english> = {
     add_other: "Añadir {{count}} apps",
   },
   import: {
+    copyEnvFiles: "Copiar también {{files}}: la aplicación puede necesitarlo para iniciarse",
+    partOfRepository: "Esta carpeta forma parte del repositorio {{folder}}",
+    ownRepository:
+      "Como aplicación tendrá un repositorio propio, que recibirá tus próximos commits en esta carpeta.",
+    chooseRepository: "Elegir todo el repositorio",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
     aiRulesMdLets: "AI_RULES.md indica a VelkrinStudio qué tecnologías debe usar al editar la app",

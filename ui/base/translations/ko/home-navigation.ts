@@ -169,6 +169,11 @@ export const navigation: Translation<typeof english> = {
     add_other: "앱 {{count}}개 추가",
   },
   import: {
+    copyEnvFiles: "{{files}}도 복사: 앱을 시작하는 데 필요할 수 있습니다",
+    partOfRepository: "이 폴더는 저장소 {{folder}}의 일부입니다",
+    ownRepository:
+      "앱으로 가져오면 자체 저장소가 생기고, 이 폴더에서 이후에 하는 커밋은 그 저장소에 들어갑니다.",
+    chooseRepository: "전체 저장소 선택",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
     aiRulesMdLets: "AI_RULES.md는 앱을 편집할 때 어떤 기술 스택을 쓸지 VelkrinStudio에 알려 줍니다",

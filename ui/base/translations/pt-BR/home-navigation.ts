@@ -171,6 +171,11 @@ export const navigation: Translation<typeof english> = {
     add_other: "Adicionar {{count}} apps",
   },
   import: {
+    copyEnvFiles: "Copiar também {{files}}: o app pode precisar disso para iniciar",
+    partOfRepository: "Esta pasta faz parte do repositório {{folder}}",
+    ownRepository:
+      "Como app, ela terá um repositório próprio, que receberá seus próximos commits nesta pasta.",
+    chooseRepository: "Escolher o repositório inteiro",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
     aiRulesMdLets:

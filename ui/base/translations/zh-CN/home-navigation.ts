@@ -168,6 +168,10 @@ export const navigation: Translation<typeof english> = {
     add_other: "添加 {{count}} 个应用",
   },
   import: {
+    copyEnvFiles: "同时复制 {{files}}：应用启动时可能需要它",
+    partOfRepository: "此文件夹是仓库 {{folder}} 的一部分",
+    ownRepository: "作为应用，它会有自己的仓库，您之后在此文件夹中的提交会进入该仓库。",
+    chooseRepository: "选择整个仓库",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
     aiRulesMdLets: "AI_RULES.md 让 VelkrinStudio 知道编辑应用时应使用哪些技术",
