@@ -1,20 +1,29 @@
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { folderOfApp } from "#host/apps/app-records.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import {
   type AppOperationRequest,
   appOperationCoordinator,
   readResourceClaim,
 } from "#host/apps/operation-coordinator.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
 import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import {
   assertNoConflictMarkers,
   assertNoMergeOrRebase,
+  gitConflictedFiles,
+  gitMergeAbort,
   gitPutBack,
+  gitRebaseAbort,
+  gitRebaseContinue,
   gitService,
+  isMergeInProgress,
+  isMergeOrRebaseInProgress,
+  isRebaseInProgress,
   readFileState,
 } from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
@@ -22,19 +31,31 @@ import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 export function registerCommitAndDiscard(): void {
   registerContractHandler(gitContracts.commitChanges, (_event, { appId, message, isSafeguard }) =>
     runGitChangeOperation(appId, "commit", async (path) => {
-      if (!isSafeguard) await assertNoConflictMarkers(path);
+      if (isSafeguard) assertNoMergeOrRebase({ path }, "commit");
+      else await assertNoConflictMarkers(path);
       await ensureAppDataDirsGitignored(path);
-      return gitService.stageAllAndCommit({ path, message, byUser: !isSafeguard });
+      const commitHash = await gitService.stageAllAndCommit({
+        path,
+        message,
+        byUser: !isSafeguard,
+      });
+      if (isRebaseInProgress({ path })) await continueRebase(path);
+      return commitHash;
     }),
   );
 
   registerContractHandler(gitContracts.discardChanges, async (_event, { appId, files: shown }) => {
     const result = await runGitChangeOperation(appId, "discard changes", () =>
       writeInFolder(appId, "discard-changes", async (path) => {
+        const kept = keepFilesOf(path);
+        if (isMergeOrRebaseInProgress({ path })) {
+          const abort = isMergeInProgress({ path }) ? gitMergeAbort : gitRebaseAbort;
+          await abort({ path, ...kept });
+          return { keptIn: kept.place(), changedSince: [], stillIgnored: [] };
+        }
         const states = await mapConcurrently(shown, 32, (file) => readFileState(path, file.path));
         const isAsShown = shown.map(({ state }, index) => state === states[index]);
         const files = shown.filter((_, index) => isAsShown[index]);
-        const kept = keepFilesOf(path);
         const stillIgnored = await gitPutBack({
           path,
           files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
@@ -49,6 +70,21 @@ export function registerCommitAndDiscard(): void {
   });
 }
 
+async function continueRebase(path: string): Promise<void> {
+  try {
+    await gitRebaseContinue({ path });
+  } catch (error) {
+    const files = await gitConflictedFiles({ path });
+    if (files.length === 0) throw error;
+    const message = `The rebase goes on with conflicts in ${files.join(", ")}. Resolve them, then commit again.`;
+    throw new VelkrinStudioError(message, ErrorKind.Conflict, { cause: error });
+  }
+}
+
+/**
+ * GitHub's panel leads out of an unfinished merge or rebase. An app without it has only this: a commit
+ * finishes it, and a discard takes it back.
+ */
 function runGitChangeOperation<T>(
   appId: number,
   action: string,
@@ -61,8 +97,9 @@ function runGitChangeOperation<T>(
     refuseWhenRecording: action,
   };
   return appOperationCoordinator.run(request, () => {
-    const path = folderOfApp(appId);
-    assertNoMergeOrRebase({ path }, action);
+    const app = loadApp(appId);
+    const path = resolveAppDirectory(app);
+    if (app.githubRepo) assertNoMergeOrRebase({ path }, action);
     return work(path);
   });
 }

@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { updateApp } from "#host/apps/app-records.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts as contracts } from "#bridge/contracts/version.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -82,7 +83,7 @@ test("compares a renamed file with its old text, and refuses a path outside the 
   await expect(diffOf("../secret")).rejects.toThrow("Invalid file path");
 });
 
-test("commits and discards everything but attachments and plans, and neither during a merge", async () => {
+test("commits and discards everything but attachments and plans, and neither during a merge with GitHub", async () => {
   const app = host.addApp();
   const appId = app.id;
   const plan = ".velkrinStudio/plans/a.md";
@@ -112,8 +113,36 @@ test("commits and discards everything but attachments and plans, and neither dur
   await window.request(gitContracts.commitChanges, change);
 
   app.write({ ".git/MERGE_HEAD": hash });
+  updateApp(appId, { githubOrg: "ann", githubRepo: "shop" });
   const refusal = { code: "MERGE_IN_PROGRESS" };
   await expect(
     window.request(gitContracts.discardChanges, { appId, files: [] }),
   ).rejects.toMatchObject(refusal);
 });
+
+test.each(["merge", "rebase"])(
+  "without GitHub, a commit finishes a %s, and a discard takes it back",
+  async (command) => {
+    const app = host.addApp({ "a.txt": "one" });
+    const appId = app.id;
+    app.git("branch", "other");
+    const ours = commit(app, { "a.txt": "ours" });
+    app.git("switch", "--quiet", "other");
+    const theirs = commit(app, { "a.txt": "theirs" });
+    app.git("switch", "--quiet", "-");
+    const start = () => expect(() => app.git(command, "other")).toThrow();
+    start();
+    const files = await window.request(gitContracts.getUncommittedFiles, { appId });
+    await window.request(gitContracts.discardChanges, { appId, files });
+    expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([ours, ""]);
+
+    start();
+    const change = { appId, message: "Both" };
+    await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow("a.txt");
+    app.write({ "a.txt": "both" });
+    await window.request(gitContracts.commitChanges, change);
+    expect(app.git("status", "--porcelain", "--branch")).not.toContain("no branch");
+    expect(app.git("log", "--format=%H")).toContain(theirs);
+    expect(existsSync(join(app.folder, ".git/rebase-merge"))).toBe(false);
+  },
+);

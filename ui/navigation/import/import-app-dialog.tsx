@@ -137,7 +137,7 @@ function FolderTab({ appImport }: { appImport: AppImport }) {
         <RepositoryAround
           folder={folder.repositoryAround}
           isImporting={isImporting}
-          onChoose={appImport.chooseFolder}
+          onChoose={(path) => void appImport.chooseFolder(path)}
         />
       )}
       <Field label={t("appName")} disabled={isImporting} error={isNameTaken && t("appNameExists")}>
