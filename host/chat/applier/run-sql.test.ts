@@ -55,14 +55,22 @@ test.each(["supabase", "neon"])(
   "a function of the app that looks like a column deletes nothing at %s",
   async (service) => {
     const { app, query } = await addDatabase(service);
-    await query(`CREATE TABLE customers AS SELECT 1 AS n;
-      CREATE FUNCTION wipe(customers) RETURNS int LANGUAGE sql AS 'DELETE FROM customers RETURNING 1'`);
-
-    const text = sql("SELECT c.wipe FROM customers c");
-    const answer = addAnswer(host.addChat(app.id), text);
-    await processFullResponseActions(text, answer.chatId, answer);
-    expect(findAnswer(answer.chatId, answer.messageId)?.content).toContain("read-only transaction");
+    const body = "RETURNS int LANGUAGE sql AS 'DELETE FROM customers RETURNING 1'";
+    await query(`CREATE TABLE customers AS SELECT 1 AS n; CREATE TABLE notes (n int);
+      CREATE FUNCTION wipe(customers) ${body}; CREATE FUNCTION wipe(int) ${body}`);
+    const run = async (text: string) => {
+      const answer = addAnswer(host.addChat(app.id), sql(text));
+      await processFullResponseActions(sql(text), answer.chatId, answer);
+      return findAnswer(answer.chatId, answer.messageId)?.content;
+    };
+    expect(await run("SELECT c.wipe FROM customers c")).toContain("read-only transaction");
+    for (const source of ["customers c", "generate_series(1, 2) c"])
+      expect(await run(`INSERT INTO notes SELECT c.wipe FROM ${source}`)).toContain(
+        '"wipe" is a function, not a column',
+      );
     expect(await query("SELECT * FROM customers")).toHaveLength(1);
+    await run("INSERT INTO notes SELECT c.n FROM customers c");
+    expect(await query("SELECT n FROM notes")).toEqual([{ n: 1 }]);
   },
 );
 

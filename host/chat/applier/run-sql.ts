@@ -44,16 +44,17 @@ export async function runSqlTags(
     await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
       const verdict = await judgeSql(query);
       const readOnly = verdict.effect === "reads";
+      const guard = verdict.guard ? [verdict.guard] : [];
       if (app.neonProjectId || !project) {
         await withLabelsFirst(verdict.statements, (statements) =>
-          runOnNeon(statements, readOnly, app),
+          runOnNeon([...guard, ...statements], readOnly, app),
         );
         remember();
         return;
       }
       await withLabelsFirst(verdict.statements, (statements) => {
         const text = statements === verdict.statements ? query : statements.join(";\n");
-        return executeSupabaseSql({ ...project, query: text, readOnly });
+        return executeSupabaseSql({ ...project, query: [...guard, text].join(";\n"), readOnly });
       });
       remember();
       if (!readSettings().enableSupabaseWriteSqlMigration || !verdict.changesSchema) return;

@@ -27,7 +27,8 @@ test.each([
      CREATE UNIQUE INDEX i ON notes USING btree (lower(body), at);
      ALTER TABLE notes ENABLE ROW LEVEL SECURITY;
      CREATE POLICY own ON notes FOR DELETE USING (is_admin() OR auth.uid() = notes.owner);
-     GRANT DELETE ON notes TO authenticated`,
+     GRANT SELECT ON ALL TABLES IN SCHEMA public TO authenticated;
+     CREATE VIEW v AS SELECT o.id, lower(c.name) FROM orders o JOIN customers c ON c.id = o.customer`,
   ],
   [
     "adds schema",
@@ -56,17 +57,9 @@ test.each([
   ["unknown schema", "CREATE FUNCTION f() RETURNS int LANGUAGE sql AS 'DELETE FROM t RETURNING 1'"],
   ["unknown schema", "SELECT cron.schedule('n', '0 3 * * *', $job$DELETE FROM logs;$job$)"],
   ["unknown schema", "CREATE INDEX ON t ((wipe(id)))", "ALTER TABLE t ADD a int DEFAULT wipe()"],
-  ["unknown schema", "CREATE TABLE x AS SELECT c.wipe FROM customers c"],
   ["unknown", "SELECT wipe()", 'SELECT "Count"()', "SELECT public.count()", "SELECT * FROM wipe()"],
   ["unknown", "SET standard_conforming_strings = off", "SELECT schedule('x')"],
   ["unknown", "INSERT INTO cron.job (schedule, command) VALUES ('* * * * *', 'DELETE FROM t')"],
-  // These functions look like columns, and a text that also writes can't run in a read-only transaction.
-  [
-    "unknown",
-    "INSERT INTO t SELECT c.wipe FROM customers c",
-    "INSERT INTO t SELECT (c).wipe FROM c",
-  ],
-  ["unknown", "SELECT c.wipe FROM customers c; INSERT INTO t VALUES (1)"],
 ])("%s: %s", async (summary, ...texts) => {
   for (const sql of texts) expect([sql, await summaryOf(sql)]).toEqual([sql, summary]);
 });
@@ -74,4 +67,11 @@ test.each([
 test("splits a text as PostgreSQL does, without comments between its statements", async () => {
   const { statements } = await judgeSql("SELECT 'é;';; /* ü; */ SELECT 2 -- end");
   expect(statements).toEqual(["SELECT 'é;'", "SELECT 2 -- end"]);
+});
+
+test("what adds data first makes sure that its columns are no functions", async () => {
+  const guardOf = async (sql: string) => (await judgeSql(sql)).guard;
+  expect(await guardOf("SELECT c.wipe FROM customers c")).toBeUndefined();
+  expect(await guardOf("INSERT INTO t SELECT id, c.* FROM customers c")).toBeUndefined();
+  expect(await guardOf("SELECT (c).it FROM c; INSERT INTO t VALUES (1)")).toContain("IN ('it')");
 });

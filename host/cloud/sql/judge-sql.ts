@@ -9,6 +9,8 @@ export interface SqlVerdict {
    * data that is there.
    */
   effect: "reads" | "adds" | "unknown";
+  /** Runs first, in the same transaction: it fails where what looks like a column is a function. */
+  guard?: string;
   changesSchema: boolean;
   deletesData: boolean;
 }
@@ -20,13 +22,12 @@ export async function judgeSql(text: string): Promise<SqlVerdict> {
     return { statements: [text], effect: "unknown", changesSchema: true, deletesData: true };
   const newColumns = new Set<string>();
   const verdicts = parsed.map(({ tree }) => judgeStatement(tree, newColumns));
+  const adds = verdicts.every((one) => one.adds);
+  const effect = verdicts.every(({ reads }) => reads) ? "reads" : adds ? "adds" : "unknown";
   return {
     statements: parsed.map(({ sql }) => sql),
-    effect: verdicts.every(({ reads }) => reads)
-      ? "reads"
-      : verdicts.every(({ adds }) => adds)
-        ? "adds"
-        : "unknown",
+    effect,
+    guard: effect === "adds" ? guardAgainstCalls(parsed.map(({ tree }) => tree)) : undefined,
     changesSchema: verdicts.some(({ changesSchema }) => changesSchema),
     deletesData: verdicts.some(({ deletesData }) => deletesData),
   };
@@ -113,7 +114,9 @@ const addingKinds = setOf(`
   SelectStmt InsertStmt UpdateStmt CreateStmt CreateTableAsStmt ViewStmt IndexStmt AlterTableStmt
   CreatePolicyStmt CreateSeqStmt CreateEnumStmt CompositeTypeStmt GrantStmt CommentStmt
 `);
-const addingChanges = setOf("AT_AddColumn AT_AddConstraint AT_EnableRowSecurity");
+const addingChanges = setOf(
+  "AT_AddColumn AT_AddConstraint AT_EnableRowSecurity AT_ForceRowSecurity",
+);
 
 /**
  * The list is of what is known to keep all data: nobody can list what does not, since types, rules,
@@ -124,9 +127,7 @@ function addsOnly(parts: SqlParts): boolean {
     statementKinds(parts).every((kind) => addingKinds.has(kind)) &&
     parts.all("AlterTableCmd").every(({ subtype }) => addingChanges.has(subtype ?? "")) &&
     parts.all("ViewStmt").every(({ replace }) => !replace) &&
-    parts
-      .all("GrantStmt")
-      .every(({ is_grant, targtype }) => is_grant && targtype === "ACL_TARGET_OBJECT") &&
+    parts.all("GrantStmt").every(({ is_grant }) => is_grant) &&
     parts.all("InsertStmt").every(
       ({ relation, onConflictClause }) =>
         onConflictClause?.action !== "ONCONFLICT_UPDATE" &&
@@ -134,20 +135,32 @@ function addsOnly(parts: SqlParts): boolean {
         [undefined, "public"].includes(relation?.schemaname),
     );
   if (!keepsData) return false;
-  // A policy is evaluated when other roles use the table.
-  if (parts.names[0] === "CreatePolicyStmt") return true;
   return (
-    callsOnly(parts, (name) => readingFunctions.has(name) || name === "nextval") &&
-    !mayCallByColumnName(parts)
+    isPolicy(parts) || callsOnly(parts, (name) => readingFunctions.has(name) || name === "nextval")
   );
 }
 
-/** PostgreSQL takes `c.wipe` for `wipe(c)` when the table has no such column. */
-const mayCallByColumnName = (parts: SqlParts): boolean =>
-  parts.all("ColumnRef").some(({ fields = [] }) => fields.slice(1).some(isName)) ||
-  parts.all("A_Indirection").some(({ indirection = [] }) => indirection.some(isName));
+/** It is evaluated when other roles use the table. */
+const isPolicy = ({ names }: SqlParts) => names[0] === "CreatePolicyStmt";
 
-const isName = (node: Node) => "String" in node;
+/** PostgreSQL takes `c.wipe` for `wipe(c)` when the table has no such column. */
+function guardAgainstCalls(trees: Node[]): string | undefined {
+  const all = trees.map((tree) => new SqlParts(tree)).filter((parts) => !isPolicy(parts));
+  const names = all.flatMap((parts) => [
+    ...parts.all("ColumnRef").flatMap(({ fields = [] }) => fields.slice(1)),
+    ...parts.all("A_Indirection").flatMap(({ indirection = [] }) => indirection),
+  ]);
+  const literals = names.flatMap((name) =>
+    "String" in name ? `'${(name.String.sval ?? "").replaceAll("'", "''")}'` : [],
+  );
+  if (literals.length === 0) return undefined;
+  // The rows of a function may be plain values.
+  const rowsOnly = all.every((parts) => parts.all("RangeFunction").length === 0);
+  return `SELECT ('"' || proname || '" is a function, not a column. Call it as one')::int
+    FROM pg_catalog.pg_proc JOIN pg_catalog.pg_type ON pg_type.oid = proargtypes[0]
+    WHERE proname IN (${[...new Set(literals)].join(", ")}) AND provolatile = 'v'
+    AND pronamespace <> 'pg_catalog'::regnamespace${rowsOnly ? " AND typtype IN ('c', 'd', 'p')" : ""}`;
+}
 
 const columnKey = (relation: UpdateStmt["relation"], column = "") =>
   [relation?.schemaname, relation?.relname, column].join(".");
