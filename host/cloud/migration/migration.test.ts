@@ -120,6 +120,20 @@ test("says which statement failed and why, and goes on after what is committed",
   expect(await app.rows()).toEqual([{ id: 1, body: "text", mood: "bad" }]);
 });
 
+test("says that the connection was lost, not that something has to change", async () => {
+  const app = await addApp("ALTER TABLE notes ADD title text");
+  const preview = await app.preview();
+  await neon.query(
+    app.production.id,
+    `CREATE FUNCTION quit() RETURNS event_trigger LANGUAGE plpgsql AS $$
+      BEGIN PERFORM pg_terminate_backend(pg_backend_pid()); END $$;
+    CREATE EVENT TRIGGER quit ON ddl_command_start EXECUTE FUNCTION quit()`,
+  );
+  await expect(app.migrate(preview)).rejects.toThrow(
+    "The server ended the connection. Migrate again.",
+  );
+});
+
 test("activates sign-in on production before tables refer to its users", async () => {
   const app = await addApp("");
   const branch = { projectId: app.development.project_id, branchId: app.development.id };

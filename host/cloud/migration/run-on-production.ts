@@ -1,3 +1,4 @@
+import type { DatabaseError } from "pg";
 import { errorMessage, externalError, type VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -9,6 +10,8 @@ import { migrationConnectionOptions } from "./statements.ts";
 import type { MigrationTarget } from "./target.ts";
 
 const logger = createLogger("migration_handlers");
+
+const connectionLost = "The server ended the connection. Migrate again.";
 
 /** By the beginning of PostgreSQL's error code. */
 const advice: [code: string, text: string][] = [
@@ -22,7 +25,8 @@ const advice: [code: string, text: string][] = [
   ["53", "Production has reached a limit, such as its storage. Raise it, and migrate again."],
   ["55P03", "The table was in use. Migrate again when fewer people use the app."],
   ["57014", "It took too long. Migrate again when fewer people use the app."],
-  ["08", "The connection was lost. Migrate again."],
+  ["08", connectionLost],
+  ["57P", connectionLost],
   [
     "",
     "Change this in development, or run the statement in production yourself. Then migrate again.",
@@ -47,12 +51,13 @@ export async function runOnProduction(
 
 function toMigrationError(error: unknown): VelkrinStudioError {
   const cause = error instanceof FailedStatementError ? error.cause : error;
-  const { code = "", detail } = cause as { code?: string; detail?: string };
+  const { code = "", severity, detail } = cause as Partial<DatabaseError>;
   const lines = [
     `Failed to apply migration on Neon (transaction rolled back): ${errorMessage(cause)}`,
     detail,
     error instanceof FailedStatementError && `The statement was: ${error.statement}`,
-    advice.find(([start]) => code.startsWith(start))?.[1],
+    // Only what the server itself reports has a severity.
+    severity ? advice.find(([start]) => code.startsWith(start))?.[1] : connectionLost,
   ];
   const message = lines.filter(Boolean).join("\n");
   logger.error(message);

@@ -67,6 +67,12 @@ export function keepsMeaning(from: string, to: string): boolean {
   return holdsAll(from, to) && [numbers, texts, times].some((family) => isIn(family, from, to));
 }
 
+/** Whether no value of one type can ever be one of the other, such as a number and a UUID. */
+export function neverFits(from: string, to: string): boolean {
+  const others = [...numbers, ...times, "boolean"];
+  return (from === "uuid" && others.includes(to)) || (to === "uuid" && others.includes(from));
+}
+
 function holdsAll(from: string, to: string): boolean {
   if (to === "text" || to === "character varying") return true;
   const [fromSize, toSize] = [from, to].map((type) => Number(/\((\d+)\)/.exec(type)?.[1]));

@@ -1,5 +1,5 @@
 import type { Catalog } from "./catalog/read-catalog.ts";
-import { convert, keepsMeaning } from "./conversions.ts";
+import { convert, keepsMeaning, neverFits } from "./conversions.ts";
 import type { KnownConversion, NotedChanges } from "./data-changes.ts";
 import type { Column, Domain, ForeignKey, Table, Uniqueness } from "./model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
@@ -66,12 +66,10 @@ export class ProductionRows {
     const isLost = (value: string) =>
       convert(value, old.type, next.type, labels).isChanged ?? "false";
     const [table, column] = [this.tableNow(old.table), this.columnNow(old)];
-    const check = this.find(
-      table,
-      isLost(column),
-      column,
-      (count, example) =>
-        `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.`,
+    const check = this.find(table, isLost(column), column, (count, example) =>
+      neverFits(old.type, next.type)
+        ? `${describeObject(next)} is ${next.type} in development and ${old.type} in production, where ${rowsInProduction(count)} would lose the value, since none can be converted. Keep the type in development, or add a new column there for the new values.`
+        : `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.`,
     );
     // A value that cannot be converted at all ends the query. What a domain refuses, `misfits` finds.
     const body = `BEGIN RETURN ${isLost("value")};

@@ -168,9 +168,12 @@ test("a migration is planned anew at each press, and only the reviewed plan is s
 });
 
 test("a taken name blocks a new Vercel project, and an existing one can be linked", async () => {
+  host.answer(miscContracts.getAppEnvVars, () => ["STRIPE_SECRET_KEY"]);
   const { screen, button, shows } = await openPanel({ githubOrg: "ann", githubRepo: "shop" });
   host.answer(vercelContracts.isProjectAvailable, () => ({ available: false }));
   await expect.element(screen.getByLabelText("Project Name")).toHaveValue("my-shop");
+  await shows("The published app will lack these variables");
+  await shows("STRIPE_SECRET_KEY");
   await screen.getByLabelText("Project Name").fill("taken");
   await shows("Project name is not available.");
   await expect.element(button("Create Project")).toBeDisabled();

@@ -15,6 +15,7 @@ import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { MissingVariables } from "./missing-variables.tsx";
 import { VercelSyncPreviewBox } from "./sync-preview-box.tsx";
 
 const typingPauseMs = 500;
@@ -104,6 +105,7 @@ export function VercelConnector({ app }: { app: AppDetails }) {
             <TextField size="lg" value={name} onValueChange={setTypedName} />
           </Field>
           {app.neonProjectId && <VercelSyncPreviewBox appId={app.id} />}
+          <MissingVariables app={app} />
         </>
       ) : (
         <ProjectSelect value={projectId} onValueChange={setProjectId} />

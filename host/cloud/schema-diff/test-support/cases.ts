@@ -380,6 +380,11 @@ export const refusedChanges: [current: string, desired: string, reason: string][
     `the value of 2 rows in production, for example '007'`,
   ],
   [
+    "CREATE TABLE t (id serial); INSERT INTO t VALUES (1), (2)",
+    "CREATE TABLE t (id uuid DEFAULT gen_random_uuid())",
+    `where 2 rows in production would lose the value, since none can be converted. Keep the type`,
+  ],
+  [
     "CREATE TYPE e AS ENUM ('a', 'b'); CREATE TABLE t (a e); INSERT INTO t VALUES ('a')",
     "CREATE TYPE e AS ENUM ('b'); CREATE TABLE t (a e)",
     `Column "a" of "t" becomes public.e, which would change or lose the value of 1 row in production`,

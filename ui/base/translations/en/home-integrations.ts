@@ -211,6 +211,10 @@ export const integrations = {
     failedConnectProject: "Failed to connect to project.",
     failedSaveToken: "Failed to save access token.",
 
+    missingVariables: {
+      title: "The published app will lack these variables",
+      hint: "The first deployment begins at once, without them. Once the project exists, add them in its settings on Vercel, under Environment Variables, and deploy again.",
+    },
     syncPreviewAuthDomain:
       "The project's Vercel domain is added to the trusted domains of Neon Auth.",
     syncPreviewError: "Failed to load what will be copied.",

@@ -210,6 +210,10 @@ export const integrations: Translation<typeof english> = {
     failedConnectProject: "No se pudo conectar con el proyecto.",
     failedSaveToken: "No se pudo guardar el token de acceso.",
 
+    missingVariables: {
+      title: "A la app publicada le faltarán estas variables",
+      hint: "El primer despliegue empieza enseguida, sin ellas. Cuando exista el proyecto, añádelas en su configuración de Vercel, en Environment Variables, y vuelve a desplegar.",
+    },
     syncPreviewAuthDomain:
       "El dominio de Vercel del proyecto se añade a los dominios de confianza de Neon Auth.",
     syncPreviewError: "No se pudo cargar lo que se copiará.",

@@ -205,6 +205,10 @@ export const integrations: Translation<typeof english> = {
     failedConnectProject: "프로젝트에 연결하지 못했습니다.",
     failedSaveToken: "액세스 토큰을 저장하지 못했습니다.",
 
+    missingVariables: {
+      title: "게시된 앱에는 다음 변수가 없습니다",
+      hint: "첫 배포는 이 변수 없이 바로 시작됩니다. 프로젝트가 만들어지면 Vercel의 프로젝트 설정에서 Environment Variables에 추가한 뒤 다시 배포하세요.",
+    },
     syncPreviewAuthDomain:
       "프로젝트의 Vercel 도메인이 Neon Auth의 신뢰할 수 있는 도메인에 추가됩니다.",
     syncPreviewError: "복사할 내용을 불러오지 못했습니다.",

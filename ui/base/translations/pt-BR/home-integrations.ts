@@ -210,6 +210,10 @@ export const integrations: Translation<typeof english> = {
     failedConnectProject: "Falha ao conectar ao projeto.",
     failedSaveToken: "Falha ao salvar o token de acesso.",
 
+    missingVariables: {
+      title: "O app publicado ficará sem estas variáveis",
+      hint: "A primeira implantação começa logo, sem elas. Quando o projeto existir, adicione-as nas configurações dele na Vercel, em Environment Variables, e implante de novo.",
+    },
     syncPreviewAuthDomain:
       "O domínio do projeto na Vercel é adicionado aos domínios confiáveis do Neon Auth.",
     syncPreviewError: "Falha ao carregar o que será copiado.",

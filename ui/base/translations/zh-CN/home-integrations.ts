@@ -203,6 +203,10 @@ export const integrations: Translation<typeof english> = {
     failedConnectProject: "连接到项目失败。",
     failedSaveToken: "保存访问令牌失败。",
 
+    missingVariables: {
+      title: "已发布的应用将缺少这些变量",
+      hint: "首次部署会立即开始，且不包含这些变量。项目创建后，请在 Vercel 的项目设置的 Environment Variables 中添加它们，然后重新部署。",
+    },
     syncPreviewAuthDomain: "该项目的 Vercel 域名会加入 Neon Auth 的受信任域名。",
     syncPreviewError: "无法加载将要复制的内容。",
     syncPreviewIntro: "将复制 {{branchType}} 分支的以下变量：",
