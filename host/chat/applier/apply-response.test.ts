@@ -2,9 +2,10 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
+import { keepBytes } from "#host/apps/changes/contents.ts";
 import { recordChange } from "#host/apps/changes/record.ts";
 import { getAppMediaDir, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
-import { apps, db, messages } from "#host/core/database/index.ts";
+import { apps, db, type FileNews, messages } from "#host/core/database/index.ts";
 import { startTestHost, type TestApp, writeFiles } from "#testing/host.ts";
 import { addAnswer, storedMessage, tag } from "../test-support/answers.ts";
 import { processFullResponseActions } from "./apply-response.ts";
@@ -23,9 +24,13 @@ const edit = (path: string, search: string, replace: string) =>
 const read = (app: { folder: string }, path: string) =>
   readFileSync(join(app.folder, path), "utf8");
 
-async function apply(app: { id: number }, tags: string[], chatSummary?: string) {
+async function apply(
+  app: { id: number },
+  tags: string[],
+  { chatSummary, ...fields }: { chatSummary?: string; knownFiles?: FileNews } = {},
+) {
   const response = tags.join("\n");
-  const answer = addAnswer(host.addChat(app.id), response);
+  const answer = addAnswer(host.addChat(app.id), response, fields);
   const result = await processFullResponseActions(response, answer.chatId, {
     ...answer,
     chatSummary,
@@ -48,13 +53,24 @@ function addLinkedApp(): TestApp & { outside: string } {
   return { ...app, outside };
 }
 
-test("says which file the user had changed since the answer was begun", async () => {
-  const app = host.addApp({ "a.ts": "mine", "b.ts": "old" });
-  const later = Date.now() / 1000 + 60;
-  utimesSync(join(app.folder, "a.ts"), later, later);
-  const { outputs } = await apply(app, [write("a.ts"), write("b.ts")]);
+test("keeps what the user has changed since the answer was begun, or says what it replaces", async () => {
+  const app = host.addApp({ "a.ts": "one\n\n\n\n\n\nmine\n", "b.ts": "mine\n", "c.ts": "old\n" });
+  const texts = Object.fromEntries(
+    await Promise.all(
+      Object.entries({ "a.ts": "one\n\n\n\n\n\nlast\n", "b.ts": "one\n", "c.ts": "old\n" }).map(
+        async ([path, text]) => [path, await keepBytes(Buffer.from(text))] as const,
+      ),
+    ),
+  );
+  const tags = [write("a.ts", "ONE\n\n\n\n\n\nlast"), write("b.ts", "two"), write("c.ts")];
+  const { outputs } = await apply(app, tags, { knownFiles: { texts } });
   expect(outputs).toEqual([
-    "warning: a.ts had changed since the answer was begun, and was replaced",
+    "warning: b.ts had changed since the answer was begun, and was replaced",
+  ]);
+  expect(["a.ts", "b.ts", "c.ts"].map((path) => read(app, path))).toEqual([
+    "ONE\n\n\n\n\n\nmine\n",
+    "two\n",
+    "new\n",
   ]);
 });
 
@@ -85,7 +101,7 @@ test("applies the tags in the fixed order, whatever their order in the answer, a
       tag("delete", { path: "old" }),
       sql("ignored without a database"),
     ],
-    " Tidying up ",
+    { chatSummary: " Tidying up " },
   );
 
   expect(result).toEqual({ updatedFiles: true });

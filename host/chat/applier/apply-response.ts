@@ -8,7 +8,7 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { type AppRecord, chats, db, messages } from "#host/core/database/index.ts";
+import { type AppRecord, chats, db, type FileNews, messages } from "#host/core/database/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
@@ -46,7 +46,7 @@ interface Application extends ApplyOptions {
   requestId: string;
   response: string;
   app: AppRecord;
-  answeredAt: Date;
+  shownTexts: FileNews["texts"];
   report: ApplyReport;
 }
 
@@ -86,13 +86,13 @@ export function processFullResponseActions(
     if (refusal) return { error: refusal };
     if (neonBranchOf(app)) await recordDatabaseVersion(app.id);
 
-    const { createdAt: answeredAt } = message;
+    const shownTexts = message.knownFiles?.texts ?? {};
     // Messages of earlier versions have no name for their turn.
     const requestId = message.requestId ?? randomUUID();
     const report = new ApplyReport();
     const chatSummary = options.chatSummary ?? titleOfPrompt(chatId, message.id);
     const result = await apply(
-      { ...options, chatSummary, requestId, response, app, report, answeredAt },
+      { ...options, chatSummary, requestId, response, app, report, shownTexts },
       message.content,
     ).catch((error: unknown) => {
       logger.error("Error processing files:", error);
@@ -171,7 +171,7 @@ type FilesOutcome = { updatedFiles: boolean } & Partial<Commit>;
  * outside the claim: it may take minutes.
  */
 function applyToFiles(
-  { response, app, requestId, messageId, chatSummary, answeredAt, report }: Application,
+  { response, app, requestId, messageId, chatSummary, shownTexts, report }: Application,
   {
     migrationFiles,
     installed,
@@ -197,14 +197,7 @@ function applyToFiles(
         { appId, requestId },
         "apply-response",
         listReplacedPaths(response),
-        // Its time is in whole seconds.
-        () =>
-          changeFiles(response, {
-            appPath,
-            knownSince: answeredAt.getTime() + 1000,
-            report,
-            functions,
-          }),
+        () => changeFiles(response, { appPath, shownTexts, report, functions }),
       );
       noteAppliedChanges(messageId, entries);
       await functions.finish();

@@ -1,13 +1,11 @@
-import { stat } from "node:fs/promises";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
-import {
-  readProjectText,
-  removeProjectEntry,
-  writeProjectFile,
-} from "#host/base/project-folder.ts";
+import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
+import type { FileNews } from "#host/core/database/index.ts";
+import { readPresentTexts } from "../known-files/file-news.ts";
+import { withLaterChanges } from "../known-files/replaced-texts.ts";
 import * as tags from "../response-tags/parsers.ts";
 import { copyIntoApp } from "./copy-file.ts";
 import { prepareEdit } from "./dry-run.ts";
@@ -28,8 +26,8 @@ export interface FileChanges {
 
 interface Context {
   appPath: string;
-  /** When the model was given the files that it replaces. */
-  knownSince: number;
+  /** By path: the names of the texts that the model was shown of files that it replaces. */
+  shownTexts: FileNews["texts"];
   report: ApplyReport;
   functions: EdgeFunctionSync;
 }
@@ -164,7 +162,7 @@ async function copyFiles(copies: tags.RenameTag[], { appPath, report, functions 
 /** Every path is checked before the first write, and a function is deployed with all its files. */
 async function writeFiles(
   writes: tags.FileTag[],
-  { appPath, knownSince, functions, report }: Context,
+  { appPath, shownTexts, functions, report }: Context,
 ) {
   const locate = createFileLocator(appPath);
   const located = await mapConcurrently(writes, writesAtOnce, async ({ path, content }) => ({
@@ -173,17 +171,20 @@ async function writeFiles(
   }));
   // When several tags write one file, the last one counts.
   const files = [...new Map(located.map((file) => [file.fullPath, file])).values()];
+  const shownPaths = files.map((file) => file.relativePath).filter((path) => shownTexts[path]);
+  const presentTexts = await readPresentTexts(appPath, shownPaths);
   await mapConcurrently(files, writesAtOnce, async ({ relativePath, fullPath, content }) => {
-    const former = await stat(fullPath).catch(() => null);
-    const isNewer = former?.isFile() && former.mtimeMs > knownSince;
-    if (isNewer && (await readProjectText(appPath, relativePath)) !== content)
+    const [shown, present] = [shownTexts[relativePath], presentTexts.get(relativePath)];
+    const isChanged = shown && present && shown !== present;
+    const merged = isChanged ? await withLaterChanges(content, { shown, present }) : content;
+    if (merged === null)
       report.add(
         "warning",
         `${relativePath} had changed since the answer was begun, and was replaced`,
         "Undo the answer to get the replaced text back.",
       );
     // The stored answer holds the text as well.
-    await writeModelText(appPath, relativePath, content, { flushNew: false });
+    await writeModelText(appPath, relativePath, merged ?? content, { flushNew: false });
     logger.log(`Successfully wrote file: ${fullPath}`);
   });
 

@@ -46,7 +46,7 @@ const oftenChanged =
 
 const inSystemPrompt = "AI_RULES.md";
 
-const OMITTED_CONTENT_MARKER = "// File contents excluded from context";
+export const OMITTED_CONTENT_MARKER = "// File contents excluded from context";
 const maxCachedFiles = 500;
 
 export interface CodebaseFile {

@@ -73,7 +73,7 @@ export async function findFileNews(
 }
 
 const intro =
-  "Since you last saw them, these files were changed by the user, by a restore or by a command. Keep that, unless the user asks for something else.";
+  "These files are no longer as you last saw them. Keep what others have changed, unless the user asks for something else.";
 
 const listNames = (paths: string[]) =>
   paths.length > maxNames

@@ -47,7 +47,7 @@ test("a model hears what others have done since its last answer, and keeps it", 
 
   model.reply("Nothing.");
   await chat.send("Thanks");
-  expect(newestMessage()).not.toContain("Since you last saw");
+  expect(newestMessage()).not.toContain("no longer as you last saw them");
   // Each request repeats what the prompts before it have told.
   expect(JSON.stringify(model.requests.at(-1))).toContain(told!.slice(1, -1));
 });

@@ -11,7 +11,7 @@ export function findAnswer(chatId: number, messageId: number) {
       content: messages.content,
       approvalState: messages.approvalState,
       requestId: messages.requestId,
-      createdAt: messages.createdAt,
+      knownFiles: messages.knownFiles,
     })
     .from(messages)
     .where(

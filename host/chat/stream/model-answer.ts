@@ -1,4 +1,5 @@
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { noteReplacedTexts } from "../known-files/replaced-texts.ts";
 import type { ChatServices } from "../records/services.ts";
 import { assembleContext } from "./context.ts";
 import { ModelCalls } from "./model-calls.ts";
@@ -15,10 +16,12 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   const { answer } = turn;
   const writer = new ResponseWriter(answer);
   const { markup } = writer;
-  const model = new ModelCalls(turn, await assembleContext(services, turn, writer), writer);
+  const context = await assembleContext(services, turn, writer);
+  const model = new ModelCalls(turn, context, writer);
   let end = await model.call();
   for (const repair of repairs)
     if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup }, end);
+  await noteReplacedTexts(turn, context.files);
 
   if ("error" in end) return { error: end.error };
   if (end.kind === "step-limit") {

@@ -4,10 +4,14 @@ import { db, messages } from "#host/core/database/index.ts";
 export { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
 
 /** Stores an answer of the assistant and returns the input of the requests on it. */
-export function addAnswer(chatId: number, content: string) {
+export function addAnswer(
+  chatId: number,
+  content: string,
+  fields: Partial<typeof messages.$inferInsert> = {},
+) {
   const { id } = db
     .insert(messages)
-    .values({ chatId, role: "assistant", content })
+    .values({ chatId, role: "assistant", content, ...fields })
     .returning()
     .get();
   return { chatId, messageId: id };
