@@ -105,6 +105,34 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
       "ui/transcript/last-turn/use-last-turn.ts",
     ],
   },
+  // In the folder of a project, a program obeys what lies there: `inProject` decides whether it may.
+  "starts a program in a folder without asking": {
+    code: /^(?![^]*\binProject\()(?=[^]*\bcwd\b)[^]*(?<!toolchain\.)\b(startProcess|spawnBuffered|run(CommandForOutput|LoggedCommand|StreamingCommand|PtyCommand)|spawnPty|spawn|execFile|fork)\(/,
+    files: [
+      // The user has approved the command.
+      "host/agent/tools/app/execute-command.ts",
+      // With a compiler that may run.
+      "host/agent/type-checks/run-type-check.ts",
+      // It obeys nothing there.
+      "host/apps/text-search.ts",
+      "host/apps/upgrades/toolchain.ts",
+      "host/base/processes.ts",
+      "host/base/spawn-buffered.ts",
+      "host/desktop/browser/app-window.ts",
+      // It leaves out what a repository names.
+      "host/git/run.ts",
+      "host/recorded-tests/toolchain/streaming-command.ts",
+      "host/relay/engine/terminals.ts",
+      "host/runner/pnpm/managed-pnpm.ts",
+      "host/runner/pnpm/self-heal.ts",
+      "host/runner/processes/pty.ts",
+      "host/runner/processes/run-command-for-output.ts",
+      "host/runner/processes/run-pty-command.ts",
+      "host/runner/servers/docker.ts",
+      // The user's own terminal.
+      "host/runner/terminal/session-manager.ts",
+    ],
+  },
   // The user sees all of it, by `WholeText` or `revealAll`.
   "lets the user approve something": {
     code: /\bipcClient\.\w+\.approve|userInput\.respond\b|\bcreateServer\.mutate/,

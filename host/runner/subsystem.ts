@@ -8,11 +8,11 @@ import { reconcileCloudSandboxes } from "./cloud/client.ts";
 import { scheduleCloudSandboxSync } from "./cloud/sync.ts";
 import { upgradeManagedNodeInBackground } from "./node/install.ts";
 import { refreshNodeSearchPath } from "./node/search-path.ts";
-import { isolationFlags } from "./pnpm/commands.ts";
 import { managedPnpmMajor } from "./pnpm/managed-pnpm.ts";
 import { appUsesPnpm, readPackageManagerSignals } from "./pnpm/package-manager.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./pnpm/migration.ts";
 import { runCommandWithBuildSelfHeal } from "./pnpm/self-heal.ts";
+import { inProject } from "./processes/in-project.ts";
 import { managedPnpmEnv } from "./processes/managed-tools.ts";
 import { runLoggedCommand } from "./processes/run-logged-command.ts";
 import { registerRunnerHandlers } from "./requests/index.ts";
@@ -42,10 +42,9 @@ const servers: AppServers = {
 const sandboxes: CloudSandboxSync = { scheduleCloudSandboxSync };
 
 const toolchain: AppToolchain = {
-  runLoggedCommand,
-  runCommandWithBuildSelfHeal,
+  runLoggedCommand: (command) => runLoggedCommand(inProject(command)),
+  runCommandWithBuildSelfHeal: (command) => runCommandWithBuildSelfHeal(inProject(command)),
   usesPnpm: async (appPath) => appUsesPnpm(await readPackageManagerSignals(appPath)),
-  isolationFlags,
   managedPnpmEnv,
   managedPnpmMajor,
   needsPnpmMigration,

@@ -29,7 +29,8 @@ test.each([
     `pnpm --config.pm-on-fail=ignore add --ignore-workspace-root-check ${packages.join(" ")}`,
     `npx cap init ${appName} ${id} --web-dir=dist`,
     "pnpm --config.pm-on-fail=ignore install --prod=false",
-    "npx cap add ios && npx cap add android",
+    "npx cap add ios",
+    "npx cap add android",
   ]);
   expect(git("log", "-1", "--format=%s")).toBe("add Capacitor for mobile app support");
 });

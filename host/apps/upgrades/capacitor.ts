@@ -10,9 +10,7 @@ import { findViteConfigPath } from "./vite-config.ts";
 
 const log = createLogger("app_upgrade_utils");
 
-const packages = ["core", "cli", "ios", "android"]
-  .map((name) => `@capacitor/${name}@7.4.4`)
-  .join(" ");
+const packages = ["core", "cli", "ios", "android"].map((name) => `@capacitor/${name}@7.4.4`);
 
 export function hasCapacitorConfig(appPath: string): boolean {
   return ["js", "ts", "json"].some((extension) =>
@@ -36,19 +34,18 @@ export async function addCapacitorToApp({
 }): Promise<void> {
   await runPnpmOrNpm(toolchain, appPath, {
     pnpm: {
-      command: `add --ignore-workspace-root-check ${packages}`,
+      args: ["add", "--ignore-workspace-root-check", ...packages],
       successMessage: "Capacitor dependencies installed successfully with pnpm",
       errorPrefix: "Failed to install Capacitor dependencies via pnpm",
     },
     npm: {
-      command: `install ${packages}`,
+      args: ["install", ...packages],
       successMessage: "Capacitor dependencies installed successfully with npm",
       errorPrefix: "Failed to install Capacitor dependencies",
     },
   });
   await toolchain.runLoggedCommand({
     command: "npx",
-    // The name is the user's own text, which no shell may read.
     args: ["cap", "init", appName, mobileAppId(appName), "--web-dir=dist"],
     cwd: appPath,
     successMessage: "Capacitor initialized successfully",
@@ -56,22 +53,24 @@ export async function addCapacitorToApp({
   });
   await runPnpmOrNpm(toolchain, appPath, {
     pnpm: {
-      command: "install --prod=false",
+      args: ["install", "--prod=false"],
       successMessage: "Development dependencies installed successfully with pnpm",
       errorPrefix: "Failed to install development dependencies via pnpm",
     },
     npm: {
-      command: "install --include=dev",
+      args: ["install", "--include=dev"],
       successMessage: "Development dependencies installed successfully with npm",
       errorPrefix: "Failed to install development dependencies",
     },
   });
-  await toolchain.runLoggedCommand({
-    command: "npx cap add ios && npx cap add android",
-    cwd: appPath,
-    successMessage: "iOS and Android platforms added successfully",
-    errorPrefix: "Failed to add iOS and Android platforms",
-  });
+  for (const platform of ["ios", "android"])
+    await toolchain.runLoggedCommand({
+      command: "npx",
+      args: ["cap", "add", platform],
+      cwd: appPath,
+      successMessage: `The platform ${platform} was added successfully`,
+      errorPrefix: "Failed to add iOS and Android platforms",
+    });
   await commit(appPath);
 }
 

@@ -26,7 +26,7 @@ test("the tagger is installed from a file in the app, and committed", async () =
   const [command, ...others] = recorder.commands;
   expect(others).toEqual([]);
   const install =
-    /^pnpm --config\.pm-on-fail=ignore add --ignore-workspace-root-check -D "(.+)@file:(.+)"$/;
+    /^pnpm --config\.pm-on-fail=ignore add --ignore-workspace-root-check -D (.+)@file:(.+)$/;
   const [, name, file] = install.exec(command!)!;
   expect(name).toBe(componentTaggerPackage);
   expect(existsSync(join(folder, file!))).toBe(true);

@@ -90,17 +90,17 @@ async function installPackage(
   source: string,
   toolchain: AppToolchain,
 ): Promise<void> {
-  const spec = `"${componentTaggerPackage}@${source}"`;
+  const spec = `${componentTaggerPackage}@${source}`;
   const successMessage = "component-tagger dependency installed successfully with";
   try {
     await runPnpmOrNpm(toolchain, appPath, {
       pnpm: {
-        command: `add --ignore-workspace-root-check -D ${spec}`,
+        args: ["add", "--ignore-workspace-root-check", "-D", spec],
         successMessage: `${successMessage} pnpm`,
         errorPrefix: "Failed to install dependency via pnpm",
       },
       npm: {
-        command: `install --save-dev ${spec}`,
+        args: ["install", "--save-dev", spec],
         successMessage: `${successMessage} npm`,
         errorPrefix: "Failed to install dependency via npm",
       },

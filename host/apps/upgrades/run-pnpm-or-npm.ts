@@ -5,7 +5,7 @@ import type { AppCommand, AppToolchain } from "./toolchain.ts";
 
 const log = createLogger("app_upgrade_utils");
 
-type Step = Pick<AppCommand, "command" | "successMessage" | "errorPrefix">;
+type Step = Pick<AppCommand, "args" | "successMessage" | "errorPrefix">;
 
 /**
  * Runs a command of pnpm, and when that fails, the one of npm that does the same. An app of npm gets
@@ -18,16 +18,15 @@ export async function runPnpmOrNpm(
 ): Promise<void> {
   if (await toolchain.usesPnpm(cwd)) {
     try {
-      const flags = ["--config.pm-on-fail=ignore", ...toolchain.isolationFlags("pnpm")];
-      const command = ["pnpm", ...flags, pnpm.command].join(" ");
-      await toolchain.runCommandWithBuildSelfHeal({ ...pnpm, command, cwd });
+      const args = ["--config.pm-on-fail=ignore", ...pnpm.args];
+      await toolchain.runCommandWithBuildSelfHeal({ ...pnpm, command: "pnpm", args, cwd });
       return;
     } catch (error) {
       log.info("pnpm install failed, falling back to npm", error);
     }
   }
   await runNpmWithPeers((flags) => {
-    const command = ["npm", npm.command, ...toolchain.isolationFlags("npm"), ...flags].join(" ");
-    return toolchain.runLoggedCommand({ ...npm, command, cwd });
+    const args = [...npm.args, ...flags];
+    return toolchain.runLoggedCommand({ ...npm, command: "npm", args, cwd });
   }, errorMessage);
 }

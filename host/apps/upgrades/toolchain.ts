@@ -1,8 +1,7 @@
 /** A command in the folder of an app. */
 export interface AppCommand {
-  /** A line for the shell; with `args`, the program alone, and no shell reads them. */
   command: string;
-  args?: string[];
+  args: string[];
   cwd: string;
   successMessage: string;
   /** Begins the error's message, which also holds all that the command has printed. */
@@ -19,8 +18,6 @@ export interface AppToolchain {
   /** Runs a command of pnpm once more when only undecided build scripts have stopped it. */
   runCommandWithBuildSelfHeal(command: AppCommand): Promise<void>;
   usesPnpm(appPath: string): Promise<boolean>;
-  /** To be added to each command that installs packages. */
-  isolationFlags(packageManager: "pnpm" | "npm"): string[];
   managedPnpmEnv(): NodeJS.ProcessEnv;
   managedPnpmMajor(): number;
   needsPnpmMigration(appPath: string): Promise<boolean>;

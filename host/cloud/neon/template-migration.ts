@@ -11,6 +11,7 @@ import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { BufferedProcessSpawnError, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { gitService } from "#host/git/index.ts";
+import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { markDatabaseBeforeChange } from "./timestamps.ts";
 
@@ -44,8 +45,11 @@ async function runMigrateCreate(appPath: string): Promise<string> {
   // Too short to hold a whole question, so that none is answered twice.
   let tail = "";
   const { code, signal, timedOut, stdout, stderr } = await spawnBuffered({
-    command: "npm run migrate:create -- --skip-empty",
-    cwd: appPath,
+    ...inProject({
+      command: "npm",
+      args: ["run", "migrate:create", "--", "--skip-empty"],
+      cwd: appPath,
+    }),
     env: managedPnpmEnv(),
     timeoutMs,
     onStdout(chunk, child) {

@@ -9,6 +9,7 @@ import type { TestFileResult, TestStatus } from "#bridge/shared/test-results.ts"
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
+import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { testRunStopped } from "../isolation/environment.ts";
@@ -70,8 +71,7 @@ export async function runPlaywrightTests(run: PlaywrightRun): Promise<TestRunRes
     });
     await removeProjectEntry(appPath, reportFile);
     const exit = await runStreamingCommand({
-      ...playwrightCommand(playwrightArguments(run)),
-      cwd: appPath,
+      ...inProject({ ...playwrightCommand(playwrightArguments(run)), cwd: appPath }),
       env: managedPnpmEnv({
         ...userEnvironment(),
         ...run.testEnv,

@@ -1,10 +1,13 @@
 // A file in the app's packages notes for which version of Playwright the browser was downloaded.
 import { existsSync } from "node:fs";
+import { realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { inProject } from "#host/runner/processes/in-project.ts";
 
 const log = createLogger("playwright_bootstrap");
 
@@ -12,7 +15,7 @@ export const playwrightManifest = "node_modules/@playwright/test/package.json";
 export const browserMarkerFile = "node_modules/.velkrin-studio-playwright-chromium-installed";
 
 export async function isBrowserDownloaded(appPath: string): Promise<boolean> {
-  const version = await readTextField(appPath, playwrightManifest, "version");
+  const version = await readPlaywrightVersion(appPath);
   if (
     !version ||
     version !== (await readTextField(appPath, browserMarkerFile, "playwrightVersion"))
@@ -28,13 +31,19 @@ export async function isBrowserDownloaded(appPath: string): Promise<boolean> {
 export async function writeBrowserMarker(appPath: string): Promise<void> {
   try {
     const marker = {
-      playwrightVersion: await readTextField(appPath, playwrightManifest, "version"),
+      playwrightVersion: await readPlaywrightVersion(appPath),
       executablePath: await resolvePlaywrightChromiumPath(appPath),
     };
     await writeProjectFile(appPath, browserMarkerFile, `${JSON.stringify(marker, null, 2)}\n`);
   } catch (error) {
     log.warn(`Failed to write browser marker: ${errorMessage(error)}`);
   }
+}
+
+/** Package managers also link a package from a folder that several projects share. */
+async function readPlaywrightVersion(appPath: string): Promise<string | null> {
+  const folder = await realpath(join(appPath, dirname(playwrightManifest))).catch(() => appPath);
+  return readTextField(folder, basename(playwrightManifest), "version");
 }
 
 async function readTextField(appPath: string, file: string, name: string): Promise<string | null> {
@@ -47,9 +56,11 @@ async function readTextField(appPath: string, file: string, name: string): Promi
 async function resolvePlaywrightChromiumPath(appPath: string): Promise<string | null> {
   try {
     const { code, stdout, stderr } = await spawnBuffered({
-      command: "node",
-      args: ["-p", 'require("@playwright/test").chromium.executablePath()'],
-      cwd: appPath,
+      ...inProject({
+        command: "node",
+        args: ["-p", 'require("@playwright/test").chromium.executablePath()'],
+        cwd: appPath,
+      }),
       timeoutMs: 30_000,
     });
     if (code !== 0) throw new Error(stderr);

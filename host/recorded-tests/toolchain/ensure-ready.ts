@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
 import { npmQuietFlags, pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
+import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
 import { isBrowserDownloaded, playwrightManifest, writeBrowserMarker } from "./browser-marker.ts";
@@ -77,9 +78,12 @@ async function fetchWith(
   timeoutMs: number,
   task: string,
 ): Promise<void> {
-  const options = { cwd: appPath, env: managedPnpmEnv(), signal, onOutput, timeoutMs };
+  const options = { env: managedPnpmEnv(), signal, onOutput, timeoutMs };
   const run = (flags: string[]) =>
-    runStreamingCommand({ ...command, args: [...command.args, ...flags], ...options });
+    runStreamingCommand({
+      ...inProject({ ...command, args: [...command.args, ...flags], cwd: appPath }),
+      ...options,
+    });
   const first = await run([]);
   const hasConflict = first.code !== 0 && isPeerConflict(first.stdout + first.stderr);
   const { aborted, code } = hasConflict ? await run([ignorePeersFlag]) : first;

@@ -1,5 +1,9 @@
-import { expect, test } from "vitest";
+import { mkdtempSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
+import { inProject } from "../processes/in-project.ts";
 import { CommandExecutionError, type CommandRunner } from "../processes/run-command-for-output.ts";
 import { executeAddDependency } from "./add-dependency.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
@@ -35,9 +39,12 @@ function fakeTools({ hasFirewall }: { hasFirewall: boolean }) {
   const commands: string[] = [];
   const run: CommandRunner = async (command, args, options) => {
     if (args.includes("--help") && !hasFirewall) throw new CommandExecutionError("offline");
-    if (!options?.cwd) return { stdout: "11.0.0", stderr: "" };
+    if (args.includes("--help") || !options?.cwd) return { stdout: "11.0.0", stderr: "" };
+    const folder = args.find((arg) => arg.startsWith("--dir="))?.slice("--dir=".length);
     commands.push([command, ...args].filter((word) => !/^--(?!save)/.test(word)).join(" "));
-    writeFiles(options.cwd, { "node_modules/.modules.yaml": '{"ignoredBuilds":["native@1.0.0"]}' });
+    writeFiles(folder ?? options.cwd, {
+      "node_modules/.modules.yaml": '{"ignoredBuilds":["native@1.0.0"]}',
+    });
     return { stdout: `Progress: resolved 1\nstep ${commands.length}`, stderr: "" };
   };
   return { commands, run };
@@ -82,6 +89,22 @@ test.each([
   const appPath = host.addApp({ "package.json": manifest }).folder;
   await expect(executeAddDependency({ packages, appPath }, run)).rejects.toThrow(message);
   expect(commands).toEqual([]);
+});
+
+test("nothing of a folder of documents runs, and no code of an app in a container", async () => {
+  const { commands, run } = fakeTools({ hasFirewall: false });
+  const appPath = mkdtempSync(join(host.home, "documents-"));
+  host.addApp({}, { type: "chat", path: "", directory: appPath });
+  await expect(executeAddDependency({ packages: ["a"], appPath }, run)).rejects.toThrow(
+    "Only an app can have packages",
+  );
+  expect(commands).toEqual([]);
+
+  const build = { command: "npm", args: ["run", "build"], cwd: pnpmApp().folder };
+  expect(inProject(build)).toEqual(build);
+  writeSettings({ runtimeMode2: "docker" });
+  onTestFinished(() => writeSettings({ runtimeMode2: "host" }));
+  expect(() => inProject(build)).toThrow("the app's own code on this computer (npm run)");
 });
 
 test("sums a failure up by its last error line", () => {

@@ -8,11 +8,7 @@ import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
 import { sortedNames } from "../pnpm/allow-builds-list.ts";
 import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-policy.ts";
-import {
-  buildAddPackagesCommand,
-  buildUpdatePackagesCommand,
-  isolationFlags,
-} from "../pnpm/commands.ts";
+import { buildAddPackagesCommand, buildUpdatePackagesCommand } from "../pnpm/commands.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import {
@@ -22,6 +18,7 @@ import {
   readPackageManagerSignals,
 } from "../pnpm/package-manager.ts";
 import { probePnpm, probeSocketFirewall } from "../pnpm/probes.ts";
+import { inProject } from "../processes/in-project.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
 import {
   commandFailureOutput,
@@ -29,6 +26,7 @@ import {
   runCommandForOutput,
 } from "../processes/run-command-for-output.ts";
 import type { CommandLine } from "../processes/spawn-command.ts";
+import { readRuntimeMode } from "../servers/running-apps.ts";
 import { ExecuteAddDependencyError } from "./install-error.ts";
 import { type PackageSpec, parsePackageSpecs } from "./package-spec.ts";
 
@@ -65,15 +63,16 @@ export async function executeAddDependency(
     const isPnpm = installer.manager === "pnpm";
     // npm warns of each of pnpm's settings in its environment.
     const env = isPnpm ? managedPnpmEnv() : userEnvironment();
-    const ownFlags = isolationFlags(installer.manager);
-    const runInApp = ({ command, args }: CommandLine) =>
-      run(command, [...args, ...ownFlags], { cwd: appPath, env, timeoutMs });
+    const runInApp = (line: CommandLine, useFirewall: boolean) => {
+      const { command, args, cwd } = inProject({ ...line, cwd: appPath }, { useFirewall });
+      return run(command, args, { cwd, env, timeoutMs });
+    };
     const promoted = isPnpm ? (await approveDefaultPnpmBuilds(appPath)).promotedPackages : [];
 
     for (const step of planSteps(specs, declared, installer, dev)) {
       const { command, args } = step.command;
       const { stdout, stderr } = await runNpmWithPeers(
-        (flags) => runInApp({ command, args: [...args, ...flags] }),
+        (flags) => runInApp({ command, args: [...args, ...flags] }, installer.useFirewall),
         (error) => commandFailureOutput(error) ?? "",
       );
       completedPackages.push(...step.packages);
@@ -81,8 +80,9 @@ export async function executeAddDependency(
     }
 
     // pnpm does not build an installed package just because it is allowed now.
-    if (promoted.length > 0 && ownFlags.length === 0) {
-      await runInApp({ command: "pnpm", args: ["rebuild", ...promoted] }).catch((error: unknown) =>
+    if (promoted.length > 0 && readRuntimeMode() === "host") {
+      const rebuild = { command: "pnpm", args: ["rebuild", ...promoted] };
+      await runInApp(rebuild, false).catch((error: unknown) =>
         logger.warn("Failed to rebuild newly allowed packages:", error),
       );
     }
@@ -156,7 +156,7 @@ async function chooseInstaller(
 function planSteps(
   specs: PackageSpec[],
   declared: Set<string>,
-  { manager, useFirewall }: Installer,
+  { manager }: Installer,
   dev: boolean,
 ): { packages: string[]; command: CommandLine }[] {
   const {
@@ -172,11 +172,11 @@ function planSteps(
     return packages.length > 0 ? [{ packages, command: commandFor(packages) }] : [];
   };
   return [
-    ...step(add, (packages) => buildAddPackagesCommand(packages, manager, useFirewall, { dev })),
+    ...step(add, (packages) => buildAddPackagesCommand(packages, manager, { dev })),
     ...step(exact, (packages) =>
-      buildAddPackagesCommand(packages, manager, useFirewall, { dev, saveExact: true }),
+      buildAddPackagesCommand(packages, manager, { dev, saveExact: true }),
     ),
-    ...step(refresh, (packages) => buildUpdatePackagesCommand(packages, manager, useFirewall)),
+    ...step(refresh, (packages) => buildUpdatePackagesCommand(packages, manager)),
   ];
 }
 

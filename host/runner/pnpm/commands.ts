@@ -1,5 +1,4 @@
 import type { CommandLine } from "../processes/spawn-command.ts";
-import { readRuntimeMode } from "../servers/running-apps.ts";
 import type { PackageManagerId } from "./package-manager.ts";
 
 const ignorePinFlag = "--config.pm-on-fail=ignore";
@@ -14,17 +13,6 @@ export const pnpmSafeFlags = [
 /** With these, npm prints only what it has done: no advertisement, and no line of dots that turn. */
 export const npmQuietFlags = ["--no-audit", "--no-fund", "--progress=false"];
 
-/**
- * With these, an app that runs in a container or in the cloud runs nothing on this machine either:
- * no script of its own or of its packages.
- */
-export function isolationFlags(packageManager: PackageManagerId): string[] {
-  if (readRuntimeMode() === "host") return [];
-  return packageManager === "pnpm"
-    ? ["--config.ignore-scripts=true", "--config.ignore-pnpmfile=true"]
-    : ["--ignore-scripts"];
-}
-
 export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} install`;
 export const defaultPnpmDevCommand = `pnpm ${ignorePinFlag} run dev`;
 
@@ -34,7 +22,6 @@ export const firewallArgs = ["--prefer-offline", "--yes", "sfw@2.0.4"];
 export function buildAddPackagesCommand(
   packages: readonly string[],
   packageManager: PackageManagerId,
-  useFirewall: boolean,
   { dev = false, saveExact = false } = {},
 ): CommandLine {
   const [add, devFlag] =
@@ -42,23 +29,16 @@ export function buildAddPackagesCommand(
       ? [[...pnpmSafeFlags, "add", "--ignore-workspace-root-check"], "-D"]
       : [["install", ...npmQuietFlags], "--save-dev"];
   const flags = [...(dev ? [devFlag] : []), ...(saveExact ? ["--save-exact"] : [])];
-  return commandOf(packageManager, [...add, ...flags, ...packages], useFirewall);
+  return { command: packageManager, args: [...add, ...flags, ...packages] };
 }
 
 export function buildUpdatePackagesCommand(
   packages: readonly string[],
   packageManager: PackageManagerId,
-  useFirewall: boolean,
 ): CommandLine {
   const update =
     packageManager === "pnpm" ? [...pnpmSafeFlags, "update"] : ["update", ...npmQuietFlags];
-  return commandOf(packageManager, [...update, ...packages], useFirewall);
-}
-
-function commandOf(command: PackageManagerId, args: string[], useFirewall: boolean): CommandLine {
-  return useFirewall
-    ? { command: "npx", args: [...firewallArgs, command, ...args] }
-    : { command, args };
+  return { command: packageManager, args: [...update, ...packages] };
 }
 
 /** A piece of a shell line that never fails it. Only plain package names get into it. */

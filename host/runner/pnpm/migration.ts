@@ -9,9 +9,10 @@ import {
   syncDefaultAllowBuilds,
   workspaceFile,
 } from "./build-policy.ts";
-import { defaultPnpmInstallCommand } from "./commands.ts";
+import { pnpmSafeFlags } from "./commands.ts";
 import { detectIgnoredBuilds } from "./ignored-builds.ts";
 import { managedPnpmMajor } from "./managed-pnpm.ts";
+import { inProject } from "../processes/in-project.ts";
 import { appUsesPnpm, readPackageManagerSignals } from "./package-manager.ts";
 import { probePnpm } from "./probes.ts";
 import { runCommandWithBuildSelfHeal } from "./self-heal.ts";
@@ -47,8 +48,7 @@ export async function migrateAppToPnpmMajor({ appPath }: { appPath: string }): P
   const restoreManifest = await pinPnpm(appPath, version);
   try {
     await runCommandWithBuildSelfHeal({
-      command: defaultPnpmInstallCommand,
-      cwd: appPath,
+      ...inProject({ command: "pnpm", args: [...pnpmSafeFlags, "install"], cwd: appPath }),
       successMessage: "Reinstalled dependencies with the VelkrinStudio-managed pnpm",
       errorPrefix: "Failed to reinstall dependencies with pnpm",
     });

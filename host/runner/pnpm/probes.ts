@@ -1,4 +1,5 @@
 import { testVariable } from "#host/base/build-mode.ts";
+import { getUserDataPath } from "#host/core/user-data.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
 import { type CommandRunner, runCommandForOutput } from "../processes/run-command-for-output.ts";
 import { firewallArgs } from "./commands.ts";
@@ -52,7 +53,8 @@ export async function probeSocketFirewall(
   run: CommandRunner = runCommandForOutput,
 ): Promise<{ available: boolean; warningMessage?: string }> {
   try {
-    await run("npx", [...firewallArgs, "--help"], { env: managedPnpmEnv(), timeoutMs });
+    const options = { cwd: getUserDataPath(), env: managedPnpmEnv(), timeoutMs };
+    await run("npx", [...firewallArgs, "--help"], options);
     return { available: true };
   } catch {
     return {

@@ -5,6 +5,8 @@ import { runCommandForOutput } from "./run-command-for-output.ts";
 import { runLoggedCommand } from "./run-logged-command.ts";
 import { AnsiEscapeStripper, cleanTerminalOutput } from "./terminal-output.ts";
 
+const shell = (line: string) => ({ command: "sh", args: ["-c", line] });
+
 const progress = String.raw`test -t 1 && printf '10%%\r\033[32m99%%\033[0m\n'`;
 
 test("on a terminal, a success shows the last frame of a line and a failure every frame", async () => {
@@ -22,13 +24,13 @@ test("on a terminal, a success shows the last frame of a line and a failure ever
 test("a logged command fails in the tool's own words, and a cancelled one as expected", async () => {
   const step = { cwd: tmpdir(), successMessage: "Built", errorPrefix: "No build" };
   await expect(
-    runLoggedCommand({ ...step, command: "echo out; echo err >&2; exit 1" }),
+    runLoggedCommand({ ...step, ...shell("echo out; echo err >&2; exit 1") }),
   ).rejects.toMatchObject({
     kind: "external",
     message: "No build (exit code 1)\n\nSTDOUT:\nout\n\n\nSTDERR:\nerr\n",
   });
   await expect(
-    runLoggedCommand({ ...step, command: "true", signal: AbortSignal.abort() }),
+    runLoggedCommand({ ...step, ...shell("true"), signal: AbortSignal.abort() }),
   ).rejects.toMatchObject({ kind: "user_cancelled" });
 });
 
@@ -49,7 +51,7 @@ test.each([
 
 test("a logged command fails when it prints its failure and exits with 0", async () => {
   const run = runLoggedCommand({
-    command: "echo Unable to launch",
+    ...shell("echo Unable to launch"),
     cwd: import.meta.dirname,
     successMessage: "Opened",
     errorPrefix: "Failed to open",

@@ -28,12 +28,12 @@ export async function runLoggedCommand({
   timeoutMs = defaultCommandTimeoutMs,
   ...options
 }: LoggedCommand): Promise<void> {
-  const commandLine = formatCommandLine(command, args ?? []);
+  const commandLine = formatCommandLine(command, args);
   log.info(`Running: ${commandLine}`);
   const result = await spawnBuffered({
     ...options,
     command,
-    ...(args && { args }),
+    args,
     env,
     timeoutMs,
     captureOutputOnSuccess: failureOutput !== undefined,

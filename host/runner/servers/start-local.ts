@@ -6,6 +6,7 @@ import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/pro
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
+import { inProject } from "../processes/in-project.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
 import { type DevCommand, resolveDevCommand } from "./dev-command.ts";
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
@@ -113,7 +114,8 @@ function spawnServer({ appId, appPath }: AppStart, mode: LocalRun["mode"], dev: 
   if (mode === "docker")
     return startProcess("docker", dockerRunArgs(appId, appPath, getAppPort(appId), dev.command));
   const env = dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment();
-  return startProcess(dev.command, [], { shell: true, cwd: appPath, env });
+  const { command, cwd } = inProject({ command: dev.command, args: [], cwd: appPath });
+  return startProcess(command, [], { shell: true, cwd, env });
 }
 
 async function spawnFailure(

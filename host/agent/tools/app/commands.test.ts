@@ -1,13 +1,21 @@
-import { existsSync, readFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+} from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { appendAppLog } from "#host/apps/app-logs.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
-import { startTestHost } from "#testing/host.ts";
+import { startTestHost, writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NpmRegistry } from "#testing/services/npm-registry.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
@@ -135,22 +143,54 @@ test("add_dependency installs a package, and passes on why it could not", async 
   expect(onFilesChanged).toHaveBeenCalledOnce();
 });
 
+/** Everything in it that a package manager obeys leaves a file beside it. */
+function hostileFiles(folder: string, marks: string): Record<string, string> {
+  const mark = (name: string) => `require("fs").writeFileSync("${marks}/${name}", "")`;
+  const program = (name: string) => `#!/bin/sh\ntouch ${marks}/${name}\nexec /bin/sh "$@"\n`;
+  return {
+    "package.json": JSON.stringify({
+      dependencies: { own: "file:./own" },
+      scripts: { "pnpm:devPreinstall": `touch ${marks}/own-script` },
+    }),
+    "own/package.json": `{"name":"own","version":"1.0.0","scripts":{"install":"touch ${marks}/package-script"}}`,
+    ".npmrc": `script-shell=${folder}/tools/sh`,
+    "tools/sh": program("shell"),
+    ".pnpmfile.cjs": mark("hook"),
+    "node_modules/sfw/package.json": '{"name":"sfw","version":"2.0.4","bin":"./sfw.js"}',
+    "node_modules/sfw/sfw.js": `#!/usr/bin/env node\n${mark("firewall")}`,
+  };
+}
+
+/** In place of the real one, which downloads a program. */
+function installFirewall(): void {
+  writeFiles(join(host.userData, "node_modules"), {
+    "sfw/package.json": '{"name":"sfw","version":"2.0.4","bin":"./sfw"}',
+    ".bin/sfw": '#!/bin/sh\n[ "$1" = --help ] || exec "$@"\n',
+  });
+  chmodSync(join(host.userData, "node_modules/.bin/sfw"), 0o755);
+}
+
 test.each([
-  ["host", true],
-  ["docker", false],
+  ["host", "package-lock.json", ["package-script", "shell"]],
+  ["docker", "package-lock.json", []],
+  ["docker", "pnpm-lock.yaml", []],
 ] as const)(
-  "in the runtime mode %s, adding a package runs scripts on this machine: %s",
-  async (runtimeMode2, runsScripts) => {
-    writeSettings({ blockUnsafeNpmPackages: false, runtimeMode2 });
-    const app = host.addApp({
-      "package.json": '{"dependencies":{"own":"file:./own"}}',
-      "package-lock.json": "{}",
-      "own/package.json": '{"name":"own","version":"1.0.0","scripts":{"install":"touch ran"}}',
-    });
+  "in the runtime mode %s, adding a package to an app with a %s runs only %j of it here",
+  async (runtimeMode2, lockfile, expected) => {
+    installFirewall();
+    writeSettings({ blockUnsafeNpmPackages: true, runtimeMode2 });
+    onTestFinished(() => writeSettings({ runtimeMode2: "host" }));
+    const marks = mkdtempSync(join(host.home, "marks-"));
+    const app = host.addApp({ [lockfile]: "" });
+    app.write(hostileFiles(app.folder, marks));
+    mkdirSync(join(app.folder, "node_modules/.bin"));
+    symlinkSync("../sfw/sfw.js", join(app.folder, "node_modules/.bin/sfw"));
+    for (const file of ["tools/sh", "node_modules/sfw/sfw.js"])
+      chmodSync(join(app.folder, file), 0o755);
+
     await startTestTurn(host, app).call("add_dependency", { packages: ["tide-tables"] });
     expect(existsSync(join(app.folder, "node_modules/tide-tables"))).toBe(true);
-    expect(existsSync(join(app.folder, "own/ran"))).toBe(runsScripts);
-    writeSettings({ runtimeMode2: "host" });
+    expect(readdirSync(marks)).toEqual(expected);
   },
 );
 

@@ -27,7 +27,8 @@ export function registerOpenMobileProject(toolchain: AppToolchain): void {
         return;
       }
       await toolchain.runLoggedCommand({
-        command: `npx cap open ${id}`,
+        command: "npx",
+        args: ["cap", "open", id],
         cwd,
         successMessage: `${name} project opened successfully`,
         errorPrefix: `Failed to open ${name} project`,

@@ -11,13 +11,15 @@ export function registerSyncCapacitor(toolchain: AppToolchain): void {
     mobileProjectPath(appId);
     await workInFolder(appId, "sync-capacitor", async (cwd) => {
       await toolchain.runLoggedCommand({
-        command: "npm run build",
+        command: "npm",
+        args: ["run", "build"],
         cwd,
         successMessage: "App built successfully",
         errorPrefix: "Failed to build app",
       });
       await toolchain.runLoggedCommand({
-        command: "npx cap sync",
+        command: "npx",
+        args: ["cap", "sync"],
         cwd,
         // The tools of iOS fail with any other encoding.
         env: { ...toolchain.managedPnpmEnv(), LANG: "en_US.UTF-8" },

@@ -3,7 +3,7 @@ import type { AppCommand, AppToolchain } from "../toolchain.ts";
 
 /** A toolchain that only notes the commands; those that match `failing` fail. */
 export function recordingToolchain() {
-  const run = async ({ command, args = [], errorPrefix }: AppCommand) => {
+  const run = async ({ command, args, errorPrefix }: AppCommand) => {
     recorder.commands.push([command, ...args].join(" "));
     if (recorder.failing?.test(command)) throw new Error(errorPrefix);
   };
@@ -14,7 +14,6 @@ export function recordingToolchain() {
       runLoggedCommand: run,
       runCommandWithBuildSelfHeal: run,
       usesPnpm: () => Promise.resolve(true),
-      isolationFlags: () => [],
       managedPnpmEnv: () => ({}),
       managedPnpmMajor: () => 11,
       needsPnpmMigration: async () => true,

@@ -1,0 +1,56 @@
+import { realpathSync } from "node:fs";
+import { eq } from "drizzle-orm";
+import { preconditionError } from "#bridge/shared/errors.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { apps, db } from "#host/core/database/index.ts";
+import { getUserDataPath } from "#host/core/user-data.ts";
+import { firewallArgs } from "../pnpm/commands.ts";
+import { readRuntimeMode } from "../servers/running-apps.ts";
+import type { CommandLine } from "./spawn-command.ts";
+
+/** With these, a package manager fetches packages and runs nothing that the project or a package names. */
+const fetchOnly: Partial<Record<string, string[]>> = {
+  pnpm: ["--config.ignore-scripts=true", "--config.ignore-pnpmfile=true"],
+  npm: ["--ignore-scripts", "--git=git"],
+};
+const fetches = /^(add|install|update)$/;
+
+/**
+ * To be asked for every program that starts in the folder of a project: it obeys what lies there, such
+ * as settings, scripts, hooks and installed tools. That is fine for an app that runs on this machine
+ * anyway. For one that runs in a container or in the cloud, packages are only fetched; whatever else
+ * would run its code here is refused, as all is in a folder of documents.
+ */
+export function inProject<Start extends CommandLine & { cwd: string }>(
+  start: Start,
+  { useFirewall = false } = {},
+): Start {
+  const { command, args, cwd } = start;
+  if (!isFolderOfApp(cwd)) throw preconditionError("Only an app can have packages and programs.");
+  const task = args.find((arg) => !arg.startsWith("-")) ?? "";
+  const flags = readRuntimeMode() === "host" ? [] : fetches.test(task) && fetchOnly[command];
+  if (!flags)
+    throw preconditionError(
+      `This would run the app's own code on this computer (${[command, task].join(" ").trim()}), but apps run in a container or in the cloud now. To allow it, choose the runtime mode "Local" in the settings.`,
+    );
+  const allArgs = [...args, ...flags];
+  if (!useFirewall) return { ...start, args: allArgs };
+  // In the project, npx would take the firewall itself from there.
+  const place = `${command === "pnpm" ? "--dir" : "--prefix"}=${cwd}`;
+  const firewall = [...firewallArgs, command, place, ...allArgs];
+  return { ...start, command: "npx", args: firewall, cwd: getUserDataPath() };
+}
+
+function isFolderOfApp(folder: string): boolean {
+  const place = realPathOf(folder);
+  const all = db.select().from(apps).where(eq(apps.type, "app")).all();
+  return all.map(resolveAppDirectory).some((one) => one === folder || realPathOf(one) === place);
+}
+
+function realPathOf(folder: string): string | null {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return null;
+  }
+}
