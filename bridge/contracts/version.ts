@@ -121,13 +121,20 @@ export const versionContracts = {
       .nullable(),
   }),
   /**
-   * The files whose later changes an undo of the answer, or without one a redo, would replace. Null
-   * when it is not known what the answer has changed.
+   * What an undo of the answer, or without one a redo, would replace. Null when it is not known what
+   * the answer has changed.
    */
   findLaterChanges: defineContract({
     channel: "find-later-changes",
     input: z.object({ appId: entityId, chatId: entityId, messageId: entityId.optional() }),
-    output: z.array(z.string()).nullable(),
+    output: z
+      .object({
+        /** With later changes in the same places. */
+        files: z.array(z.string()),
+        /** Rows of the database that were entered or changed since; null for an unknown number. */
+        rows: z.number().nullable(),
+      })
+      .nullable(),
   }),
   getCurrentBranch: defineContract({
     channel: "get-current-branch",

@@ -106,6 +106,8 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     chatId: id,
     messageId: id,
     overwrite: z.boolean(),
+    /** Takes back the files alone. */
+    keepsData: z.boolean().optional(),
   }),
   /** Takes back the last undo of a chat. */
   z.strictObject({ type: z.literal("REDO"), ...operation, chatId: id, overwrite: z.boolean() }),

@@ -4,6 +4,7 @@ import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { readNeonTransaction } from "#host/cloud/neon/rows-since.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
@@ -69,6 +70,11 @@ export async function runSqlTags(
         },
       );
     });
+  }
+  const branch = neonBranchOf(app);
+  if (branch && isOnDevelopment && tags.length > 0) {
+    const databaseTransaction = await readNeonTransaction(branch).catch(() => null);
+    db.update(messages).set({ databaseTransaction }).where(eq(messages.id, messageId)).run();
   }
   if (tags.length > 0) logger.log(`Executed ${executed.length} of ${tags.length} SQL queries`);
   return { migrationFiles, sqlCount: executed.length };

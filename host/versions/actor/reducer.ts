@@ -116,10 +116,10 @@ function whileIdle(
     case "UNDO":
     case "REDO": {
       const { chatId, overwrite } = event;
-      const messageId = event.type === "UNDO" ? event.messageId : undefined;
+      const { messageId, keepsData } = event.type === "UNDO" ? event : {};
       return {
         state: { type: "restoring", session, fallback: state.type },
-        command: { type: "change-turn", chatId, messageId, overwrite },
+        command: { type: "change-turn", chatId, messageId, overwrite, keepsData },
       };
     }
     default:

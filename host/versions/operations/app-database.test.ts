@@ -125,6 +125,26 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
   expect(await state()).toEqual(["2", "later", "orders", "since"]);
 });
 
+test("an undo names the rows that came since its SQL, and can leave the database alone", async () => {
+  const { app, development, preview } = await setUp();
+  writeSettings({ autoApproveChanges: true });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  model.reply(sqlTag("CREATE TABLE notes (id int); INSERT INTO notes VALUES (1), (2)"));
+  await chat.send("Go", { requestedChatMode: "build" });
+  const undo = { chatId: chat.id, messageId: (await chat.load()).messages.at(-1)!.id };
+  const findRows = async () =>
+    (await host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...undo }))
+      ?.rows;
+  expect(await findRows()).toBe(0);
+  await neon.query(
+    development,
+    "INSERT INTO notes VALUES (3); UPDATE notes SET id = 4 WHERE id = 1",
+  );
+  expect(await findRows()).toBe(2);
+  await preview.run({ type: "UNDO", ...undo, overwrite: true, keepsData: true });
+  expect(await neon.query(development, "SELECT id FROM notes ORDER BY id")).toHaveLength(3);
+});
+
 test("until the database has followed an undo or a redo, the chat says so", async () => {
   const { app, preview } = await setUp();
   writeSettings({ autoApproveChanges: true });

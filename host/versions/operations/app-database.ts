@@ -19,8 +19,16 @@ import {
 } from "#host/cloud/neon/errors.ts";
 import { createPreviewBranch } from "#host/cloud/neon/link.ts";
 import { statusOf } from "#host/cloud/rate-limit.ts";
+import { countNeonRowsSince } from "#host/cloud/neon/rows-since.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
-import { type AppRecord, chats, db, messages, versions } from "#host/core/database/index.ts";
+import {
+  type AppRecord,
+  chats,
+  db,
+  type MessageRow,
+  messages,
+  versions,
+} from "#host/core/database/index.ts";
 
 const log = createLogger("version_handlers");
 
@@ -51,6 +59,12 @@ export class AppDatabase {
   /** Lets a later restore of the current version bring back the data as they are now. */
   async markCurrentVersion(): Promise<void> {
     await storeDbTimestampAtCurrentVersion({ appId: this.#appId });
+  }
+
+  /** How many rows `restore` would lose apart from those of an answer; null when that is not known. */
+  async countRowsSince({ databaseTransaction }: MessageRow): Promise<number | null> {
+    if (!databaseTransaction) return null;
+    return countNeonRowsSince(this.#development, databaseTransaction).catch(() => null);
   }
 
   /** Brings back the data of a time, if it is known. A failure is returned as a warning. */

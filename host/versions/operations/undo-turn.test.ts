@@ -319,12 +319,12 @@ test("later changes are kept, merged or asked about", async () => {
   app.write({ "list.txt": "A\nb\nc\nd\nmine\n" });
   const { messages } = await chat.load();
   const request = { appId: app.id, chatId: chat.id, messageId: messages.at(-1)!.id };
-  expect(await host.window.request(versionContracts.findLaterChanges, request)).toEqual([]);
+  const findLater = async () =>
+    (await host.window.request(versionContracts.findLaterChanges, request))?.files;
+  expect(await findLater()).toEqual([]);
 
   app.write({ "list.txt": "mine\nb\nc\nd\ne\n" });
-  expect(await host.window.request(versionContracts.findLaterChanges, request)).toEqual([
-    "list.txt",
-  ]);
+  expect(await findLater()).toEqual(["list.txt"]);
   expect((await undo()).message).toContain("These files changed since you confirmed: list.txt");
   expect([read("list.txt"), (await chat.texts()).length]).toEqual(["mine\nb\nc\nd\ne\n", 2]);
   const [, copies = ""] = /folder (.*)$/.exec((await undo({ overwrite: true })).message!) ?? [];

@@ -43,6 +43,8 @@ export interface TurnRequest {
 export interface TurnChange extends TurnRequest {
   /** Also replaces what has been changed in the same places since. */
   overwrite: boolean;
+  /** Leaves the database as it is. */
+  keepsData?: boolean | undefined;
 }
 
 /** What is to be taken back. */
@@ -53,16 +55,25 @@ interface Undoable {
 }
 
 /**
- * The files in which an undo or a redo would replace later changes; null when it is not known what
- * the answer has changed.
+ * What an undo or a redo would replace: the files with later changes, and how many later rows of the
+ * database, null for an unknown number. Returns null when it is not known what the answer has changed.
  */
-export function findLaterChanges(request: TurnRequest): Promise<string[] | null> {
+export async function findLaterChanges(request: TurnRequest) {
   requireChatOfApp(request);
-  return writeInFolder(request.appId, "find-later-changes", async (path) => {
+  const files = await writeInFolder(request.appId, "find-later-changes", async (path) => {
     const undoable = await findUndoable(path, request);
     return undoable && (await planReversal(path, undoable.changes)).overlapping;
   });
+  const answer = request.messageId === undefined ? null : findAnswer(request);
+  const database = AppDatabase.of(loadApp(request.appId));
+  const rows =
+    answer && database && timeToRestore(answer) ? await database.countRowsSince(answer) : 0;
+  return files && { files, rows };
 }
+
+/** Going back in the database costs all rows that have come since, so only SQL is a reason. */
+const timeToRestore = ({ executedSql, databaseTime }: MessageRow) =>
+  executedSql?.length ? databaseTime : null;
 
 /**
  * Takes back exactly what the last answer of a chat has changed, and removes it with its prompt; or
@@ -87,9 +98,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const app = loadApp(appId);
       const database = AppDatabase.of(app);
       const undone = messageId === undefined ? findUndone(chatId) : null;
-      // Going back in the database costs all rows that have come since, so only SQL is a reason.
-      const answer = undone ? null : findAnswer(request);
-      const databaseTime = answer?.executedSql?.length ? answer.databaseTime : null;
+      const databaseTime = undone || request.keepsData ? null : timeToRestore(findAnswer(request));
       if (databaseTime) await database?.markCurrentVersion();
       const { head, files, notes } = await writeInFolder(appId, `${action}-turn`, async (path) => {
         if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);

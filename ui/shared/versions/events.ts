@@ -25,7 +25,14 @@ export type VersionPaneEvent =
       messageId: number;
       restoreCodebase: boolean;
     }
-  | { type: "UNDO"; appId: number; chatId: number; messageId: number; overwrite: boolean }
+  | {
+      type: "UNDO";
+      appId: number;
+      chatId: number;
+      messageId: number;
+      overwrite: boolean;
+      keepsData?: boolean;
+    }
   | { type: "REDO"; appId: number; chatId: number; overwrite: boolean }
   | { type: "RETRY_RETURN" };
 

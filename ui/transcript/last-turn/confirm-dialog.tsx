@@ -8,7 +8,7 @@ interface UndoRetryConfirmDialogProps {
   confirmation: PendingTurnConfirmation;
   actionsDisabled: boolean;
   onCancel: () => void;
-  onConfirm: () => void;
+  onConfirm: (options?: { keepsData: boolean }) => void;
   onRetryFromCurrentCode: () => void;
 }
 
@@ -30,9 +30,9 @@ const texts: Record<LastTurnAction, { title: Phrase; description: Phrase; confir
   },
 };
 
-/** Lists the files in which an undo, a redo or a retry would revert more than the last answer. */
+/** Lists what an undo, a redo or a retry would revert besides the last answer. */
 export function UndoRetryConfirmDialog({
-  confirmation: { action, files },
+  confirmation: { action, files, rows },
   actionsDisabled,
   onCancel,
   onConfirm,
@@ -40,12 +40,16 @@ export function UndoRetryConfirmDialog({
 }: UndoRetryConfirmDialogProps) {
   const { t } = useTranslator("chat");
   const { title, description, confirm } = texts[action];
+  const lostRows =
+    rows === null
+      ? t("transcript.lastTurn.losesUnknownRows")
+      : rows > 0 && t("transcript.lastTurn.losesRows", { count: rows });
   return (
     <Dialog
       open
       onOpenChange={(open) => !open && onCancel()}
       title={t(title)}
-      description={t(description)}
+      description={files.length > 0 ? t(description) : undefined}
       data-testid="extra-commits-revert-dialog"
       footer={
         <>
@@ -61,24 +65,32 @@ export function UndoRetryConfirmDialog({
               {t("transcript.lastTurn.retryFromCurrentCode")}
             </Button>
           )}
+          {action === "undo" && lostRows && (
+            <Button disabled={actionsDisabled} onClick={() => onConfirm({ keepsData: true })}>
+              {t("transcript.lastTurn.undoFilesOnly")}
+            </Button>
+          )}
           <Button
             variant="danger"
             disabled={actionsDisabled}
             data-testid="confirm-revert-anyway-button"
-            onClick={onConfirm}
+            onClick={() => onConfirm()}
           >
             {t(confirm)}
           </Button>
         </>
       }
     >
-      <ul className="max-h-sm divide-y overflow-y-auto rounded-2 border bg-sunken *:px-3 *:py-1.5">
-        {files.map((file) => (
-          <li key={file} className="truncate font-mono text-code" title={file}>
-            {file}
-          </li>
-        ))}
-      </ul>
+      {files.length > 0 && (
+        <ul className="max-h-sm divide-y overflow-y-auto rounded-2 border bg-sunken *:px-3 *:py-1.5">
+          {files.map((file) => (
+            <li key={file} className="truncate font-mono text-code" title={file}>
+              {file}
+            </li>
+          ))}
+        </ul>
+      )}
+      {lostRows && <p>{lostRows}</p>}
     </Dialog>
   );
 }

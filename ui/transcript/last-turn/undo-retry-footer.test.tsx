@@ -12,12 +12,15 @@ interface Scene {
   answer?: Partial<ChatMessage>;
   /** Files that were changed after the answer; null when it is not known what that has changed. */
   laterChanges?: string[] | null;
+  /** Rows of the database that were entered after the answer. */
+  rows?: number;
 }
 
 async function showLastTurn({
   prompt = "Add tides",
   answer = { commitHash: "bbbb" },
   laterChanges = [],
+  rows = 0,
 }: Scene = {}) {
   const chat = new TestChat();
   const { host } = chat;
@@ -33,7 +36,10 @@ async function showLastTurn({
   host.answer(versionContracts.getVersionChanges, () => [
     { path: "src/a.ts", type: "modified" as const, oldContent: "a\nb\n", newContent: "a\nc\nd\n" },
   ]);
-  host.answer(versionContracts.findLaterChanges, () => laterChanges);
+  host.answer(
+    versionContracts.findLaterChanges,
+    () => laterChanges && { files: laterChanges, rows },
+  );
   host.answer(versionContracts.getUndoneTurn, () => ({
     firstMessageId: 3,
     isDatabaseBehind: true,
@@ -64,7 +70,7 @@ test("undo takes back the last answer, and redo the undo", async () => {
   expect(screen.getByRole("button", { name: "Redo" }).query()).toBeNull();
 
   chat.setMessages("Start", "Started");
-  await expect.element(screen.getByText(/did not reach the app's database/)).toBeVisible();
+  await expect.element(screen.getByText(/database still has the changes/)).toBeVisible();
   await press("Redo");
   await expect.poll(() => chat.versionIntents().at(-1)).toMatchObject({ type: "REDO" });
 });
@@ -139,13 +145,23 @@ test.each([
   expect([chat.versionIntents().length, chat.submitted().length]).toEqual([restores, 0]);
 });
 
+test("an undo names the rows that the database would lose, and can leave them", async () => {
+  const { chat, screen, press } = await showLastTurn({ rows: 3 });
+  await press("Undo");
+  await expect.element(screen.getByText(/^3 rows of the database/)).toBeVisible();
+  await press("Undo the files only");
+  await expect
+    .poll(() => chat.versionIntents())
+    .toEqual([expect.objectContaining({ ...undoOf(chat, true), keepsData: true })]);
+});
+
 test("an undo ends without a trace when the chat goes on meanwhile", async () => {
   const { chat, screen, press } = await showLastTurn();
-  const found = Promise.withResolvers<string[]>();
+  const found = Promise.withResolvers<{ files: string[]; rows: number }>();
   chat.host.answer(versionContracts.findLaterChanges, () => found.promise);
   await press("Undo");
   chat.setMessages("Start", "Started", "Add tides", "Done", "More", "Done too");
-  found.resolve([]);
+  found.resolve({ files: [], rows: 0 });
   await expect.element(screen.getByRole("button", { name: "Undo" })).toBeEnabled();
   expect(chat.versionIntents()).toEqual([]);
 });

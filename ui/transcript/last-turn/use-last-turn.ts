@@ -23,6 +23,8 @@ export interface PendingTurnConfirmation {
   resend?: Prompt;
   /** The files with later changes. */
   files: string[];
+  /** Rows of the database that would be lost; null for an unknown number. */
+  rows: number | null;
 }
 
 const failures = {
@@ -73,14 +75,14 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
 
   const change = async (
     app: number,
-    { action, resend, lastMessageId }: Omit<PendingTurnConfirmation, "files">,
-    overwrite: boolean,
+    { action, resend, lastMessageId }: Omit<PendingTurnConfirmation, "files" | "rows">,
+    { overwrite = false, keepsData = false } = {},
   ) => {
     const turn = { appId: app, chatId, overwrite };
     await preview.sendAndWaitForMutation(
       action === "redo" || lastMessageId === undefined
         ? { type: "REDO", ...turn }
-        : { type: "UNDO", ...turn, messageId: lastMessageId },
+        : { type: "UNDO", ...turn, messageId: lastMessageId, ...(keepsData && { keepsData }) },
     );
     if (!resend) return;
     // The undo has removed the prompt. So it is sent again wherever the user is by now, and goes
@@ -95,11 +97,11 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     if ("session" in state && state.session.checkedOutVersionId)
       await preview.sendAndWaitForMutation({ type: "CLOSE" });
     const messageId = action === "redo" ? undefined : last?.id;
-    const files = await ipcClient.version.findLaterChanges({ appId: app, chatId, messageId });
+    const later = await ipcClient.version.findLaterChanges({ appId: app, chatId, messageId });
     if (!isStillLastTurn()) return;
     const request = { action, resend, lastMessageId: last?.id };
-    if (files?.length === 0) await change(app, request, false);
-    else if (files) setAsked({ ...request, files });
+    if (later?.files.length === 0 && later.rows === 0) await change(app, request);
+    else if (later) setAsked({ ...request, ...later });
     else if (resend) streamMessage({ chatId, ...resend, redo: true });
     else showWarning(t("transcript.lastTurn.noSourceCommitHash"));
   };
@@ -122,8 +124,9 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     isDisabled: running !== null || !canChange,
     confirmation,
     cancel: () => setAsked(null),
-    confirm() {
-      if (confirmation) run(confirmation.action, (app) => change(app, confirmation, true));
+    confirm(options: { keepsData?: boolean } = {}) {
+      const chosen = { overwrite: true, ...options };
+      if (confirmation) run(confirmation.action, (app) => change(app, confirmation, chosen));
     },
     retryFromCurrentCode() {
       const resend = confirmation?.resend;

@@ -268,7 +268,14 @@ export const transcript: Translation<typeof english> = {
     noUserMessageFound: "Nenhuma mensagem do usuário encontrada",
     untitledCommit: "Commit sem título",
     databaseBehind:
-      "A ação de desfazer não chegou ao banco de dados do app, que ainda tem as alterações da resposta. Refaça a resposta e desfaça-a novamente.",
+      "O banco de dados do app ainda tem as alterações da resposta. Para desfazê-las também, refaça a resposta e desfaça-a novamente.",
+    losesRows_one:
+      "{{count}} linha do banco de dados foi inserida ou alterada desde a resposta. Ela será perdida, e refazer não a recupera.",
+    losesRows_other:
+      "{{count}} linhas do banco de dados foram inseridas ou alteradas desde a resposta. Elas serão perdidas, e refazer não as recupera.",
+    losesUnknownRows:
+      "As linhas do banco de dados inseridas ou alteradas desde a resposta serão perdidas, e refazer não as recupera.",
+    undoFilesOnly: "Desfazer só os arquivos",
   },
   message: {
     dateAtTime: "{{date}} às {{time}}",

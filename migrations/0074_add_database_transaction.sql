@@ -1,0 +1,1 @@
+ALTER TABLE `messages` ADD `database_transaction` text;
