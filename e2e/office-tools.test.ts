@@ -26,6 +26,7 @@ test("a sub-agent writes office files, and their cards show what is in them", as
           outputDir: ".",
           filenamePrefix: "memo",
           records: [{ values: { Subject: "New mooring fees" } }],
+          incomplete: true,
         },
         create_spreadsheet: { filename: "fees", csv: "Boat,Fee\nKetch,$4321.00" },
         create_presentation: {

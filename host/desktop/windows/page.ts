@@ -1,3 +1,4 @@
+import { findCountryLocale } from "../country-locale.ts";
 import type { BridgeScripts, BridgeSettings, PageNotice } from "#bridge/bridge-script/settings.ts";
 import { encodeValue } from "#bridge/shared/transport/codec.ts";
 import { writePacket } from "#bridge/shared/transport/packet.ts";
@@ -169,6 +170,7 @@ export class Page implements PageEndpoint {
         return isAllowed;
       }),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      writeNumbersAs(session, findCountryLocale()),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }
@@ -333,3 +335,9 @@ const pressCloseKeys = `dispatchEvent(new KeyboardEvent("keydown", {
 
 const withoutHash = (url: string) => url.split("#", 1)[0];
 const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0];
+
+/** The browser writes numbers as its own language does, which may not be that of the system's settings. */
+async function writeNumbersAs(session: ProtocolSession, locale: string | undefined): Promise<void> {
+  // It is refused where a debugger has set another one.
+  if (locale) await session.send("Emulation.setLocaleOverride", { locale }).catch(() => {});
+}

@@ -1,5 +1,6 @@
 import { constantOf, isFormula, readTypedCell } from "../formula/cell-values.ts";
-import { formatKind, general } from "../formula/number-formats.ts";
+import { formatKind, general, withDecimals } from "../formula/number-formats.ts";
+import { userForms } from "../local-forms.ts";
 import { resultFormat } from "../formula/result-format.ts";
 import { cellAt, type Grid, isFormulaText, type SheetCell } from "../formula/sheet.ts";
 
@@ -15,11 +16,15 @@ export function withTypedText(cell: SheetCell, typed: string, grid: Grid): Sheet
   return { ...cell, text: typed, style: { ...cell.style, numberFormat: format } };
 }
 
-/** What a formula without a format shows is not known here, so it may have decimals. */
+/** A number without a format has the decimals that were typed. Those of a result are not known here. */
 function formatIn(cell: SheetCell): string | undefined {
   if (cell.style?.numberFormat) return cell.style.numberFormat;
   const value = isFormula(cell) ? 0.1 : constantOf(cell);
-  return typeof value === "number" && !Number.isInteger(value) ? general : undefined;
+  if (typeof value !== "number") return undefined;
+  const [, typed = ""] = cell.text.split(userForms.decimalSign);
+  const decimals = isFormula(cell) ? 0 : (/^\d{1,6}(?!\d)/.exec(typed)?.[0].length ?? 0);
+  if (decimals > 0) return withDecimals("0", decimals);
+  return Number.isInteger(value) ? undefined : general;
 }
 
 /** A clock would show 40:00 as 16:00. */

@@ -5,7 +5,7 @@ import {
   isFormula,
   readTypedCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { decimalsOf, formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   blankCell,
@@ -73,10 +73,13 @@ export function readCsvSheet(text: string, { delimiter, decimalSign }: CsvDialec
 }
 
 /** A file of plain text cannot say that a result is missing. */
-function resultText(value: FormulaValue, decimalSign: DecimalSign): string {
+function resultText(value: FormulaValue, format: string | undefined, sign: DecimalSign): string {
   if (!isCalculated(value)) return "";
+  if (typeof value !== "number") return valueToText(value);
+  if (isDateOrTime(format)) return editTextOf(value, format);
   const text = valueToText(value);
-  return typeof value === "number" ? text.replace(".", decimalSign) : text;
+  const rounded = value.toFixed(decimalsOf(format));
+  return (Number(rounded) === Number(text) ? rounded : text).replace(".", sign);
 }
 
 /** What was typed, with the signs of the file in a number. */
@@ -97,7 +100,7 @@ export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: Csv
       const origin = uneditedOrigin(cell);
       if (origin) return origin.written ?? cell.text;
       return isFormula(cell)
-        ? resultText(values[row]?.[col] ?? null, decimalSign)
+        ? resultText(values[row]?.[col] ?? null, cell.style?.numberFormat, decimalSign)
         : writeConstant(cell, decimalSign);
     }),
   );

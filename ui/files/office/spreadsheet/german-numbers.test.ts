@@ -36,10 +36,10 @@ test.each([
 
 test("a total shows the cents of all that it adds, with the signs of the country", () => {
   const session = openSheet();
-  for (const [row, text] of ["1.000", "800,5", "=SUM(A1:A2)"].entries())
+  for (const [row, text] of ["1.000", "800,50", "=SUM(A1:A2)"].entries())
     session.setText({ row, col: 0 }, text);
   expect(shownText(cellAt(session.grid, { row: 2, col: 0 }), session.values[2]?.[0] ?? null)).toBe(
-    "1800,5",
+    "1.800,50",
   );
 });
 
@@ -47,6 +47,7 @@ test.each([
   ["a;b\n1,5;x\n", "a;b\n1,5;2,5\n2,5;\n"],
   ["a,b\n1.5,x\n", "a,b\n1.5,2.5\n2.5,\n"],
   ["", ";\n;2,5\n2,5;\n"],
+  ["a;b\n", "a;b\n;2,5\n2,5;\n"],
 ])("what is typed into %j is written as the file writes numbers", async (text, expected) => {
   const dialect = csvDialect("a.csv", text);
   const session = new SpreadsheetSession({

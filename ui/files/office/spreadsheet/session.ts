@@ -19,6 +19,7 @@ import {
   cellAt,
   type Grid,
   gridWidth,
+  isFormulaText,
   padGrid,
   placeCells,
   type SheetCell,
@@ -229,7 +230,9 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
 
   /** The cell with a text that was typed, pasted or replaced. */
   typed(cell: SheetCell, text: string, row: number): SheetCell {
-    if (!this.options.allowFormatting) return { ...cell, text };
+    // Only a result needs a format: what is typed into a plain text is shown as it was typed.
+    if (!this.options.allowFormatting && !isFormulaText(text))
+      return { ...cell, text, style: undefined };
     const { loadedName = "", names } = this.sheet;
     // The same text may have meant other cells before.
     const { plain: _, ...look } = cell;
