@@ -1,3 +1,4 @@
+import { posix } from "node:path";
 import { eq } from "drizzle-orm";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
@@ -43,8 +44,11 @@ export async function describeSelectedComponents(
   let text = "\n\nSelected components:\n";
   for (const [index, component] of components.entries()) {
     const number = components.length > 1 ? `${index + 1}. ` : "";
-    text += `\n${number}Component: ${component.name} (file: ${component.relativePath})\n\n`;
-    text += `Snippet:\n\`\`\`\n${await readSnippet(component, appPath)}\n\`\`\`\n`;
+    const snippet = await readSnippet(component, appPath);
+    // The page has told the path, and could write anything in place of one.
+    const file = snippet === null ? "" : ` (file: ${posix.normalize(component.relativePath)})`;
+    text += `\n${number}Component: ${component.name}${file}\n\n`;
+    text += `Snippet:\n\`\`\`\n${snippet ?? "[component snippet not available]"}\n\`\`\`\n`;
   }
   return text;
 }
@@ -52,7 +56,7 @@ export async function describeSelectedComponents(
 /** One line before the component and three after it. */
 async function readSnippet({ relativePath, lineNumber }: SelectedComponent, appPath: string) {
   const text = await findTextForPrompt(appPath, relativePath);
-  if (text === null) return "[component snippet not available]";
+  if (text === null) return null;
   const lines = text.split(/\r?\n/);
   if (lines[lineNumber - 1]) lines[lineNumber - 1] += " // <-- EDIT HERE";
   return lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");
