@@ -55,10 +55,12 @@ export async function runGit(
 ): Promise<GitCommandResult> {
   const git = findGit();
   const env = gitEnvironment(git, cwd, callerEnv);
-  const safeEnv = await withoutRepositoryPrograms(cwd, env, async (query, folder, queryEnv) => {
+  const read = async (query: readonly string[], folder: string, queryEnv = {}) => {
     const place = { cwd: folder, env: { ...env, ...queryEnv } };
     return (await execute(git.program, query, place)).stdout;
-  });
+  };
+  // `config` runs no program, and each change that it makes would have us read everything again.
+  const safeEnv = args[0] === "config" ? env : await withoutRepositoryPrograms(cwd, env, read);
   const run = () => execute(git.program, args, { ...options, cwd, env: safeEnv });
   const result = await run();
   const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
