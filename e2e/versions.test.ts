@@ -129,7 +129,7 @@ test("each undo takes back one answer, and what was edited by hand stays", async
 
   await button("Undo").click();
   await page.getByText("Done: why").waitFor({ state: "detached" });
-  expect(index()).toBe(pageWith("Friday evening").trimEnd());
+  expect(index()).toBe(pageWith("Friday evening"));
   await button("Undo").click();
   await page.getByText("Done: Friday evening").waitFor({ state: "detached" });
   expect(index()).toBe(pageWith("Friday"));
@@ -185,18 +185,15 @@ test("a kill in a preview or a restore is found at the next start", async () => 
   await page.getByText("Unable to return to the branch").waitFor({ state: "detached" });
   await previewEnds();
 
-  // The worst moment: the branch has been moved to the old version, and not yet back.
-  const hook = join(app.folder, ".git/hooks/reference-transaction");
-  const script = `#!/bin/sh
-[ "$1" = committed ] && [ "$(git rev-parse main)" != ${latest} ] && rm "$0" && kill -9 ${studio.host.pid}
-exit 0`;
+  // In the middle of a restore: the app is back on its branch, and not yet at the old version.
+  const hook = join(app.folder, ".git/hooks/post-checkout");
+  const script = `#!/bin/sh\nrm "$0" && kill -9 ${studio.host.pid}`;
   await previewVersion(older);
   writeFileSync(hook, script, { mode: 0o755 });
   await button("Restore to this version")
     .click({ noWaitAfter: true })
     .catch(() => {});
   await waitUntil("the hook has killed the host", () => studio.host.signalCode !== null);
-  expect(app.git("rev-parse", "main")).not.toBe(latest);
   await restart();
 
   await previewEnds();

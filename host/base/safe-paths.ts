@@ -89,7 +89,8 @@ export function isMissing(error: unknown): boolean {
 /** The entry itself, not what it links to; undefined when nothing is there. */
 export function findEntry(fullPath: string) {
   return lstat(fullPath).catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
+    // A file may be where its folder was.
+    if (isMissing(error) || (error as NodeJS.ErrnoException).code === "ENOTDIR") return undefined;
     throw error;
   });
 }

@@ -69,6 +69,15 @@ test("a restore leaves alone what only later versions do not ignore", async () =
   expect(await restore("HEAD")).toBeNull();
 });
 
+test("a restore is refused where an ignored file is in the place of a folder", async () => {
+  const version = app.commit({ "data/a.txt": "a" });
+  app.git("rm", "--quiet", "-r", "data");
+  const head = app.commit({ ".gitignore": "data\n" });
+  app.write({ data: "mine" });
+  await expect(restore(version)).rejects.toThrow("changes in data would be overwritten");
+  expect([app.read("data"), app.git("rev-parse", "HEAD")]).toEqual(["mine", head]);
+});
+
 test("edits that git was told to overlook stay, also where versions differ", async () => {
   const version = app.git("rev-parse", "HEAD");
   app.commit({ "page.txt": "two", ".env": "OLD=2" });

@@ -134,7 +134,8 @@ async function moveDespiteSaves(
 async function commitFiles(path: string, files: string[], message: string, ...options: string[]) {
   const add = ["--literal-pathspecs", "add", "--all", ...options, ...pathsFromStdin];
   const stdin = files.join("\0");
-  await runGitChecked(add, path, failure, ErrorKind.External, { stdin });
+  // It refuses ignored files.
+  if ((await runGit(add, path, { stdin })).exitCode !== 0) assertNothingInTheWay(files);
   await makeOwnCommit(path, ["commit", "-m", message], failure);
 }
 

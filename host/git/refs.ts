@@ -120,7 +120,7 @@ export async function tryMove(
   const result = await runGit(args, path);
   if (result.exitCode === 0 || (await isDone())) return [];
   const files = Array.from(result.stderr.matchAll(/^\t(.+)$/gm), ([, file = ""]) => file);
-  if (files.length > 0) return files;
+  if (files.length > 0) return [...new Set(files)];
   throw new VelkrinStudioError(`${failure}. ${detailOf(result)}`, ErrorKind.External);
 }
 
