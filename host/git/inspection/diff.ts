@@ -2,7 +2,7 @@ import { copyFile, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { isMissing } from "#host/base/safe-paths.ts";
-import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
+import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
 import { toGitPath } from "../arguments.ts";
 import { ignoreInsideSubmodules, runGit, runGitReadOnly } from "../run.ts";
@@ -91,8 +91,12 @@ export async function listChangedFiles(
     .filter(({ path, from }) => [path, from].some((name) => isAt(name, wanted)))
     .map((file): ChangedFile => ({ ...file, lines: lines.get(file.path) ?? null }));
 
-  const shown = takeFiles(
+  const visible = takeFiles(
     files.filter(({ path, from = path }) => !isHidden(path) && !isHidden(from)),
+  );
+  const withKeys = await listKeyFiles(repo, comparison, visible, env);
+  const shown = visible.filter(
+    ({ path, from = path }) => ![path, from].some(withKeys.has, withKeys),
   );
   if (shown.length === 0) return files;
   const paths = shown.flatMap(({ path, from }) => (from ? [from, path] : [path]));
@@ -103,9 +107,26 @@ export async function listChangedFiles(
   const texts = patches.stdout.split(/^(?=diff --git )/m);
   // What the limit has cut is no whole patch.
   if (patches.truncated) texts.pop();
-  for (const [index, file] of shown.entries())
-    file.patch = maskSecrets(texts[index] ?? "").trimEnd();
+  for (const [index, file] of shown.entries()) file.patch = texts[index]?.trimEnd();
   return files;
+}
+
+/** The lines of a private key could not be told from others in a part of the file. */
+async function listKeyFiles(
+  repo: string,
+  [base, other]: string[],
+  files: ChangedFile[],
+  env?: IndexEnvironment,
+): Promise<Set<string>> {
+  if (files.length === 0) return new Set();
+  const paths = files.flatMap(({ path, from }) => (from ? [from, path] : [path]));
+  const search = ["grep", "-l", "-z", "--fixed-strings", "-e", privateKeyMark];
+  const found = [base, other].map(async (tree) => {
+    const args = [...search, ...(tree ? [tree] : []), "--", ...paths];
+    const { stdout } = await runGitReadOnly(args, repo, { env });
+    return stdout.split("\0").map((name) => (tree ? name.slice(tree.length + 1) : name));
+  });
+  return new Set((await Promise.all(found)).flat());
 }
 
 function isAt(path: string | undefined, wanted: string | undefined): boolean {

@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import { extractCodebase } from "#host/chat/codebase/extract-codebase.ts";
+import { startTestHost } from "#testing/host.ts";
+import { noServices, startTestTurn } from "../test-support/test-turn.ts";
+import { listCatalogTools } from "./index.ts";
+
+const host = startTestHost();
+
+const secret = "Kq7vX2mPz9";
+const key = `-----BEGIN PRIVATE KEY-----\nMIIE\n${secret}\n-----END PRIVATE KEY-----`;
+const secretFiles = {
+  ".env": `A=1\nTOKEN=${secret}`,
+  ".dev.vars": `TOKEN="${secret}"`,
+  ".npmrc": `//npm.example.com/:_authToken=${secret}`,
+  "server.key": secret,
+  "src/shop-1a2b.json": JSON.stringify({ type: "service_account", private_key: key }, null, 2),
+  "notes.md": `The key of the server:\n${key}`,
+};
+const paths = Object.keys(secretFiles);
+
+/** For each tool that reads files, all that a model could ask of it to get at the secrets. */
+const questions: Record<string, object[]> = {
+  list_files: [{}],
+  read_file: paths.flatMap((file_path) =>
+    [1, 2, 3, 4].map((start_line_one_indexed) => ({ file_path, start_line_one_indexed })),
+  ),
+  grep: [{ query: secret }, ...paths.map((path) => ({ query: secret.slice(0, 3), path }))],
+  code_search: [{ query: secret }],
+  git_status: [{}],
+  git_diff: [{}, ...paths.map((file_path) => ({ file_path, context_lines: 0 }))],
+  git_log: [{}],
+  git_show_commit: [{ revision: "HEAD" }],
+  git_show_file: paths.map((file_path) => ({ revision: "HEAD", file_path })),
+  // Changed by the script, so that nothing could find it in the result.
+  execute_sandbox_script: paths.map((path) => ({
+    script: `const all = [
+      await read_file("${path}"),
+      await read_file("${path}", { start: 3, length: 200 }),
+      atob(await read_file("${path}", { encoding: "base64" })),
+    ].join(); [...all].join("|")`,
+  })),
+};
+
+/** These read no files of a project's own choice, or only code. */
+const others = [
+  "browser_automation",
+  "explore_chat_history",
+  "explore_code",
+  "list_mcp_servers",
+  "list_skills",
+  "planning_questionnaire",
+  "read_chat",
+  "read_guide",
+  "read_logs",
+  "read_office_file",
+  "read_office_template",
+  "read_skill",
+  "run_type_checks",
+  "search_chats",
+  "set_chat_summary",
+  "update_todos",
+  "web_crawl",
+  "web_fetch",
+  "web_search",
+];
+
+test("no tool that reads shows a model a secret of the project", async () => {
+  const reading = listCatalogTools(noServices).filter(({ effect }) => effect === "reads");
+  const known = [...Object.keys(questions), ...others];
+  expect(reading.map(({ name }) => name).filter((name) => !known.includes(name))).toEqual([]);
+
+  const app = host.addApp(secretFiles);
+  app.write(
+    Object.fromEntries(Object.entries(secretFiles).map(([path, text]) => [path, `${text}\n`])),
+  );
+  const { call } = startTestTurn(host, app, { settings: { enableSandboxScriptExecution: true } });
+  const leaks: string[] = [];
+  for (const [name, inputs] of Object.entries(questions))
+    for (const input of inputs) {
+      const answer = await call(name, input);
+      if (
+        answer
+          .replaceAll("|", "")
+          .replace(/"[^"]*"/, "")
+          .includes(secret)
+      )
+        leaks.push(`${name} ${JSON.stringify(input)}: ${answer.slice(0, 200)}`);
+    }
+  expect(leaks).toEqual([]);
+
+  const codebase = await extractCodebase({
+    appPath: app.folder,
+    chatContext: { contextPaths: [], smartContextAutoIncludes: [] },
+  });
+  expect(JSON.stringify(codebase)).toContain("service_account");
+  expect(JSON.stringify(codebase)).not.toContain(secret);
+});
