@@ -131,6 +131,8 @@ export const versionContracts = {
       .object({
         /** With later changes in the same places. */
         files: z.array(z.string()),
+        /** Texts that somebody else may have written while a command of the answer ran. */
+        doubtful: z.array(z.string()),
         /** Rows of the database that were entered or changed since; null for an unknown number. */
         rows: z.number().nullable(),
       })

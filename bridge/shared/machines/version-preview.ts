@@ -108,6 +108,8 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     overwrite: z.boolean(),
     /** Takes back the files alone. */
     keepsData: z.boolean().optional(),
+    /** Leaves texts that somebody else may have written while a command ran. */
+    keepsDoubtful: z.boolean().optional(),
   }),
   /** Takes back the last undo of a chat. */
   z.strictObject({ type: z.literal("REDO"), ...operation, chatId: id, overwrite: z.boolean() }),

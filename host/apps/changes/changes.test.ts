@@ -14,6 +14,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
 import { keepCopies } from "./kept-copies.ts";
@@ -141,6 +142,20 @@ test("what another program saves between plan and change stays", async () => {
   write({ "page.txt": "mine" });
   expect(await carryOut(folder, plan)).toEqual({ changed: ["new.txt"], busy: ["page.txt"] });
   expect([read("page.txt"), read("new.txt")]).toEqual(["mine", null]);
+});
+
+test("a text that appears during a long command, and that it does not name, is doubtful", async () => {
+  const command = { words: "make report.txt" };
+  const { changes } = await recordChange(
+    { folder, record: "long", command },
+    wholeProject,
+    async () => {
+      write({ "report.txt": "made", "mine.txt": "mine", "data.bin": Buffer.from([0xff, 0]) });
+      await wait(2100);
+    },
+  );
+  const doubtful = changes.filter(({ isDoubtful }) => isDoubtful);
+  expect(doubtful.map(({ path }) => path)).toEqual(["mine.txt"]);
 });
 
 test("after a kill in the middle of a command it is known what it had done", async () => {

@@ -25,6 +25,8 @@ export interface EntryChange {
   /** Null where there was, or is, nothing. */
   before: EntryState | null;
   after: EntryState | null;
+  /** A text that somebody else may have written while a long command ran. */
+  isDoubtful?: true;
 }
 
 type Entry = [path: string, status: Stats];

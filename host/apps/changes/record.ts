@@ -1,19 +1,21 @@
 // What a turn has changed in the files of its project, noted where it changes them. Each step of a
 // record is a file of its own: first what is there before the change, then what has become of it.
 import { AsyncLocalStorage } from "node:async_hooks";
+import { isUtf8 } from "node:buffer";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { gitReadBlobs } from "#host/git/index.ts";
-import { changesFolder, isKept, keepBytes } from "./contents.ts";
+import { changesFolder, isKept, keepBytes, readContent } from "./contents.ts";
 import {
   compareEntries,
   type EntryChange,
   type EntryState,
   type EntryStates,
+  isFile,
   isUnkept,
   keepEntries,
 } from "./entries.ts";
@@ -27,6 +29,8 @@ export interface RecordPlace {
   folder: string;
   /** Names the record; that of a turn has the turn's request id. */
   record: string;
+  /** The arguments and, once it has ended, the output of a command: what they name is its own work. */
+  command?: { words: string };
 }
 
 interface Step extends RecordPlace {
@@ -39,6 +43,14 @@ interface Step extends RecordPlace {
 type StoredStep =
   | { folder: string; places: readonly string[]; before: [string, EntryState][] }
   | { changes: EntryChange[] };
+
+/** The `command` of a change that installs packages. */
+export const installation = {
+  words: "package.json package-lock.json pnpm-lock.yaml pnpm-workspace.yaml",
+};
+
+/** Nobody saves a file by chance while a shorter command runs. */
+const longMs = 2000;
 
 /** For a change that may concern any file, as that of a command. */
 export const wholeProject: readonly string[] = [""];
@@ -119,12 +131,13 @@ export async function listUnkept(folder: string): Promise<string[]> {
 }
 
 async function beginStep(
-  { folder, record }: RecordPlace,
+  { folder, record, command }: RecordPlace,
   places: readonly string[],
 ): Promise<Step> {
   const before = await keepEntries(folder, places, { mustKeepAll: places !== wholeProject });
   lastStep = Math.max(lastStep + 1, Date.now());
-  const step = { folder, record, places, before, file: join(folderOf(record), `${lastStep}.json`) };
+  const file = join(folderOf(record), `${lastStep}.json`);
+  const step = { folder, record, command, places, before, file };
   await beginRecord(record);
   unfinished.add(step.file);
   await store(step.file, { folder, places, before: [...before] });
@@ -132,11 +145,14 @@ async function beginStep(
 }
 
 /** Never fails: the change is there. What can't be noted now is when the record is read. */
-async function endStep({ file, folder, places, before }: Omit<Step, "record">) {
+async function endStep({ file, folder, places, before, command }: Omit<Step, "record">) {
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false });
     const changes = compareEntries(before, after);
     await keepFromRepository(folder, changes);
+    const isLong = places[0] === "" && Date.now() - Number(basename(file, ".json")) > longMs;
+    for (const change of isLong ? changes : [])
+      if (await mayBeOfOthers(change, command?.words)) change.isDoubtful = true;
     if (changes.length > 0) await store(file, { changes });
     else await rm(file, { force: true });
     return changes;
@@ -146,6 +162,12 @@ async function endStep({ file, folder, places, before }: Omit<Step, "record">) {
   } finally {
     unfinished.delete(file);
   }
+}
+
+async function mayBeOfOthers({ path, after }: EntryChange, words = ""): Promise<boolean> {
+  if (!isFile(after) || words.includes(basename(path))) return false;
+  const content = await readContent(after!.id);
+  return content !== null && isUtf8(content);
 }
 
 const store = (file: string, step: StoredStep) => writeWholeFile(file, JSON.stringify(step));

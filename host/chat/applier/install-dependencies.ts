@@ -1,7 +1,7 @@
 import { eq } from "drizzle-orm";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { parseTagAttributes } from "#bridge/shared/response-tags/parser.ts";
-import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
+import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import {
@@ -65,7 +65,13 @@ export async function installDependencies(
       "install-packages",
       async (folder) => {
         const apply = () => applyAddDependencyTag(install);
-        return (await recordChange({ folder, record: requestId }, wholeProject, apply)).result;
+        return (
+          await recordChange(
+            { folder, record: requestId, command: installation },
+            wholeProject,
+            apply,
+          )
+        ).result;
       },
     );
     for (const warning of warningMessages) report.warningMessages.add(warning);

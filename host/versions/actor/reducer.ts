@@ -116,10 +116,17 @@ function whileIdle(
     case "UNDO":
     case "REDO": {
       const { chatId, overwrite } = event;
-      const { messageId, keepsData } = event.type === "UNDO" ? event : {};
+      const { messageId, keepsData, keepsDoubtful } = event.type === "UNDO" ? event : {};
       return {
         state: { type: "restoring", session, fallback: state.type },
-        command: { type: "change-turn", chatId, messageId, overwrite, keepsData },
+        command: {
+          type: "change-turn",
+          chatId,
+          messageId,
+          overwrite,
+          keepsData,
+          keepsDoubtful,
+        },
       };
     }
     default:

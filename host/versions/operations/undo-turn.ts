@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { asc, eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
@@ -45,6 +47,8 @@ export interface TurnChange extends TurnRequest {
   overwrite: boolean;
   /** Leaves the database as it is. */
   keepsData?: boolean | undefined;
+  /** Leaves the texts that somebody else may have written during a command. */
+  keepsDoubtful?: boolean | undefined;
 }
 
 /** What is to be taken back. */
@@ -55,20 +59,30 @@ interface Undoable {
 }
 
 /**
- * What an undo or a redo would replace: the files with later changes, and how many later rows of the
- * database, null for an unknown number. Returns null when it is not known what the answer has changed.
+ * What an undo or a redo would replace: the files with later changes, those that somebody else may
+ * have written during a command, and how many later rows of the database, null for an unknown number.
+ * Returns null when it is not known what the answer has changed.
  */
 export async function findLaterChanges(request: TurnRequest) {
   requireChatOfApp(request);
   const files = await writeInFolder(request.appId, "find-later-changes", async (path) => {
     const undoable = await findUndoable(path, request);
-    return undoable && (await planReversal(path, undoable.changes)).overlapping;
+    if (!undoable) return null;
+    const { overlapping } = await planReversal(path, undoable.changes);
+    return { files: overlapping, doubtful: listDoubtful(path, undoable.changes) };
   });
   const answer = request.messageId === undefined ? null : findAnswer(request);
   const database = AppDatabase.of(loadApp(request.appId));
   const rows =
     answer && database && timeToRestore(answer) ? await database.countRowsSince(answer) : 0;
-  return files && { files, rows };
+  return files && { ...files, rows };
+}
+
+/** Of what a tool has named as well, the answer is the author. */
+function listDoubtful(path: string, changes: EntryChange[]): string[] {
+  const own = new Set(changes.flatMap((change) => (change.isDoubtful ? [] : change.path)));
+  const others = changes.flatMap((change) => (own.has(change.path) ? [] : change.path));
+  return [...new Set(others)].filter((file) => existsSync(join(path, file)));
 }
 
 /** Going back in the database costs all rows that have come since, so only SQL is a reason. */
@@ -181,18 +195,23 @@ const recordOf = ({ id, requestId }: MessageRow) => requestId ?? `message-${id}`
 
 async function takeBack(
   path: string,
-  { appId, overwrite }: TurnChange,
+  { appId, overwrite, keepsDoubtful }: TurnChange,
   { changes, commit }: Undoable,
   record?: string,
 ) {
-  const reversal = await planReversal(path, changes);
+  const doubtful = listDoubtful(path, changes);
+  const reversal = await planReversal(
+    path,
+    keepsDoubtful ? changes.filter((change) => !doubtful.includes(change.path)) : changes,
+  );
   const { steps, overlapping, lost } = reversal;
-  if (overlapping.length > 0 && !overwrite) {
-    const message = `These files changed since you confirmed: ${overlapping.join(", ")}. Please try again.`;
+  const replaced = [...new Set([...overlapping, ...(keepsDoubtful ? [] : doubtful)])];
+  if (replaced.length > 0 && !overwrite) {
+    const message = `These files changed since you confirmed: ${replaced.join(", ")}. Please try again.`;
     throw new VelkrinStudioError(message, ErrorKind.Conflict);
   }
   const kept = keepFilesOf(path);
-  await kept.keepFiles(overlapping);
+  await kept.keepFiles(replaced);
   const carry = () => carryOut(path, reversal);
   const places = steps.map((step) => step.path);
   const { changed: files, busy } = record

@@ -32,6 +32,7 @@ export type VersionPaneEvent =
       messageId: number;
       overwrite: boolean;
       keepsData?: boolean;
+      keepsDoubtful?: boolean;
     }
   | { type: "REDO"; appId: number; chatId: number; overwrite: boolean }
   | { type: "RETRY_RETURN" };

@@ -1,14 +1,16 @@
+import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
+import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import type { LastTurnAction, PendingTurnConfirmation } from "./use-last-turn.ts";
+import type { KeptAtUndo, LastTurnAction, PendingTurnConfirmation } from "./use-last-turn.ts";
 
 interface UndoRetryConfirmDialogProps {
   confirmation: PendingTurnConfirmation;
   actionsDisabled: boolean;
   onCancel: () => void;
-  onConfirm: (options?: { keepsData: boolean }) => void;
+  onConfirm: (kept: KeptAtUndo) => void;
   onRetryFromCurrentCode: () => void;
 }
 
@@ -32,13 +34,15 @@ const texts: Record<LastTurnAction, { title: Phrase; description: Phrase; confir
 
 /** Lists what an undo, a redo or a retry would revert besides the last answer. */
 export function UndoRetryConfirmDialog({
-  confirmation: { action, files, rows },
+  confirmation: { action, files, doubtful, rows },
   actionsDisabled,
   onCancel,
   onConfirm,
   onRetryFromCurrentCode,
 }: UndoRetryConfirmDialogProps) {
   const { t } = useTranslator("chat");
+  const [isLeft, setLeft] = useState(false);
+  const kept: KeptAtUndo = isLeft ? { keepsDoubtful: true } : {};
   const { title, description, confirm } = texts[action];
   const lostRows =
     rows === null
@@ -66,7 +70,10 @@ export function UndoRetryConfirmDialog({
             </Button>
           )}
           {action === "undo" && lostRows && (
-            <Button disabled={actionsDisabled} onClick={() => onConfirm({ keepsData: true })}>
+            <Button
+              disabled={actionsDisabled}
+              onClick={() => onConfirm({ ...kept, keepsData: true })}
+            >
               {t("transcript.lastTurn.undoFilesOnly")}
             </Button>
           )}
@@ -74,23 +81,38 @@ export function UndoRetryConfirmDialog({
             variant="danger"
             disabled={actionsDisabled}
             data-testid="confirm-revert-anyway-button"
-            onClick={() => onConfirm()}
+            onClick={() => onConfirm(kept)}
           >
             {t(confirm)}
           </Button>
         </>
       }
     >
-      {files.length > 0 && (
-        <ul className="max-h-sm divide-y overflow-y-auto rounded-2 border bg-sunken *:px-3 *:py-1.5">
-          {files.map((file) => (
-            <li key={file} className="truncate font-mono text-code" title={file}>
-              {file}
-            </li>
-          ))}
-        </ul>
+      {files.length > 0 && <Files files={files} />}
+      {doubtful.length > 0 && (
+        <>
+          <p>{t("transcript.lastTurn.changedDuringCommand")}</p>
+          <Files files={doubtful} />
+          <Checkbox
+            label={t("transcript.lastTurn.leaveThem")}
+            checked={isLeft}
+            onCheckedChange={setLeft}
+          />
+        </>
       )}
       {lostRows && <p>{lostRows}</p>}
     </Dialog>
+  );
+}
+
+function Files({ files }: { files: string[] }) {
+  return (
+    <ul className="max-h-sm divide-y overflow-y-auto rounded-2 border bg-sunken *:px-3 *:py-1.5">
+      {files.map((file) => (
+        <li key={file} className="truncate font-mono text-code" title={file}>
+          {file}
+        </li>
+      ))}
+    </ul>
   );
 }

@@ -12,6 +12,8 @@ interface Scene {
   answer?: Partial<ChatMessage>;
   /** Files that were changed after the answer; null when it is not known what that has changed. */
   laterChanges?: string[] | null;
+  /** Files that somebody may have changed during a command. */
+  doubtful?: string[];
   /** Rows of the database that were entered after the answer. */
   rows?: number;
 }
@@ -20,6 +22,7 @@ async function showLastTurn({
   prompt = "Add tides",
   answer = { commitHash: "bbbb" },
   laterChanges = [],
+  doubtful = [],
   rows = 0,
 }: Scene = {}) {
   const chat = new TestChat();
@@ -38,7 +41,7 @@ async function showLastTurn({
   ]);
   host.answer(
     versionContracts.findLaterChanges,
-    () => laterChanges && { files: laterChanges, rows },
+    () => laterChanges && { files: laterChanges, doubtful, rows },
   );
   host.answer(versionContracts.getUndoneTurn, () => ({
     firstMessageId: 3,
@@ -145,23 +148,27 @@ test.each([
   expect([chat.versionIntents().length, chat.submitted().length]).toEqual([restores, 0]);
 });
 
-test("an undo names the rows that the database would lose, and can leave them", async () => {
-  const { chat, screen, press } = await showLastTurn({ rows: 3 });
+test("an undo can leave later rows of the database, and what was changed during a command", async () => {
+  const { chat, screen, press } = await showLastTurn({ rows: 3, doubtful: ["mine.ts"] });
   await press("Undo");
+  await expect.element(screen.getByText("mine.ts")).toBeVisible();
+  await screen.getByRole("checkbox", { name: "Leave them as they are" }).click();
   await expect.element(screen.getByText(/^3 rows of the database/)).toBeVisible();
   await press("Undo the files only");
   await expect
     .poll(() => chat.versionIntents())
-    .toEqual([expect.objectContaining({ ...undoOf(chat, true), keepsData: true })]);
+    .toEqual([
+      expect.objectContaining({ ...undoOf(chat, true), keepsData: true, keepsDoubtful: true }),
+    ]);
 });
 
 test("an undo ends without a trace when the chat goes on meanwhile", async () => {
   const { chat, screen, press } = await showLastTurn();
-  const found = Promise.withResolvers<{ files: string[]; rows: number }>();
+  const found = Promise.withResolvers<{ files: []; doubtful: []; rows: number }>();
   chat.host.answer(versionContracts.findLaterChanges, () => found.promise);
   await press("Undo");
   chat.setMessages("Start", "Started", "Add tides", "Done", "More", "Done too");
-  found.resolve({ files: [], rows: 0 });
+  found.resolve({ files: [], doubtful: [], rows: 0 });
   await expect.element(screen.getByRole("button", { name: "Undo" })).toBeEnabled();
   expect(chat.versionIntents()).toEqual([]);
 });

@@ -23,8 +23,16 @@ export interface PendingTurnConfirmation {
   resend?: Prompt;
   /** The files with later changes. */
   files: string[];
+  /** Files that somebody else may have written while a command ran. */
+  doubtful: string[];
   /** Rows of the database that would be lost; null for an unknown number. */
   rows: number | null;
+}
+
+/** What an undo leaves as it is. */
+export interface KeptAtUndo {
+  keepsData?: true;
+  keepsDoubtful?: true;
 }
 
 const failures = {
@@ -75,14 +83,14 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
 
   const change = async (
     app: number,
-    { action, resend, lastMessageId }: Omit<PendingTurnConfirmation, "files" | "rows">,
-    { overwrite = false, keepsData = false } = {},
+    { action, resend, lastMessageId }: Omit<PendingTurnConfirmation, "files" | "doubtful" | "rows">,
+    { overwrite = false, ...kept }: { overwrite?: boolean } & KeptAtUndo = {},
   ) => {
     const turn = { appId: app, chatId, overwrite };
     await preview.sendAndWaitForMutation(
       action === "redo" || lastMessageId === undefined
         ? { type: "REDO", ...turn }
-        : { type: "UNDO", ...turn, messageId: lastMessageId, ...(keepsData && { keepsData }) },
+        : { type: "UNDO", ...turn, messageId: lastMessageId, ...kept },
     );
     if (!resend) return;
     // The undo has removed the prompt. So it is sent again wherever the user is by now, and goes
@@ -100,7 +108,8 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     const later = await ipcClient.version.findLaterChanges({ appId: app, chatId, messageId });
     if (!isStillLastTurn()) return;
     const request = { action, resend, lastMessageId: last?.id };
-    if (later?.files.length === 0 && later.rows === 0) await change(app, request);
+    const isAlone = later?.rows === 0 && later.files.length + later.doubtful.length === 0;
+    if (isAlone) await change(app, request);
     else if (later) setAsked({ ...request, ...later });
     else if (resend) streamMessage({ chatId, ...resend, redo: true });
     else showWarning(t("transcript.lastTurn.noSourceCommitHash"));
@@ -124,8 +133,8 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     isDisabled: running !== null || !canChange,
     confirmation,
     cancel: () => setAsked(null),
-    confirm(options: { keepsData?: boolean } = {}) {
-      const chosen = { overwrite: true, ...options };
+    confirm(kept: KeptAtUndo) {
+      const chosen = { overwrite: true, ...kept };
       if (confirmation) run(confirmation.action, (app) => change(app, confirmation, chosen));
     },
     retryFromCurrentCode() {

@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
-import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
+import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
@@ -26,7 +26,7 @@ export const addDependencyTool = defineTool({
       try {
         const { installResults, warningMessages } = await call.inFolder(async (folder) => {
           const install = () => executeAddDependency({ ...input, appPath: folder });
-          const place = { folder, record: call.requestId };
+          const place = { folder, record: call.requestId, command: installation };
           return (await recordChange(place, wholeProject, install)).result;
         });
         const output = [installResults, ...warningMessages].filter(Boolean).join("\n");

@@ -106,8 +106,9 @@ function runCommand(
     async () => {
       // The app may have been moved while the user was asked.
       const folder = folderOfApp(appId);
-      const run = () =>
-        spawnBuffered({
+      const words = { words: [command, ...args].join(" ") };
+      const run = async () => {
+        const result = await spawnBuffered({
           command,
           args,
           cwd: folder,
@@ -117,7 +118,11 @@ function runCommand(
           signal: abortSignal,
           timeoutMs: toTimeout(timeout_seconds) * 1000,
         });
-      return (await recordChange({ folder, record: requestId }, wholeProject, run)).result;
+        words.words += result.stdout + result.stderr;
+        return result;
+      };
+      const place = { folder, record: requestId, command: words };
+      return (await recordChange(place, wholeProject, run)).result;
     },
   );
 }

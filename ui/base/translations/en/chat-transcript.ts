@@ -263,6 +263,9 @@ export const transcript = {
     noUserMessageFound: "No user message found",
     untitledCommit: "Untitled commit",
     modifiedFiles: "Modified files <count>({{count}})</count>",
+    changedDuringCommand:
+      "These files were also changed while a command of the answer ran, perhaps by you:",
+    leaveThem: "Leave them as they are",
     databaseBehind:
       "The app's database still has the changes of the answer. To take them back as well, redo the answer and undo it again.",
     losesRows_one:

@@ -265,6 +265,9 @@ export const transcript: Translation<typeof english> = {
       "No se encontró el hash de la confirmación de origen del mensaje. Hay que deshacer los cambios de código a mano",
     noUserMessageFound: "No se encontró ningún mensaje del usuario",
     untitledCommit: "Confirmación sin título",
+    changedDuringCommand:
+      "Estos archivos también cambiaron mientras se ejecutaba un comando de la respuesta, quizá por ti:",
+    leaveThem: "Dejarlos como están",
     databaseBehind:
       "La base de datos de la app aún tiene los cambios de la respuesta. Para deshacerlos también, rehaz la respuesta y deshazla de nuevo.",
     losesRows_one:

@@ -259,6 +259,9 @@ export const transcript: Translation<typeof english> = {
       "메시지의 원본 커밋 해시를 찾을 수 없습니다. 코드 변경을 직접 되돌려야 합니다",
     noUserMessageFound: "사용자 메시지를 찾을 수 없습니다",
     untitledCommit: "제목 없는 커밋",
+    changedDuringCommand:
+      "다음 파일도 답변의 명령이 실행되는 동안 변경되었습니다. 직접 변경한 것일 수 있습니다.",
+    leaveThem: "그대로 두기",
     databaseBehind:
       "앱의 데이터베이스에는 답변의 변경 사항이 아직 남아 있습니다. 그것도 되돌리려면 답변을 다시 실행한 다음 한 번 더 실행 취소하세요.",
     losesRows_one:

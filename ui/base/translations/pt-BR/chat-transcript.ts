@@ -267,6 +267,9 @@ export const transcript: Translation<typeof english> = {
       "Não há hash do commit de origem desta mensagem. É preciso desfazer as alterações de código manualmente",
     noUserMessageFound: "Nenhuma mensagem do usuário encontrada",
     untitledCommit: "Commit sem título",
+    changedDuringCommand:
+      "Estes arquivos também mudaram enquanto um comando da resposta era executado, talvez por você:",
+    leaveThem: "Deixá-los como estão",
     databaseBehind:
       "O banco de dados do app ainda tem as alterações da resposta. Para desfazê-las também, refaça a resposta e desfaça-a novamente.",
     losesRows_one:

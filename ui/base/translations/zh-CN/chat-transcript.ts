@@ -250,6 +250,8 @@ export const transcript: Translation<typeof english> = {
     noSourceCommitHash: "未找到该消息的源提交哈希。需要手动撤销代码更改",
     noUserMessageFound: "未找到用户消息",
     untitledCommit: "未命名的提交",
+    changedDuringCommand: "以下文件也在该回答的命令运行期间被更改，可能是你更改的：",
+    leaveThem: "保持原样",
     databaseBehind:
       "应用的数据库中仍有该回答所做的更改。若也要撤销这些更改，请重做该回答，然后再次撤销。",
     losesRows_one: "该回答之后在数据库中输入或更改的 {{count}} 行将会丢失，重做也无法恢复。",
