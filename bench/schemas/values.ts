@@ -85,7 +85,9 @@ export async function findLostValues(
       Object.entries(old.labels).map(([oid, label]) => [label, next.labels[oid] ?? label]),
     );
     const normalize = (value: string) =>
-      column.type.startsWith("numeric") ? String(Number(value)) : (labels.get(value) ?? value);
+      /^(numeric|(small|big)?int)/.test(column.type)
+        ? String(Number(value))
+        : (labels.get(value) ?? value);
     const wanted = column.values.map(normalize).toSorted();
     // A value may be written differently in another type.
     const asBefore = await valuesOf(
