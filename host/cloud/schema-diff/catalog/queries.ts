@@ -145,7 +145,8 @@ export const catalogQueries = {
       ) END AS keys,
       (SELECT inhparent FROM pg_inherits WHERE inhrelid = i.indexrelid) AS parent
     FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid
-    WHERE i.indrelid >= 16384 AND c.relnamespace <> 'pg_toast'::regnamespace`,
+    WHERE i.indrelid >= 16384 AND c.relnamespace <> 'pg_toast'::regnamespace
+    ORDER BY i.indexrelid`,
 
   triggers: `
     SELECT oid, tgrelid AS relation, tgname AS name, pg_get_triggerdef(oid) AS definition, tgenabled AS state

@@ -74,7 +74,8 @@ function orderDrops({ old, dropped }: Changes, { drops, retirements, makes }: St
 
 /** What an object uses is there before it. */
 function orderMakes(changes: Changes, { makes }: Steps): void {
-  const { next } = changes;
+  const { old, next } = changes;
+  const positions = new Map([...old.keys()].map((id, position) => [id, position]));
   for (const [id, object] of next) {
     const step = makes.get(id);
     if (!step) continue;
@@ -82,14 +83,20 @@ function orderMakes(changes: Changes, { makes }: Steps): void {
     // A new partition needs the checks of its table, and an index for each that the table has. What
     // the table gets itself comes later: the server can confuse similar indexes, so each is
     // attached by its name.
+    const expected: [position: number, partId: string][] = [];
     for (const partId of partsOfPartition(object)) {
       const part = next.get(partId);
       const indexes = indexesOfTable(part, next);
       const isCheck = part?.kind === "constraint" && part.check !== null;
-      if (isCheck || indexes.some((index) => isKept(changes, index)))
-        follow(step, makes.get(partId));
+      const kept = indexes.find((index) => isKept(changes, index));
+      if (kept) expected.push([positions.get(kept) ?? 0, partId]);
+      if (isCheck || kept) follow(step, makes.get(partId));
       else for (const later of [...indexes, partId]) follow(makes.get(later), step);
     }
+    // Each index of the table gets the first that looks like it, so they come in the same order.
+    expected.sort(([a], [b]) => a - b);
+    for (const [index, [, partId]] of expected.entries())
+      follow(makes.get(partId), makes.get(expected[index - 1]?.[1] ?? ""));
   }
 }
 

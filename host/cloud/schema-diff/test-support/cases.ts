@@ -201,6 +201,12 @@ export const schemaPairs: Record<string, SchemaPair> = {
         ALTER TABLE log ADD FOREIGN KEY (id) REFERENCES p, ADD CHECK (id > 0), ADD PRIMARY KEY (id, day);
         ALTER INDEX log_1_pkey RENAME TO "Ü"; GRANT SELECT ON log_1 TO reader;`,
   },
+  "a new partition whose indexes differ only in their direction": {
+    shared: "CREATE TABLE log (day int, note text) PARTITION BY RANGE (day);",
+    a: "CREATE INDEX up ON log (note); CREATE INDEX down ON log (note DESC);",
+    b: `CREATE INDEX down ON log (note DESC); CREATE INDEX up ON log (note);
+        CREATE TABLE log_1 PARTITION OF log FOR VALUES FROM (0) TO (10);`,
+  },
   "lists that become single values, and the other way round": {
     a: "CREATE TABLE t (a text[], b text[], c text);",
     b: "CREATE TABLE t (a timestamptz, b date[], c date[]);",
