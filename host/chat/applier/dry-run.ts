@@ -1,8 +1,8 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
-import { readProjectText } from "#host/base/project-folder.ts";
+import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts";
 import { type FileTag, parseFileChanges, parseRenameTags } from "../response-tags/parsers.ts";
-import { type AppEntry, locateFile } from "./locate.ts";
+import { locateFile } from "./locate.ts";
 import { logger } from "./report.ts";
 
 export interface SearchReplaceIssue {
@@ -64,7 +64,7 @@ export async function prepareEdit(
   appPath: string,
   { path, content: blocks }: FileTag,
   text?: string,
-): Promise<(AppEntry & { content: string }) | Unfit> {
+): Promise<(ProjectEntry & { content: string }) | Unfit> {
   const file = await locateFile(appPath, path);
   const original = text ?? (await readProjectText(appPath, file.relativePath));
   if (original === null) return { problem: `Search-replace target file does not exist: ${path}` };

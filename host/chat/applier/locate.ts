@@ -2,16 +2,11 @@ import { readdir } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
-import { locateEntry } from "#host/base/project-folder.ts";
+import { locateEntry, type ProjectEntry } from "#host/base/project-folder.ts";
 import { findEntry, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
 
-export interface AppEntry {
-  relativePath: string;
-  fullPath: string;
-}
-
 /** Where a write to the path lands, links followed. */
-export async function locateFile(appPath: string, path: string): Promise<AppEntry> {
+export async function locateFile(appPath: string, path: string): Promise<ProjectEntry> {
   return outsideRepository(await locateEntry(appPath, fromAppRoot(appPath, path)));
 }
 
@@ -19,8 +14,8 @@ export async function locateFile(appPath: string, path: string): Promise<AppEntr
  * As `locateFile`, for many paths between which the disk does not change. A file that does not
  * exist yet is no link, so its folder is resolved only once.
  */
-export function createFileLocator(appPath: string): (path: string) => Promise<AppEntry> {
-  const firstNewFileOf = new Map<string, Promise<AppEntry>>();
+export function createFileLocator(appPath: string): (path: string) => Promise<ProjectEntry> {
+  const firstNewFileOf = new Map<string, Promise<ProjectEntry>>();
   return async (path) => {
     const joined = safeJoin(appPath, fromAppRoot(appPath, path));
     if (await findEntry(joined)) return locateFile(appPath, path);
@@ -36,12 +31,12 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Ap
 }
 
 /** What is to be deleted or moved: a link stands for itself. */
-export async function locateRemovable(appPath: string, path: string): Promise<AppEntry> {
+export async function locateRemovable(appPath: string, path: string): Promise<ProjectEntry> {
   return outsideRepository(await resolveExistingAppEntry(appPath, fromAppRoot(appPath, path)));
 }
 
 /** What is to be deleted or renamed. No undo takes that back for a repository inside of it. */
-export async function locateUndoable(appPath: string, path: string): Promise<AppEntry> {
+export async function locateUndoable(appPath: string, path: string): Promise<ProjectEntry> {
   const entry = await locateRemovable(appPath, path);
   // A link is deleted itself, not what it leads to.
   const folders = (await findEntry(entry.fullPath))?.isDirectory() ? [entry.fullPath] : [];
@@ -60,7 +55,7 @@ export async function locateUndoable(appPath: string, path: string): Promise<App
 }
 
 /** An answer could otherwise erase the app's history, or plant a hook that its own commit runs. */
-function outsideRepository(entry: AppEntry): AppEntry {
+function outsideRepository(entry: ProjectEntry): ProjectEntry {
   if (/(^|\/)\.git(\/|$)/i.test(entry.relativePath)) {
     throw new VelkrinStudioError(
       `Cannot modify git's own files: ${entry.relativePath}`,

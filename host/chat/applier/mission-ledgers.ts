@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import type { AppEntry } from "./locate.ts";
+import type { ProjectEntry } from "#host/base/project-folder.ts";
 
 export const ledgerRefusal = (path: string) =>
   new VelkrinStudioError(
@@ -21,7 +21,7 @@ export const hasMissions = async (appPath: string) =>
  */
 export async function assertHoldsNoMission(
   appPath: string,
-  { relativePath }: Pick<AppEntry, "relativePath">,
+  { relativePath }: Pick<ProjectEntry, "relativePath">,
 ): Promise<void> {
   for (const slug of await readdir(join(appPath, missions)).catch(() => [])) {
     const ledger = `${missions}/${slug}/consensus.md`;

@@ -1,7 +1,8 @@
-import { readdirSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { db, messages, plannerTasks, prompts } from "#host/core/database/index.ts";
 import { startTurnHost } from "../../test-support/turn-host.ts";
@@ -51,6 +52,16 @@ test.each([
   // The user goes on talking about them.
   await chat.send("Larger", { requestedChatMode });
   expect(model.requests.at(-1)?.messages.at(-3)).toEqual(own);
+});
+
+test("an attachment lands nowhere if the media folder is a link", async () => {
+  const { app, chat } = await openChat();
+  const outside = mkdtempSync(join(tmpdir(), "outside-"));
+  onTestFinished(() => rmSync(outside, { recursive: true }));
+  mkdirSync(join(app.folder, ".morvint"));
+  symlinkSync(outside, join(app.folder, ".morvint/media"));
+  await chat.send("Look", { attachments: [notes] }).catch(() => {});
+  expect(readdirSync(outside)).toEqual([]);
 });
 
 test("mentioned media become attachments, unless they are missing or outside the folder", async () => {
