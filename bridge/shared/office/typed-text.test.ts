@@ -82,6 +82,7 @@ test.each([
   [["1.234.567"], ","],
   [["$1,250.00", "3,000"], "."],
   [["0.125"], "."],
+  [["01.03.2026", "02.03.2026", "1'450.50"], "."],
   [["Müller, Hans", "12. Mai"], undefined],
 ])("the numbers in %j show the decimal sign %j", (texts, sign) => {
   expect(findDecimalSign(texts)).toBe(sign);

@@ -157,10 +157,11 @@ export function findDecimalSign(texts: Iterable<string>): DecimalSign | undefine
     const last = signs.at(-1) as DecimalSign | undefined;
     if (!digits || !last) continue;
     const [decimals = "", whole = ""] = digits.split(/[.,]/).toReversed();
-    const isRepeated = signs.length > 1 && signs.every((sign) => sign === last);
-    if (isRepeated) counts[last === "." ? "," : "."]++;
-    else if (signs.length > 1 || decimals.trim().length !== 3 || !/^[1-9]\d{0,2}$/.test(whole))
-      counts[last]++;
+    const isDecimal = decimals.trim().length !== 3 || !/^[1-9]\d{0,2}$/.test(whole);
+    if (new Set(signs).size > 1 || (signs.length === 1 && isDecimal)) counts[last]++;
+    // Repeated, it parts the thousands, or the parts of a date, which say nothing.
+    else if (signs.length > 1 && isGrouping(digits.trim().split(last)))
+      counts[last === "." ? "," : "."]++;
   }
   if (counts["."] === counts[","]) return undefined;
   return counts[","] > counts["."] ? "," : ".";

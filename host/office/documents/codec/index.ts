@@ -54,6 +54,12 @@ export const isSealedFile = operation<Uint8Array, boolean>(
   },
 );
 
+/** The merge fields of a document become the texts «Name», which are filled like any other. */
+export const writeMergeFieldsAsTexts = operation<Uint8Array, Uint8Array>(
+  "Not a readable DOCX file",
+  async () => (await import("./docx/merge-fields.ts")).writeMergeFieldsAsTexts,
+);
+
 export const officeParsers = {
   docx: parseOfficeDocument,
   xlsx: parseOfficeWorkbook,

@@ -3,6 +3,7 @@ import {
   generateOfficePresentation,
   generateOfficeWorkbook,
   type OfficeKind,
+  writeMergeFieldsAsTexts,
 } from "../codec/index.ts";
 import {
   type ColorChoice,
@@ -98,7 +99,7 @@ export async function openFileTemplate(
 async function openForChanges(kind: OfficeKind, bytes: Uint8Array) {
   const isSealed = true;
   if (kind === "docx") {
-    const tree = await parseOfficeFile(kind, bytes);
+    const tree = await parseOfficeFile(kind, await writeMergeFieldsAsTexts(bytes));
     return (change: ChangeParagraphs) =>
       generateOfficeDocument({ ...changeDocumentTexts(tree, change), isSealed });
   }

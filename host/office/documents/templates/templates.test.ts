@@ -1,3 +1,4 @@
+import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { storedValue } from "#bridge/shared/office/formula/cell-values.ts";
 import { formulaOf, withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
@@ -10,10 +11,10 @@ import {
   generateOfficeWorkbook,
   officeParsers,
 } from "../codec/index.ts";
-import { partsOf, validationErrors } from "../test-support/office-files.ts";
+import { partsOf, readForeignFile, validationErrors } from "../test-support/office-files.ts";
 import { describeOfficeTemplate } from "./describe.ts";
 import { docxTemplates } from "./docx/index.ts";
-import { bodyOf, instantiateOfficeTemplate } from "./instantiate.ts";
+import { bodyOf, instantiateOfficeTemplate, openFileTemplate } from "./instantiate.ts";
 import { collectBracketPlaceholders, replacePlaceholders } from "./placeholders.ts";
 import { pptxTemplates } from "./pptx/index.ts";
 import { officeTemplates } from "./registry.ts";
@@ -106,4 +107,29 @@ test("values are filled in order, and an empty key is skipped", () => {
   const entries = Object.entries({ "[A]": "x[B]", "": "!", "[B]": "y" });
   expect(replacePlaceholders(["[A] [C]"], new Map(entries))).toEqual(["xy [C]"]);
   expect(replacePlaceholders(["[A] [C]"], new Map(entries.toReversed()))).toEqual(["x[B] [C]"]);
+});
+
+test("the merge fields of an own document are filled, and no longer fields", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const run = (content: string) => `<w:r><w:rPr><w:b/></w:rPr>${content}</w:r>`;
+  const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+  const shown = run("<w:t>Letzter Kunde</w:t>");
+  const complex = `${mark("begin")}${run('<w:instrText> MERGEFIELD "Kunde Nr" </w:instrText>')}${mark("separate")}${shown}${mark("end")}`;
+  const simple = `<w:fldSimple w:instr=" MERGEFIELD Ort "><w:r><w:t>«Ort»</w:t></w:r></w:fldSimple>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace(
+    "<w:body>",
+    `<w:body><w:p>${run("<w:t>An </w:t>")}${complex}${simple}</w:p>`,
+  );
+  const entries = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const template = await openFileTemplate("docx", zipSync(Object.fromEntries(entries)));
+  expect(template.placeholders).toContain("«Kunde Nr»");
+
+  const values = new Map([
+    ["«Kunde Nr»", "Ann"],
+    ["«Ort»", ", Köln"],
+  ]);
+  const filled = await template.generate(values);
+  const [first] = (await officeParsers.docx(filled)).sections[0]!.children;
+  expect(collectOfficeText(first).join("")).toBe("An Ann, Köln");
+  expect(partsOf(filled)["word/document.xml"]).not.toContain("MERGEFIELD");
 });

@@ -1,0 +1,59 @@
+import { OfficePackage } from "../office-package.ts";
+import { child, descendants, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
+import { escapeXml, outerXml, replaceInside, type Replacement } from "../xml-writer.ts";
+import { w } from "./markup.ts";
+
+const partWithFields = /^word\/(?:document|header\d*|footer\d*)\.xml$/;
+const fieldName = /^\s*MERGEFIELD\s+(?:"([^"]+)"|(\S+))/i;
+
+/**
+ * Writes the merge fields of a document as the texts «Name» that they show. Filled as fields, they would
+ * lose their texts again as soon as a word processor updates them.
+ */
+export function writeMergeFieldsAsTexts(source: Uint8Array): Uint8Array {
+  const archive = OfficePackage.open(source);
+  for (const path of archive.paths.filter((each) => partWithFields.test(each))) {
+    const root = archive.xml(path);
+    const replacements = descendants(root, "p").flatMap(findFields);
+    if (replacements.length > 0) archive.setContent(path, replaceInside(root, replacements));
+  }
+  return archive.toBytes();
+}
+
+/** A field is one element, or all runs from its beginning to its end. */
+function findFields(paragraph: XmlElement): Replacement[] {
+  const replacements: Replacement[] = [];
+  let field: XmlElement[] = [];
+  let depth = 0;
+  for (const element of paragraph.children) {
+    const type = prefixedAttribute(child(element, "fldChar"), "fldCharType");
+    if (type === "begin") depth++;
+    if (depth > 0 || element.name === "fldSimple") field.push(element);
+    if (type === "end") depth--;
+    if (depth > 0 || field.length === 0) continue;
+    replacements.push(...writeAsText(field));
+    field = [];
+  }
+  return replacements;
+}
+
+function writeAsText([first, ...others]: XmlElement[]): Replacement[] {
+  if (!first) return [];
+  const parts = [first, ...others];
+  const instruction =
+    prefixedAttribute(first, "instr") ??
+    parts.map((part) => child(part, "instrText")?.text ?? "").join("");
+  const [, quoted, plain] = fieldName.exec(instruction) ?? [];
+  const name = quoted ?? plain;
+  if (!name) return [];
+  const runs = parts.flatMap((part) => (part.name === "r" ? part : descendants(part, "r")));
+  const format = child(
+    runs.find((run) => child(run, "t")),
+    "rPr",
+  );
+  const text = w("t", { "xml:space": "preserve" }, escapeXml(`«${name}»`));
+  return [
+    [first, w("r", {}, format && outerXml(format), text)],
+    ...others.map((part): Replacement => [part, ""]),
+  ];
+}
