@@ -42,6 +42,8 @@ export interface OtherNode extends WithSourceId {
   text?: string;
   /** A marker that takes no room on the page, such as the end of a bookmark. */
   hidden?: boolean;
+  /** What a form or a table of contents has inside. */
+  blocks?: DocumentBlock[];
 }
 
 /**

@@ -73,7 +73,10 @@ function changeBlocks(blocks: DocumentBlock[], change: ChangeParagraphs): Docume
     }
     finish();
     if (!("table" in block)) {
-      changed.push(block);
+      const inner = block.other.blocks && changeBlocks(block.other.blocks, change);
+      changed.push(
+        inner === block.other.blocks ? block : { other: { ...block.other, blocks: inner } },
+      );
       continue;
     }
     const rows = changeEach(block.table.rows, (row) => {

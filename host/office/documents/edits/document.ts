@@ -59,6 +59,8 @@ function changeRow(
   let count = 0;
   const changeTables = (blocks: DocumentBlock[]): DocumentBlock[] =>
     blocks.map((block) => {
+      if ("other" in block && block.other.blocks)
+        return { other: { ...block.other, blocks: changeTables(block.other.blocks) } };
       if (!("table" in block)) return block;
       const rows = block.table.rows.flatMap((row) => {
         const text = row.cells.map((cell) => collectOfficeText(cell.children).join("")).join(" ");

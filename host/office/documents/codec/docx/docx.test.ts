@@ -6,9 +6,11 @@ import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
   changedParts,
   partsOf,
+  readForeignFile,
   readWordSample,
   validationErrors,
 } from "../../test-support/office-files.ts";
+import { changeDocument } from "../../edits/document.ts";
 import { generateOfficeDocument, parseOfficeDocument } from "../index.ts";
 
 const toHtml = async (bytes: Uint8Array) =>
@@ -137,4 +139,19 @@ test("a section keeps its page and header when its last paragraph is deleted", a
   expect(edited.sections.map(collectOfficeText)).toEqual([["One"], ["Three"]]);
   expect(edited).toMatchObject({ title: "A & B", sections: [{ pageSize }, {}] });
   expect(partsOf(written)["word/document.xml"]).toContain("headerReference");
+});
+
+test("a text within a form field of Word changes, and the field stays", async () => {
+  const parts = partsOf(await readForeignFile("contract.docx"));
+  const field = `<w:sdt><w:sdtPr><w:alias w:val="Kunde"/></w:sdtPr><w:sdtContent><w:p><w:r><w:t>Firma Alt</w:t></w:r></w:p></w:sdtContent></w:sdt>`;
+  parts["word/document.xml"] = parts["word/document.xml"]!.replace("<w:body>", `<w:body>${field}`);
+  const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
+  const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
+  const change = { find: "Firma Alt", replace: "Firma Neu" };
+  const written = await generateOfficeDocument(changeDocument(tree, change));
+  expect(partsOf(written)["word/document.xml"]).toBe(
+    parts["word/document.xml"]
+      .replace(/Firma Alt/, "Firma Neu")
+      .replace("<w:t>Firma", '<w:t xml:space="preserve">Firma'),
+  );
 });

@@ -137,6 +137,7 @@ export class ParsedDocument {
     const other = this.#remember<OtherNode>(element, {
       text: lines.join("\n") || undefined,
       hidden: invisibleMarker.test(element.name) || undefined,
+      blocks: child(element, "sdtContent")?.children.map((each) => this.#readBlock(each)),
     });
     return { other };
   }

@@ -40,8 +40,14 @@ const plainBorders: Table["borders"] = {
 export function writeBlock(block: DocumentBlock, document: ParsedDocument): string {
   if ("paragraph" in block) return writeParagraph(block.paragraph, document);
   if ("table" in block) return writeTable(block.table, document);
+  const { blocks } = block.other ?? {};
   const origin = block.other && document.takeOrigin(block.other);
-  return origin ? outerXml(origin.element) : "";
+  if (!origin) return "";
+  const { element, node } = origin;
+  const content = child(element, "sdtContent");
+  if (!content || !blocks || isSameData(blocks, node.blocks)) return outerXml(element);
+  const written = rewrite(content, {}, writeClosedBlocks(blocks, document));
+  return rewrite(element, {}, replaceInside(element, [[content, written]]));
 }
 
 /** For a cell, header or footer, which must end with a paragraph. */
