@@ -5,12 +5,12 @@ import type { WithSource, WithSourceId } from "./source.ts";
 export interface DocumentTree extends WithSource {
   title?: string;
   sections: DocumentSection[];
-  /** Of a parsed file: its headers, footers and notes, which belong to pages and not to the body. */
+  /** Of a parsed file: its headers, footers, notes and text boxes, which stand beside the body. */
   margins?: MarginText[];
 }
 
 export interface MarginText extends WithSourceId {
-  kind: "header" | "footer" | "footnote" | "endnote";
+  kind: "header" | "footer" | "footnote" | "endnote" | "textBox";
   children: DocumentBlock[];
 }
 

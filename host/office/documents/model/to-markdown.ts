@@ -19,6 +19,7 @@ const marginNames = {
   footer: "Footer",
   footnote: "Footnote",
   endnote: "Endnote",
+  textBox: "Text box",
 } as const;
 
 export function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {

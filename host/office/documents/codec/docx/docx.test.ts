@@ -155,3 +155,17 @@ test("a text within a form field of Word changes, and the field stays", async ()
       .replace("<w:t>Firma", '<w:t xml:space="preserve">Firma'),
   );
 });
+
+test("a text box changes together with the paragraph around it, for old and new programs", async () => {
+  const original = await readWordSample("text-box");
+  const tree = await parseOfficeDocument(original);
+  const [box] = tree.margins ?? [];
+  const [text] = collectOfficeText(box);
+  expect([box?.kind, text?.trim()]).toEqual(["textBox", expect.stringMatching(/\w/)]);
+  const written = await generateOfficeDocument(
+    changeDocument(tree, { find: text!, replace: "Neue Anschrift" }),
+  );
+  const markup = partsOf(written)["word/document.xml"];
+  expect(markup).toContain("Neue Anschrift");
+  expect(markup).not.toContain(text);
+});

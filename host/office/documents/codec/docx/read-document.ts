@@ -53,6 +53,8 @@ export class ParsedDocument {
   readonly definitions: Definitions;
   readonly sections: DocumentSection[] = [];
   readonly margins: MarginText[] = [];
+  /** A file mostly holds each text box twice. */
+  readonly boxesForOldPrograms = new Map<XmlElement, XmlElement>();
   /** The part that is being written, to which its links belong. */
   writtenPart: string;
   readonly #archive: OfficePackage;
@@ -82,8 +84,27 @@ export class ParsedDocument {
       children = [];
     }
     this.sections.push(this.#readSection(child(body, "sectPr"), children));
+    this.#readTextBoxes(this.path);
     for (const { type, target } of archive.relationships(this.path))
       this.#readMargins(type, target);
+  }
+
+  #readTextBoxes(path: string): void {
+    const root = this.#archive.xml(path);
+    this.#partPrefix = `${path} `;
+    for (const both of descendants(root, "AlternateContent")) {
+      const old = descendants(child(both, "Fallback"), "txbxContent");
+      for (const [index, box] of descendants(child(both, "Choice"), "txbxContent").entries())
+        if (old[index]) this.boxesForOldPrograms.set(box, old[index]);
+    }
+    const copies = new Set(this.boxesForOldPrograms.values());
+    for (const element of descendants(root, "txbxContent"))
+      if (!copies.has(element)) this.#readMargin(element, "textBox");
+  }
+
+  #readMargin(element: XmlElement, kind: MarginText["kind"]): void {
+    const children = element.children.map((each) => this.#readBlock(each));
+    this.margins.push(this.#remember(element, { kind, children }));
   }
 
   #readMargins(type: string, path: string): void {
@@ -92,10 +113,9 @@ export class ParsedDocument {
     const root = this.#archive.xml(path);
     refuseEndless(root);
     this.#partPrefix = `${path} `;
-    for (const element of kind === type ? [root] : childrenNamed(root, kind)) {
-      const children = element.children.map((each) => this.#readBlock(each));
-      this.margins.push(this.#remember(element, { kind, children }));
-    }
+    for (const element of kind === type ? [root] : childrenNamed(root, kind))
+      this.#readMargin(element, kind);
+    this.#readTextBoxes(path);
   }
 
   linkTo(address: string): string {

@@ -6,7 +6,7 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { isSameData } from "../values.ts";
-import { replaceInside, rewrite } from "../xml-writer.ts";
+import { innerXml, outerXml, replaceInside, rewrite } from "../xml-writer.ts";
 import { w } from "./markup.ts";
 import { ParsedDocument } from "./read-document.ts";
 import { writeBlock, writeClosedBlocks, writeParagraph } from "./write-blocks.ts";
@@ -44,13 +44,12 @@ function writeMargins(
 ): void {
   const changed = margins.flatMap((margin) => {
     const origin = document.takeOrigin(margin);
-    return origin && !isSameData(margin, origin.node) ? { margin, ...origin } : [];
+    const path = margin.sourceId?.split(" ")[0] ?? "";
+    return origin && !isSameData(margin, origin.node) ? { margin, path, ...origin } : [];
   });
-  for (const [path, texts] of Map.groupBy(
-    changed,
-    ({ margin }) => margin.sourceId?.split(" ")[0],
-  )) {
-    if (!path) continue;
+  const isBox = ({ margin }: (typeof changed)[number]) => margin.kind === "textBox";
+  const withoutBoxes = changed.filter((each) => !isBox(each));
+  for (const [path, texts] of Map.groupBy(withoutBoxes, (each) => each.path)) {
     document.writtenPart = path;
     const root = archive.xml(path);
     const written = texts.map(
@@ -63,6 +62,17 @@ function writeMargins(
             root,
             written.map(([element, blocks]) => [element, rewrite(element, {}, blocks)]),
           );
+    archive.setContent(path, content);
+  }
+  // Whatever was written around a box has copied it as it was.
+  for (const { path, element, margin } of changed.filter(isBox)) {
+    document.writtenPart = path;
+    const box = rewrite(element, {}, writeClosedBlocks(margin.children, document));
+    const copies = [element, document.boxesForOldPrograms.get(element) ?? element];
+    const content = copies.reduce(
+      (markup, copy) => markup.replaceAll(outerXml(copy), () => box),
+      innerXml(archive.xml(path)),
+    );
     archive.setContent(path, content);
   }
   document.writtenPart = document.path;
