@@ -70,7 +70,6 @@ test.each<[keyof typeof samples, string]>([
   ],
   ["gitCommit", "Looked at version 01234567 1 file · +4 · −2"],
   ["gitRestore", "Restored a.ts from HEAD · not staged"],
-  ["officeFile", "Loading preview…"],
   ["searchChats", "(0 chats) Older chats are still being indexed"],
   ["readChat", "Chat 4 (Messages 1-20)"],
   ["exploreChatHistory", "(1 chat · 3 findings) Partial result"],
@@ -113,6 +112,13 @@ test("a card shows the cells of a sheet in their columns, and what has no result
   await expect
     .poll(() => [...document.querySelectorAll("td")].map(({ innerText }) => innerText))
     .toEqual(["", "0.3", "", "#DIV/0!", "Not calculated", "13:30", "01.03.2026"]);
+});
+
+test("the card of a deleted file says so", async () => {
+  const chat = new TestChat();
+  chat.host.answer(officeContracts.parseFile, () => null);
+  await show(samples.officeFile, { chat });
+  await expect.poll(pageText).toContain("This file has been deleted or moved.");
 });
 
 test("every card renders finished, streaming and cut off, and shows nothing of its tag", async () => {
