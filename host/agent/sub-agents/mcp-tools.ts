@@ -1,5 +1,6 @@
 import { and, eq } from "drizzle-orm";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, type McpServerRow, mcpToolConsents } from "#host/core/database/index.ts";
@@ -78,6 +79,7 @@ function guardSubAgentMcpToolCall(
   const { server, name, tool } = served;
   const { role, options } = run;
   const joinedName = mcpToolName(server.name, name);
+  const isLocal = server.transport === "stdio";
   return async (input, callOptions) => {
     const end = calls.begin(joinedName, input, "acts");
     if (!end)
@@ -98,7 +100,8 @@ function guardSubAgentMcpToolCall(
     }
     const cap = subAgentTextCap(subAgentRoleBudgets[role].contextBudget);
     try {
-      const result = capMcpResult(await tool.execute(input, callOptions), cap);
+      const call = () => tool.execute(input, callOptions);
+      const result = capMcpResult(await (isLocal ? recordCall(options, input, call) : call()), cap);
       end(result);
       return markMcpResult(result, server.name);
     } catch (error) {
@@ -110,6 +113,18 @@ function guardSubAgentMcpToolCall(
       });
     }
   };
+}
+
+/** A server that runs on this machine may change any file of the project. */
+function recordCall<T>(
+  { inFolder, requestId: record }: LocalAgentToolOptions,
+  input: unknown,
+  call: () => Promise<T>,
+): Promise<T> {
+  const command = { words: JSON.stringify(input) };
+  return inFolder(
+    async (folder) => (await recordChange({ folder, record, command }, wholeProject, call)).result,
+  );
 }
 
 /** Returns a refusal, or null when the user lets the call run. */

@@ -1,5 +1,6 @@
 import { relative, resolve } from "node:path";
 import type { ModelSelection } from "#bridge/shared/settings-record.ts";
+import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -204,6 +205,10 @@ async function tryOpenCode(
           return withKeyedLock(`agent-files:${turn.appId}`, async () => {
             await writeForTurn(turn, "agent-change", paths, async () => edit());
           });
+        },
+        runCommand: async (command) => {
+          const place = { folder: workspacePath, record: turn.requestId };
+          await recordChange(place, wholeProject, command);
         },
         requestConsent: async ({ action, resources, message }) =>
           readSettings().agentToolConsents?.[`opencode:${action}`] === "always" ||

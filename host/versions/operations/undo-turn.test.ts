@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -7,6 +7,7 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
@@ -85,6 +86,18 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
+});
+
+test("an undo brings back the documents of a chat project, which has no versions", async () => {
+  const { app, read, undo, redo, agentWrites } = await setUp({ "letter.md": "mine" });
+  updateApp(app.id, { type: "chat", directory: app.folder });
+  rmSync(join(app.folder, ".git"), { recursive: true });
+  model.reply({ tools: { delete_file: { file_path: "letter.md" } } });
+  await agentWrites("new.md", "new");
+  await undo();
+  expect([read("letter.md"), read("new.md")]).toEqual(["mine", null]);
+  await redo();
+  expect([read("letter.md"), read("new.md")]).toEqual([null, "new"]);
 });
 
 test("an undo during a merge leaves alone what the merge has staged", async () => {

@@ -90,7 +90,7 @@ export function UndoRetryConfirmDialog({
     >
       {files.length > 0 && <Files files={files} />}
       {doubtful.length > 0 && (
-        <>
+        <div className="grid gap-2">
           <p>{t("transcript.lastTurn.changedDuringCommand")}</p>
           <Files files={doubtful} />
           <Checkbox
@@ -98,7 +98,7 @@ export function UndoRetryConfirmDialog({
             checked={isLeft}
             onCheckedChange={setLeft}
           />
-        </>
+        </div>
       )}
       {lostRows && <p>{lostRows}</p>}
     </Dialog>

@@ -35,6 +35,8 @@ export interface OpenCodeSubtask extends Subtask, OpenCodeScope {
   requestConsent(question: OpenCodePermissionQuestion): Promise<boolean>;
   /** Runs an edit of these files while nobody else changes any. */
   changeFiles(files: string[], edit: () => Promise<void>): Promise<void>;
+  /** For a command, which may change any file. */
+  runCommand(command: () => Promise<void>): Promise<void>;
 }
 
 const ignore = () => {};
@@ -91,7 +93,8 @@ async function execute(
   const interrupt = () => runtime.interrupt({ sessionID }).catch(ignore);
   const onAbort = () => void interrupt();
   const over = Promise.withResolvers<void>();
-  let endEdit = ignore;
+  /** Ends the edit or the command that runs. */
+  const ends: Partial<Record<string, () => void>> = {};
   try {
     const text = `${subtask.systemPrompt}\n\n--- ASSIGNED SUBTASK ---\n${subtask.prompt}`;
     await runtime.prompt({ sessionID, text });
@@ -115,19 +118,20 @@ async function execute(
         if (!isAllowed) log.hasConsequences = true;
         const reply = (decision: "once" | "reject") =>
           runtime.replyToPermission({ sessionID, requestID: event.data.id, decision });
-        if (isAllowed && event.data.action === "edit") {
-          const edit = async () => {
-            const ended = new Promise<void>((resolve) => (endEdit = resolve));
+        const { action, resources } = event.data;
+        if (isAllowed && (action === "edit" || action === "shell")) {
+          const work = async () => {
+            const ended = new Promise<void>((resolve) => (ends[action] = resolve));
             await reply("once");
             await Promise.race([ended, over.promise]);
           };
           // Not awaited: its end is one of the next events.
-          subtask
-            .changeFiles(event.data.resources, edit)
-            .catch(() => reply("reject").catch(ignore));
+          const change =
+            action === "edit" ? subtask.changeFiles(resources, work) : subtask.runCommand(work);
+          change.catch(() => reply("reject").catch(ignore));
         } else await reply(isAllowed ? "once" : "reject");
       }
-      if (isEndOfEdit(event, log)) endEdit();
+      ends[actionEndedBy(event, log)]?.();
     }
   } finally {
     abortSignal.removeEventListener("abort", onAbort);
@@ -138,7 +142,9 @@ async function execute(
   }
 }
 
-function isEndOfEdit({ type, data }: OpenCodeEvent, log: SessionLog): boolean {
-  const hasEnded = type === "session.tool.success" || type === "session.tool.failed";
-  return hasEnded && !/^(read|glob|grep|list|shell|bash)$/.test(log.toolOf(data.id));
+function actionEndedBy({ type, data }: OpenCodeEvent, log: SessionLog): string {
+  if (type !== "session.tool.success" && type !== "session.tool.failed") return "none";
+  const tool = log.toolOf(data.id);
+  if (/^(read|glob|grep|list)$/.test(tool)) return "none";
+  return /^(shell|bash)$/.test(tool) ? "shell" : "edit";
 }
