@@ -1,5 +1,10 @@
 // Single changes of a presentation. All else stays as the file has it.
-import type { PresentationTree } from "#bridge/shared/office/presentation-tree.ts";
+import { isRecord } from "#bridge/shared/json.ts";
+import {
+  type PresentationTree,
+  type Slide,
+  slideSizeInEmu,
+} from "#bridge/shared/office/presentation-tree.ts";
 import { buildSlide } from "../builders/pptx.ts";
 import { changeSlideTexts } from "./change-texts.ts";
 import { replaceOnce } from "./replace-once.ts";
@@ -35,10 +40,36 @@ export function changePresentation(
       ),
     }));
   if (content && slide !== undefined)
-    return { ...tree, slides: slides.with(slide - 1, buildSlide(content)) };
+    return { ...tree, slides: slides.with(slide - 1, fitToSize(buildSlide(content), tree)) };
   if (content && afterSlide !== undefined)
-    return { ...tree, slides: slides.toSpliced(afterSlide, 0, buildSlide(content)) };
+    return {
+      ...tree,
+      slides: slides.toSpliced(afterSlide, 0, fitToSize(buildSlide(content), tree)),
+    };
   throw new Error(
     'A change is { "slide", "find", "replace" }, { "slide", "content" }, { "after_slide", "content" } or { "delete_slide" }.',
   );
+}
+
+/** The builder's slides are 16:9. Those of a file may be of any size. */
+function fitToSize(slide: Slide, { size }: PresentationTree): Slide {
+  const [own, wanted] = [slideSizeInEmu("16:9"), slideSizeInEmu(size)];
+  const scale = { x: wanted.width / own.width, y: wanted.height / own.height };
+  const factors: Record<string, number> = {
+    x: scale.x,
+    width: scale.x,
+    y: scale.y,
+    height: scale.y,
+    size: Math.min(scale.x, scale.y),
+  };
+  const fit = (node: unknown): unknown => {
+    if (Array.isArray(node)) return node.map(fit);
+    if (!isRecord(node)) return node;
+    const entries = Object.entries(node).map(([name, value]) => [
+      name,
+      typeof value === "number" ? value * (factors[name] ?? 1) : fit(value),
+    ]);
+    return Object.fromEntries(entries);
+  };
+  return scale.x === 1 && scale.y === 1 ? slide : (fit(slide) as Slide);
 }
