@@ -1,7 +1,7 @@
 import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
-import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
+import { largeFileLimit, readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { isSealedFile, type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
 import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
@@ -35,7 +35,7 @@ export async function writeOfficeFile(
   bytes: Uint8Array,
 ): Promise<string> {
   const { relativePath } = await locateFile(appPath, name);
-  const old = await readProjectFile(appPath, relativePath);
+  const old = await readProjectFile(appPath, relativePath, { maxBytes: largeFileLimit });
   const isOwn = !old?.length || (await isSealedFile(old).catch(() => false));
   if (!isOwn)
     throw new Error(
@@ -60,7 +60,8 @@ export async function patchOfficeFile(
   const { relativePath } = await locateFile(appPath, withOfficeExtension(name, kind));
   // After its first change, an attachment has a file in the project.
   const bytes =
-    (await readProjectFile(appPath, relativePath)) ?? (await readAppFile(appPath, name));
+    (await readProjectFile(appPath, relativePath, { maxBytes: largeFileLimit })) ??
+    (await readAppFile(appPath, name));
   const isSealed = await isSealedFile(bytes);
   await writeProjectFile(appPath, relativePath, await change(bytes, isSealed));
   return relativePath;
@@ -70,7 +71,7 @@ export async function patchOfficeFile(
 export async function readAppFile(appPath: string, name: string, noun = "File"): Promise<Buffer> {
   const attachment = attachmentPrefix.test(name) && (await resolveAttachment(appPath, name));
   const path = attachment ? attachment.filePath : (await locateFile(appPath, name)).relativePath;
-  const bytes = await readProjectFile(appPath, path);
+  const bytes = await readProjectFile(appPath, path, { maxBytes: largeFileLimit });
   if (!bytes) throw new ToolFailure(`${noun} not found: ${name}`);
   return bytes;
 }
