@@ -186,8 +186,8 @@ function describeLeftOut(
   const list = (names: string[]) => [...new Set(names)].map(quoteIdentifier).join(", ");
   return [
     empty.length > 0
-      ? `${list(empty)} of ${table} will be empty in production. Development has filled it with a statement that a migration does not repeat:`
-      : "Development has changed rows with a statement that a migration does not repeat:",
+      ? `${list(empty)} of ${table} will be empty in production. A migration does not repeat the statement that has filled the rows of development:`
+      : "A migration does not repeat this statement, which has changed rows of development:",
     sql.length > 500 ? `${sql.slice(0, 500)} …` : sql,
     gone.length > 0
       ? `It needs ${list(gone)}, which this migration drops with all values. To keep them, add that column to development again, migrate, run the statement in production, and drop the column after that.`

@@ -220,7 +220,7 @@ describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL 
     const planned = await plan();
     expect(planned.notes).toContainEqual(
       expect.stringContaining(
-        `will be empty in production. Development has filled it with a statement that a migration does not repeat:\n${split}\nIt needs "name"`,
+        `will be empty in production. A migration does not repeat the statement that has filled the rows of development:\n${split}\nIt needs "name"`,
       ),
     );
     expect(planned.notes).toContainEqual(expect.stringContaining("USING id * 10\nIf the rows"));

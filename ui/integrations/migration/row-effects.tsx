@@ -47,7 +47,8 @@ export function ChangedValues({
 
 function Examples({ conversions }: { conversions: Conversion[] }) {
   const { t } = useTranslator("home");
-  const nothing = t("integrations.migration.preview.effects.nothing");
+  const show = (value: string | null) =>
+    value === "" ? '""' : (value ?? t("integrations.migration.preview.effects.nothing"));
   return (
     <ul className="my-1 list-inside list-disc">
       {conversions.map(({ object, examples }) => (
@@ -56,8 +57,8 @@ function Examples({ conversions }: { conversions: Conversion[] }) {
           {examples
             .map(([from, to]) =>
               t("integrations.migration.preview.effects.becomes", {
-                from: from ?? nothing,
-                to: to ?? nothing,
+                from: show(from),
+                to: show(to),
               }),
             )
             .join(", ")}
