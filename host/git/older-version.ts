@@ -136,7 +136,8 @@ async function commitFiles(path: string, files: string[], message: string, ...op
   const stdin = files.join("\0");
   // It refuses ignored files.
   if ((await runGit(add, path, { stdin })).exitCode !== 0) assertNothingInTheWay(files);
-  await makeOwnCommit(path, ["commit", "-m", message], failure);
+  // The program may have taken its change back meanwhile.
+  await makeOwnCommit(path, ["commit", "--allow-empty", "-m", message], failure);
 }
 
 /** How the files of a version are to differ from it. */

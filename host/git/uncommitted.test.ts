@@ -31,6 +31,7 @@ test("uncommitted files are listed with the lines that they gained and lost", as
     status,
     additions,
     deletions,
+    state: expect.any(String),
   });
   expect(await listUncommittedFiles({ path: app.path })).toEqual([
     file("changed.txt", "modified", 2, 1),
@@ -93,6 +94,7 @@ test("line ends that git converts are no change", async () => {
 test("before the first commit, all lines are new", async () => {
   app.git("update-ref", "-d", "HEAD");
   expect(await listUncommittedFiles({ path: app.path })).toContainEqual({
+    state: expect.any(String),
     path: "changed.txt",
     status: "added",
     additions: 3,

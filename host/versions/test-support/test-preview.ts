@@ -57,7 +57,9 @@ export async function openPreview(window: TestWindow, appId: number) {
   const changes = new EventEmitter();
   const take = (envelope: RemoteSnapshotEnvelope) => {
     const next = envelope.encodedState as VersionPreviewSnapshot;
-    if (envelope.machineId === machineId && next.appId === appId) snapshot = next;
+    const isOurs = envelope.machineId === machineId && next.appId === appId;
+    // The answer to the subscription may come after a later snapshot.
+    if (isOurs && next.revision >= snapshot.revision) snapshot = next;
     changes.emit("snapshot");
   };
   window.listen(distributedMachineEvents.snapshot.channel, (sent) =>
