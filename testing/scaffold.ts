@@ -2,15 +2,13 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
-import { copyFile, cp, mkdir, mkdtemp, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { copyFile, cp, mkdir, mkdtemp, rename, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { globSync } from "tinyglobby";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
-import { builtInAllowBuildsList } from "#host/runner/pnpm/allow-builds-list.ts";
 import { defaultPnpmInstallCommand, pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
 import { pnpmPackageFor } from "#host/runner/pnpm/managed-pnpm.ts";
-import { applyAllowBuildsList } from "#host/runner/pnpm/workspace-edits.ts";
 
 const root = join(import.meta.dirname, "..");
 const scaffold = join(root, "scaffold");
@@ -65,14 +63,13 @@ export async function giveManagedPnpm(userData: string): Promise<void> {
 
 async function install(): Promise<string> {
   const nodeVersion = await run("node --version", root);
-  const hash = createHash("sha256").update(nodeVersion);
+  const hash = createHash("sha256").update(nodeVersion + defaultPnpmInstallCommand);
   for (const file of globSync(["package.json", "pnpm-*", "vendor/*"], { cwd: scaffold }).toSorted())
     hash.update(readFileSync(join(scaffold, file)));
   return keepInCache(`scaffold-${hash.digest("hex").slice(0, 12)}`, async (staging) => {
     const app = join(staging, "app");
     await run(`npm install --prefix pnpm ${pnpmPackageFor(nodeVersion)}`, staging);
     await cp(scaffold, app, { recursive: true });
-    await allowBuilds(join(app, "pnpm-workspace.yaml"));
     await run(`../pnpm/node_modules/.bin/${defaultPnpmInstallCommand}`, app);
   });
 }
@@ -113,12 +110,6 @@ async function keepInCache(name: string, fill: (staging: string) => Promise<void
   } finally {
     await rm(staging, { recursive: true, force: true });
   }
-}
-
-/** As a start does it; with other settings pnpm would install again. */
-async function allowBuilds(file: string): Promise<void> {
-  const { content } = applyAllowBuildsList(readFileSync(file, "utf8"), builtInAllowBuildsList());
-  await writeFile(file, content);
 }
 
 async function run(command: string, cwd: string): Promise<string> {

@@ -17,11 +17,7 @@ const longOperations: Partial<Record<string, string>> = {
 };
 
 /** Nobody looks at these, so nobody is told when they wait. */
-const unattended = new Set([
-  "garbage-collect-app-runtime",
-  "record-cloud-pnpm-build-policy",
-  "save-app-screenshot",
-]);
+const unattended = new Set(["garbage-collect-app-runtime", "save-app-screenshot"]);
 
 export const describeLongOperation = (operation: string) => longOperations[operation];
 

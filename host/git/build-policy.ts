@@ -1,11 +1,11 @@
-// Each start of an app may complete its pnpm-workspace.yaml. That is no change of the user's: it does
-// not show, and it goes when another version comes. Everything else in the file is his.
+// Former versions completed an app's pnpm-workspace.yaml at each start. That is no change of the
+// user's: it does not show, and it goes when another version comes. Everything else in the file is his.
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { runGit } from "./run.ts";
 
 const file = "pnpm-workspace.yaml";
 const block = /^.*# velkrin-studio-default-allow-builds(=v1)? begin$[^]*?allow-builds(=v1)? end$/gm;
-/** Lines that every start adds where they are missing. */
+/** Lines that they added where they were missing. */
 const ownLine =
   /^(allowBuilds:|packages:| {2}- \.|minimumReleaseAge: 1440|.*# velkrin-studio-auto-denied|)$/;
 

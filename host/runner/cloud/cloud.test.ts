@@ -42,7 +42,6 @@ test("an app runs in a sandbox that holds its files, and none that don't belong 
     ".env.local",
     ".gitignore",
     "index.html",
-    "pnpm-workspace.yaml",
     "src/main.ts",
   ]);
   expect(await app.get()).toMatch(/<script[^>]*>.*Cloudy/s);
@@ -58,7 +57,6 @@ test("an app runs in a sandbox that holds its files, and none that don't belong 
   );
   app.sandbox.writeLog("ta: second line\n\n");
   await expect.poll(app.printed).toContain("Ignored build scripts: odd@1.0.0\nsecond line");
-  await expect.poll(() => app.git("log", "-1", "--format=%s")).toMatch(/^record denied/);
 
   await app.stop();
   expect(cloud.sandboxes.has(app.sandbox.id)).toBe(false);

@@ -1,11 +1,9 @@
 // Runs an app in a cloud sandbox: the proxy forwards to it, and its log is the app's output.
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRunOutputSink } from "../app-run/output-sink.ts";
-import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-policy.ts";
-import { defaultPnpmDevCommand, pnpmInstallAndRebuildCommand } from "../pnpm/commands.ts";
-import { type IgnoredBuild, parseIgnoredBuildsFromOutput } from "../pnpm/ignored-builds.ts";
+import { findBuildsToRun } from "../pnpm/build-policy.ts";
+import { defaultPnpmDevCommand, pnpmInstallAndBuildCommand } from "../pnpm/commands.ts";
 import { listenOption } from "../servers/dev-command.ts";
 import { ensurePreviewProxy } from "../servers/preview-proxy.ts";
 import {
@@ -26,8 +24,6 @@ import { readCloudSandboxSnapshot } from "./files.ts";
 import { registerActiveCloudSandbox } from "./sync.ts";
 
 const log = createLogger("app_runtime_service");
-
-const keptLogLength = 16_384;
 
 export async function startCloudApp(start: AppStart): Promise<void> {
   const { appId, appPath, output } = start;
@@ -74,8 +70,7 @@ export async function restartCloudAppInPlace(
 
 async function createFilledSandbox({ appId, appPath, ...custom }: AppStart) {
   const installCommand =
-    custom.installCommand?.trim() ||
-    pnpmInstallAndRebuildCommand((await approveDefaultPnpmBuilds(appPath)).promotedPackages);
+    custom.installCommand?.trim() || pnpmInstallAndBuildCommand(await findBuildsToRun(appPath));
   const startCommand =
     custom.startCommand?.trim() || defaultPnpmDevCommand + (await listenOption(appPath, "0.0.0.0"));
   const created = await createCloudSandbox({ appId, appPath, installCommand, startCommand });
@@ -98,32 +93,13 @@ async function createFilledSandbox({ appId, appPath, ...custom }: AppStart) {
 async function streamCloudSandboxLogs(run: CloudRun): Promise<void> {
   run.logStream = new AbortController();
   const { signal } = run.logStream;
-  let tail = "";
-  let hasRecordedBuilds = false;
   try {
     for await (const message of openCloudSandboxLogStream(run.sandboxId, signal)) {
       if (signal.aborted || !isCurrentRun(run)) return;
       run.output.send({ type: "stdout", message });
-      if (hasRecordedBuilds) continue;
-      tail = (tail + message).slice(-keptLogLength);
-      const ignoredBuilds = parseIgnoredBuildsFromOutput(tail);
-      hasRecordedBuilds = ignoredBuilds.length > 0;
-      if (hasRecordedBuilds) void recordBuildPolicy(run, ignoredBuilds);
     }
   } catch (error) {
     if (!signal.aborted) run.output.send({ type: "stderr", message: errorMessage(error) });
-  }
-}
-
-async function recordBuildPolicy({ appId, appPath }: CloudRun, ignoredBuilds: IgnoredBuild[]) {
-  const resources = [readResourceClaim("app-path"), "repository" as const];
-  try {
-    await appOperationCoordinator.run(
-      { appId, operation: "record-cloud-pnpm-build-policy", resources },
-      () => recordIgnoredBuilds({ appPath, ignoredBuilds, source: "cloud-sandbox" }),
-    );
-  } catch (error) {
-    log.warn("Failed to record ignored pnpm builds from cloud sandbox logs:", error);
   }
 }
 

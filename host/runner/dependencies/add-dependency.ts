@@ -7,7 +7,7 @@ import { readProjectText } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { readSettingsWithRemoteDefaults } from "#host/core/settings/index.ts";
 import { sortedNames } from "../pnpm/allow-builds-list.ts";
-import { approveDefaultPnpmBuilds, recordIgnoredBuilds } from "../pnpm/build-policy.ts";
+import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { buildAddPackagesCommand, buildUpdatePackagesCommand } from "../pnpm/commands.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
@@ -67,7 +67,6 @@ export async function executeAddDependency(
       const { command, args, cwd } = inProject({ ...line, cwd: appPath }, { useFirewall });
       return run(command, args, { cwd, env, timeoutMs });
     };
-    const promoted = isPnpm ? (await approveDefaultPnpmBuilds(appPath)).promotedPackages : [];
 
     for (const step of planSteps(specs, declared, installer, dev)) {
       const { command, args } = step.command;
@@ -79,14 +78,14 @@ export async function executeAddDependency(
       outputs.push(...[stdout, stderr].map(withoutProgress).filter(Boolean));
     }
 
+    const { allowedPackages, note } = isPnpm ? await decideOnBuilds(appPath) : noBuilds;
     // pnpm does not build an installed package just because it is allowed now.
-    if (promoted.length > 0 && readRuntimeMode() === "host") {
-      const rebuild = { command: "pnpm", args: ["rebuild", ...promoted] };
+    if (allowedPackages.length > 0 && readRuntimeMode() === "host") {
+      const rebuild = { command: "pnpm", args: ["rebuild", ...allowedPackages] };
       await runInApp(rebuild, false).catch((error: unknown) =>
         logger.warn("Failed to rebuild newly allowed packages:", error),
       );
     }
-    const note = isPnpm ? await denyIgnoredBuilds(appPath) : "";
     return { installResults: outputs.join("\n") + note, warningMessages };
   } catch (error) {
     const installResults = outputs.join("\n");
@@ -180,16 +179,18 @@ function planSteps(
   ];
 }
 
-/** Returns a note for the install output when pnpm held back a build script. */
-async function denyIgnoredBuilds(appPath: string): Promise<string> {
+const noBuilds = { allowedPackages: [], note: "" };
+
+/** The note for the install output names the build scripts that stay held back. */
+async function decideOnBuilds(appPath: string) {
   const ignoredBuilds = await detectIgnoredBuilds(appPath);
-  const { deniedBuilds } = await recordIgnoredBuilds({
+  const { allowedPackages, deniedBuilds } = await recordIgnoredBuilds({
     appPath,
     ignoredBuilds,
     source: "add-dependency",
   });
   const names = sortedNames(deniedBuilds.map(({ packageName }) => packageName)).join(", ");
-  return (
-    names && `\n\nNote: build scripts for ${names} were not run (Velkrin Studio security policy).`
-  );
+  const note =
+    names && `\n\nNote: build scripts for ${names} were not run (Velkrin Studio security policy).`;
+  return { allowedPackages, note };
 }

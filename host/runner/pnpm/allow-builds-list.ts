@@ -12,8 +12,8 @@ export interface AllowBuildsList {
   packages: string[];
 }
 
-/** Begins the headers of a list, and the marker lines in `pnpm-workspace.yaml`. */
-export const listName = "velkrin-studio-default-allow-builds";
+/** Begins the headers of a list. */
+const listName = "velkrin-studio-default-allow-builds";
 
 const fetchTimeoutMs = 5_000;
 const maxListLength = 256 * 1024;
@@ -37,7 +37,7 @@ function parseAllowBuildsList(text: string): AllowBuildsList {
   return { schema, dataVersion, channel, packages };
 }
 
-export function readListHeaders(lines: readonly string[]) {
+function readListHeaders(lines: readonly string[]) {
   const header = (name: string) => {
     const pattern = new RegExp(`^#\\s*${listName}-${name}=(.*)$`);
     return lines.flatMap((line) => pattern.exec(line.trim())?.[1] ?? []).at(-1);
@@ -53,10 +53,15 @@ export function sortedNames(names: Iterable<string>): string[] {
   return [...new Set(names)].toSorted((a, b) => a.localeCompare(b));
 }
 
+/** The packages on the newest list that there is. */
+export async function listedPackages(): Promise<Set<string>> {
+  return new Set(((await getRemoteAllowBuildsList()) ?? builtInAllowBuildsList()).packages);
+}
+
 let remote: { url: string; list: Promise<AllowBuildsList | null>; expiresAt: number } | undefined;
 
 /** The maker's current list, or null. Callers share a request, and a good list for an hour. */
-export function getRemoteAllowBuildsList(): Promise<AllowBuildsList | null> {
+function getRemoteAllowBuildsList(): Promise<AllowBuildsList | null> {
   const api = serviceAddress("api");
   const url =
     process.env.VELKRIN_STUDIO_DEFAULT_APPROVE_BUILDS_URL ||

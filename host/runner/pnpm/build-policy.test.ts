@@ -4,9 +4,8 @@ import { afterEach, expect, test, vi } from "vitest";
 import { parse } from "yaml";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
-import { listName } from "./allow-builds-list.ts";
-import { recordIgnoredBuilds, syncDefaultAllowBuilds, workspaceFile } from "./build-policy.ts";
-import { pnpmRebuildCommand } from "./commands.ts";
+import { findBuildsToRun, recordIgnoredBuilds, workspaceFile } from "./build-policy.ts";
+import { pnpmInstallAndBuildCommand } from "./commands.ts";
 import { parseIgnoredBuilds, parseIgnoredBuildsFromOutput } from "./ignored-builds.ts";
 import { needsPnpmMigration } from "./migration.ts";
 import { appUsesPnpm, readPackageManagerSignals } from "./package-manager.ts";
@@ -15,85 +14,107 @@ const server = serveForTests();
 const host = startTestHost();
 afterEach(() => void vi.unstubAllEnvs());
 
-function addApp(workspace?: string) {
-  const app = host.addApp(workspace === undefined ? undefined : { [workspaceFile]: workspace });
+function addApp(files: Record<string, string> = {}) {
+  const app = host.addApp(files);
   const text = () => readFileSync(join(app.folder, workspaceFile), "utf8");
-  const deny = (packageName: string) => {
-    const ignoredBuilds = [{ packageName, packageSpec: `${packageName}@1.0.0` }];
+  const record = (...names: string[]) => {
+    const ignoredBuilds = names.map((name) => ({
+      packageName: name,
+      packageSpec: `${name}@1.0.0`,
+    }));
     return recordIgnoredBuilds({ appPath: app.folder, ignoredBuilds, source: "app-run" });
   };
-  return { ...app, text, deny, sync: () => syncDefaultAllowBuilds({ appPath: app.folder }) };
+  return { ...app, text, record, find: () => findBuildsToRun(app.folder) };
 }
 
 function publishList(...packages: string[]): void {
+  const name = "# velkrin-studio-default-allow-builds-";
   const headers = ["schema=v1", "data-version=2", "channel=remote"];
-  const list = [...headers.map((header) => `# ${listName}-${header}`), ...packages].join("\r\n");
+  const list = [...headers.map((header) => name + header), ...packages].join("\r\n");
   const path = `/list-${crypto.randomUUID()}`;
   server.script(new RegExp(path), () => new Response(list));
   vi.stubEnv("VELKRIN_STUDIO_DEFAULT_APPROVE_BUILDS_URL", server.url + path);
 }
 
 test.each([
-  ["no file", undefined, { esbuild: true }],
+  ["no file", "", { esbuild: true }],
   ["the user's decisions", "# Mine\nallowBuilds:\n  esbuild: false # no\n", { esbuild: false }],
   ["deeper indentation and CRLF", "allowBuilds:\r\n    'sharp': false\r\n", { sharp: false }],
   ["a comment at the margin", "allowBuilds:\n# Why\n  sharp: false\n", { sharp: false }],
   ["an undecided build", "allowBuilds:\n  odd: set this to true or false\n", { odd: false }],
-])("a workspace with %s gets the list once, and stays valid", async (_what, before, decided) => {
-  const app = addApp(before);
-  expect(await app.sync()).toMatchObject({ changed: true });
-  expect(parse(app.text())).toMatchObject({
-    allowBuilds: { "@swc/core": true, ...decided },
+])("with %s, only the builds that were skipped are decided", async (_what, before, decided) => {
+  const app = addApp(before ? { [workspaceFile]: before } : {});
+  await app.record("esbuild", "@odd/one");
+  expect(parse(app.text())).toEqual({
+    allowBuilds: { esbuild: true, "@odd/one": false, ...decided },
     packages: ["."],
     minimumReleaseAge: 1440,
   });
-  for (const comment of before?.match(/#.*/g) ?? []) expect(app.text()).toContain(comment);
-  expect(await app.sync()).toMatchObject({ changed: false });
+  for (const comment of before.match(/#.*/g) ?? []) expect(app.text()).toContain(comment);
+  const text = app.text();
+  expect(await app.record("esbuild", "@odd/one")).toEqual({
+    allowedPackages: [],
+    deniedBuilds: [],
+  });
+  expect(app.text()).toBe(text);
 });
 
-test.each([
-  `allowBuilds:\n  # ${listName} end\n  # ${listName} begin\n`,
-  `allowBuilds:\n  # ${listName} begin\n`,
-  `allowBuilds:\n  # ${listName}=v2 begin\n  # ${listName}=v2 end\n`,
-  "allowBuilds: { esbuild: true }\n",
-])("%j is left alone", async (before) => {
-  const app = addApp(before);
-  expect(await app.sync()).toEqual({ changed: false, promotedPackages: [] });
-  expect(app.text()).toBe(before);
-});
-
-test("denials are committed by themselves, and a newer list promotes ours but not the user's", async () => {
-  const app = addApp("allowBuilds:\n  theirs: false\n");
+test("decisions are committed by themselves, and a newer list changes ours but not the user's", async () => {
+  const app = addApp({ [workspaceFile]: "allowBuilds:\n  theirs: false\n" });
   app.write({ "staged.txt": "" });
   app.git("add", "staged.txt");
-  await Promise.all([app.deny("@odd/one"), app.sync()]);
-  expect(app.git("show", "--name-only", "--format=%s")).toBe(
+  await Promise.all([app.record("@odd/one"), app.record("esbuild")]);
+  expect(app.git("log", "--name-only", "--format=%s", "-2")).toContain(
     `record denied pnpm dependency builds\n\n${workspaceFile}`,
   );
-  expect(await app.deny("@odd/one")).toEqual({ deniedBuilds: [] });
-
   publishList("@odd/one", "theirs");
-  expect(await app.sync()).toEqual({ changed: true, promotedPackages: ["@odd/one"] });
-  expect(parse(app.text())).toHaveProperty("allowBuilds", { "@odd/one": true, theirs: false });
+  expect(await app.record()).toMatchObject({ allowedPackages: ["@odd/one"] });
+  expect(parse(app.text())).toHaveProperty("allowBuilds", {
+    "@odd/one": true,
+    esbuild: true,
+    theirs: false,
+  });
+});
 
-  // Without the service, the older built-in list does not come back.
-  vi.stubEnv("VELKRIN_STUDIO_DEFAULT_APPROVE_BUILDS_URL", `${server.url}/down`);
-  expect(await app.sync()).toMatchObject({ changed: false });
+test("a start builds what pnpm would skip, and writes nothing", async () => {
+  const packages = (...specs: string[]) => specs.map((spec) => `  '${spec}':\n    engines: x\n`);
+  const lock = packages("esbuild@0.25.0", "@swc/core@1.0.0", "sharp@1.0.0", "odd@1.0.0");
+  const workspace = "allowBuilds:\n  sharp: false\n";
+  const app = addApp({ "pnpm-lock.yaml": lock.join(""), [workspaceFile]: workspace });
+  expect(await app.find()).toEqual(["esbuild", "@swc/core"]);
+  app.write({
+    "node_modules/.pnpm/lock.yaml": lock.slice(1).join(""),
+    "node_modules/.modules.yaml": '{"ignoredBuilds":["odd@1.0.0"]}',
+  });
+  expect(await app.find()).toEqual(["esbuild"]);
+  expect(app.text()).toBe(workspace);
+});
+
+test("a denial that pnpm can't read is mended, and committed", async () => {
+  const line = '"@clerk/shared@4.8.2(react-dom@19.2.5(react@19.2.5))(react": false';
+  const before = `allowBuilds:\n  ${line} # velkrin-studio-auto-denied\n  mine: true\n`;
+  const app = addApp({ [workspaceFile]: before });
+  await app.find();
+  const allowBuilds = { "@clerk/shared": false, mine: true };
+  expect(parse(app.text())).toMatchObject({ allowBuilds });
+  expect(app.git("status", "--porcelain", workspaceFile)).toBe("");
 });
 
 test.each([
-  [parseIgnoredBuilds, '{"ignoredBuilds":["a@1","@b/c@2"]}'],
+  [parseIgnoredBuilds, '{"ignoredBuilds":["a@1","@b/c@2(d@1(e@2))(f@3)"]}'],
   [parseIgnoredBuilds, "x: 1\nignoredBuilds:\n  - a@1\n  - '@b/c'\nother:\n  - no\n"],
   [parseIgnoredBuilds, 'ignoredBuilds: [a, "@b/c@2"]\n'],
-  [parseIgnoredBuildsFromOutput, "│   Ignored build scripts: a@1.0.0, @b/c@2.0.0.    │\n│ Run"],
+  [
+    parseIgnoredBuildsFromOutput,
+    "│   Ignored build scripts: a@1.0.0, @b/c@2.0.0(d@1(e@2))(f@3).    │\n│ Run",
+  ],
 ])("ignored builds %#", (parseBuilds, text) => {
   expect(parseBuilds(text).map(({ packageName }) => packageName)).toEqual(["a", "@b/c"]);
 });
 
-test("only plain names get into the shell line that rebuilds packages", () => {
-  expect(pnpmRebuildCommand(["esbuild", "a b", "$(x)", "--global", "@swc/core"])).toBe(
-    "(pnpm rebuild esbuild @swc/core || echo pnpm rebuild skipped)",
-  );
+test("only plain names get into the shell line that builds packages", () => {
+  const line = pnpmInstallAndBuildCommand(["esbuild", "a b", "$(x)", "--global", "@swc/core"]);
+  expect(line).toMatch(/ rebuild esbuild @swc\/core \|\| echo pnpm rebuild skipped\)$/);
 });
 
 const pin = (packageManager: string) => ({ "package.json": JSON.stringify({ packageManager }) });

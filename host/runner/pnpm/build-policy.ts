@@ -1,5 +1,5 @@
-// Keeps an app's pnpm-workspace.yaml in a shape that installs without prompts. Nothing here throws:
-// a file that we can't handle must not keep the app from starting.
+// Decides which packages may run their build scripts. Nothing here throws: a file that we can't
+// handle must not keep the app from starting.
 import { join } from "node:path";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -7,48 +7,57 @@ import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { gitCommit, gitStageFile } from "#host/git/index.ts";
-import {
-  type AllowBuildsList,
-  builtInAllowBuildsList,
-  getRemoteAllowBuildsList,
-  readListHeaders,
-} from "./allow-builds-list.ts";
-import type { IgnoredBuild } from "./ignored-builds.ts";
-import { applyAllowBuildsList } from "./workspace-edits.ts";
-import { findManagedBlock, splitLines } from "./workspace-lines.ts";
+import { listedPackages } from "./allow-builds-list.ts";
+import { detectIgnoredBuilds, type IgnoredBuild, packageNameFromSpec } from "./ignored-builds.ts";
+import { decideBuilds, hasUnreadableDenial } from "./workspace-edits.ts";
+import { sectionEntries, splitLines } from "./workspace-lines.ts";
 
 const log = createLogger("socket_firewall");
 
 export const workspaceFile = "pnpm-workspace.yaml";
 
-/** Brings the block of allowed builds up to date, and leaves committing to the caller. */
-export async function syncDefaultAllowBuilds({
-  appPath,
-}: {
-  appPath: string;
-}): Promise<{ changed: boolean; promotedPackages: string[] }> {
+/**
+ * The packages that pnpm would leave unbuilt at the next install, although they are known to need
+ * their build scripts. Running an app decides nothing in its own files.
+ */
+export async function findBuildsToRun(appPath: string): Promise<string[]> {
   try {
-    const { changed, promotedPackages } = await rewriteWorkspaceFile(appPath);
-    return { changed, promotedPackages };
+    const read = async (path: string) => (await readProjectText(appPath, path)) ?? "";
+    if (hasUnreadableDenial(await read(workspaceFile)))
+      await recordIgnoredBuilds({ appPath, ignoredBuilds: [], source: "app-run" });
+    const entries = sectionEntries(splitLines(await read(workspaceFile)));
+    const decisions = new Map(entries.map(({ key, value }) => [key, value === "true"]));
+    const listed = await listedPackages();
+
+    const skipped = (await detectIgnoredBuilds(appPath)).map(({ packageName }) => packageName);
+    const locked = lockedSpecs(await read("pnpm-lock.yaml"));
+    const installed = new Set(lockedSpecs(await read("node_modules/.pnpm/lock.yaml")));
+    const isUnknown = locked.length === 0 && installed.size === 0;
+    const coming = isUnknown ? [...listed] : locked.filter((spec) => !installed.has(spec));
+    return [
+      ...new Set([
+        ...skipped.filter((name) => decisions.get(name) ?? listed.has(name)),
+        // What is allowed there, pnpm builds by itself when it installs it.
+        ...coming
+          .map(packageNameFromSpec)
+          .filter((name) => !decisions.has(name) && listed.has(name)),
+      ]),
+    ];
   } catch (error) {
-    log.warn("Failed to update pnpm allowBuilds config:", error);
-    return { changed: false, promotedPackages: [] };
+    log.warn("Failed to look for the builds of an install:", error);
+    return [];
   }
 }
 
-export async function approveDefaultPnpmBuilds(
-  appPath: string,
-): Promise<{ promotedPackages: string[] }> {
-  const { changed, promotedPackages } = await syncDefaultAllowBuilds({ appPath });
-  if (changed) {
-    await commitFiles(appPath, [workspaceFile], "approve pnpm dependency builds").catch(
-      (error: unknown) => log.warn("Failed to commit pnpm allowBuilds config:", error),
-    );
-  }
-  return { promotedPackages };
+/** The packages of a lock file, with their versions. */
+function lockedSpecs(lock: string): string[] {
+  return Array.from(
+    lock.matchAll(/^ {2}'?\/?(@?[^@'\s:]+@[^'\s:]+)'?:/gm),
+    ([, spec = ""]) => spec,
+  );
 }
 
-/** Denies the builds that pnpm has skipped. Returns those that nobody had decided on before. */
+/** Decides on the builds that pnpm has skipped, in the app's own files, and commits that. */
 export async function recordIgnoredBuilds({
   appPath,
   ignoredBuilds,
@@ -58,36 +67,33 @@ export async function recordIgnoredBuilds({
   ignoredBuilds: readonly IgnoredBuild[];
   /** Where the install ran, for telemetry. */
   source: string;
-}): Promise<{ deniedBuilds: IgnoredBuild[] }> {
-  const deniedBuilds = await recordDeniedPnpmBuilds(appPath, ignoredBuilds);
-  if (deniedBuilds.length > 0) {
-    await commitFiles(appPath, [workspaceFile], "record denied pnpm dependency builds").catch(
-      (error: unknown) => log.warn("Failed to commit denied pnpm builds config:", error),
-    );
-    const packages = deniedBuilds.map(({ packageSpec }) => packageSpec);
-    sendTelemetryEvent("pnpm:build-auto-denied", { packages, source });
-  }
-  return { deniedBuilds };
-}
-
-async function recordDeniedPnpmBuilds(appPath: string, ignoredBuilds: readonly IgnoredBuild[]) {
-  if (ignoredBuilds.length === 0) return [];
+}): Promise<{ allowedPackages: string[]; deniedBuilds: IgnoredBuild[] }> {
   try {
     const names = ignoredBuilds.map(({ packageName }) => packageName);
-    const { deniedPackages } = await rewriteWorkspaceFile(appPath, names);
-    return ignoredBuilds.filter(({ packageName }) => deniedPackages.includes(packageName));
+    const { changed, allowedPackages, deniedPackages } = await rewriteWorkspaceFile(appPath, names);
+    const deniedBuilds = ignoredBuilds.filter(({ packageName }) =>
+      deniedPackages.includes(packageName),
+    );
+    const what = deniedPackages.length > 0 ? "record denied" : "approve";
+    if (changed)
+      await commitFiles(appPath, [workspaceFile], `${what} pnpm dependency builds`).catch(
+        (error: unknown) => log.warn("Failed to commit pnpm allowBuilds config:", error),
+      );
+    const packages = deniedBuilds.map(({ packageSpec }) => packageSpec);
+    if (packages.length > 0) sendTelemetryEvent("pnpm:build-auto-denied", { packages, source });
+    return { allowedPackages, deniedBuilds };
   } catch (error) {
-    log.warn("Failed to record denied pnpm builds:", error);
-    return [];
+    log.warn("Failed to record pnpm builds:", error);
+    return { allowedPackages: [], deniedBuilds: [] };
   }
 }
 
-function rewriteWorkspaceFile(appPath: string, namesToDeny: string[] = []) {
+function rewriteWorkspaceFile(appPath: string, names: string[]) {
   return withKeyedLock(join(appPath, workspaceFile), async () => {
     // Before reading: the file may change while the service takes its time.
-    const remoteList = await getRemoteAllowBuildsList();
+    const listed = await listedPackages();
     const before = (await readProjectText(appPath, workspaceFile)) ?? "";
-    const edit = applyAllowBuildsList(before, remoteList ?? offlineList(before), namesToDeny);
+    const edit = decideBuilds(before, listed, names);
     const changed = edit.content !== before;
     if (changed) {
       await appOperationCoordinator.claimFiles(() =>
@@ -96,14 +102,6 @@ function rewriteWorkspaceFile(appPath: string, namesToDeny: string[] = []) {
     }
     return { ...edit, changed };
   });
-}
-
-/** None for a block that came from the service: it is newer than the built-in list. */
-function offlineList(content: string): AllowBuildsList | null {
-  const lines = splitLines(content);
-  const block = findManagedBlock(lines);
-  const { schema, channel } = readListHeaders(block ? lines.slice(block.start, block.end) : []);
-  return schema === "v1" && channel === "remote" ? null : builtInAllowBuildsList();
 }
 
 /** Commits these files alone; what the user has staged stays staged. */

@@ -1,4 +1,5 @@
 import type { CommandLine } from "../processes/spawn-command.ts";
+import { isPackageName } from "./ignored-builds.ts";
 import type { PackageManagerId } from "./package-manager.ts";
 
 const ignorePinFlag = "--config.pm-on-fail=ignore";
@@ -41,15 +42,14 @@ export function buildUpdatePackagesCommand(
   return { command: packageManager, args: [...update, ...packages] };
 }
 
-/** A piece of a shell line that never fails it. Only plain package names get into it. */
-export function pnpmRebuildCommand(packageNames: readonly string[]): string | null {
-  const names = packageNames.filter((name) => /^(@[\w.-]+\/|(?!-))[\w.-]+$/.test(name));
-  if (names.length === 0) return null;
-  return `(pnpm rebuild ${names.join(" ")} || echo pnpm rebuild skipped)`;
-}
-
-/** pnpm would not build an installed package by itself just because it is allowed now. */
-export function pnpmInstallAndRebuildCommand(promotedPackages: readonly string[]): string {
-  const rebuild = pnpmRebuildCommand(promotedPackages);
-  return rebuild ? `${defaultPnpmInstallCommand} && ${rebuild}` : defaultPnpmInstallCommand;
+/**
+ * A shell line that installs the packages, and then builds these, which pnpm would skip: the
+ * project itself need not say that they may. A failed build never fails the line.
+ */
+export function pnpmInstallAndBuildCommand(packageNames: readonly string[]): string {
+  // Only plain names get into the line.
+  const names = packageNames.filter(isPackageName).join(" ");
+  if (!names) return defaultPnpmInstallCommand;
+  const rebuild = `pnpm ${ignorePinFlag} --config.dangerouslyAllowAllBuilds=true rebuild ${names}`;
+  return `${defaultPnpmInstallCommand} && (${rebuild} || echo pnpm rebuild skipped)`;
 }

@@ -49,11 +49,15 @@ export function parseIgnoredBuildsFromOutput(output: string): IgnoredBuild[] {
 
 function toBuilds(specs: string[]): IgnoredBuild[] {
   return [...new Set(specs)]
-    .filter((spec) => spec !== "")
-    .map((packageSpec) => ({ packageName: packageNameFromSpec(packageSpec), packageSpec }));
+    .map((packageSpec) => ({ packageName: packageNameFromSpec(packageSpec), packageSpec }))
+    .filter(({ packageName }) => isPackageName(packageName));
 }
 
-function packageNameFromSpec(spec: string): string {
-  const versionStart = spec.lastIndexOf("@");
-  return (versionStart > 0 ? spec.slice(0, versionStart) : spec).trim();
+/** A spec may name other packages behind the version: `a@1.0.0(b@2.0.0)`. */
+export function packageNameFromSpec(spec: string): string {
+  return /^@?[^@]*/.exec(spec.trim())?.[0] ?? "";
+}
+
+export function isPackageName(text: string): boolean {
+  return /^(@[\w.-]+\/|(?!-))[\w.-]+$/.test(text);
 }

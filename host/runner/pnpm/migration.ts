@@ -3,12 +3,7 @@ import { externalError } from "#bridge/shared/errors.ts";
 import { putBackFields } from "#host/apps/changed-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectFile, readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
-import {
-  commitFiles,
-  recordIgnoredBuilds,
-  syncDefaultAllowBuilds,
-  workspaceFile,
-} from "./build-policy.ts";
+import { commitFiles, recordIgnoredBuilds } from "./build-policy.ts";
 import { pnpmSafeFlags } from "./commands.ts";
 import { detectIgnoredBuilds } from "./ignored-builds.ts";
 import { managedPnpmMajor } from "./managed-pnpm.ts";
@@ -44,7 +39,6 @@ export async function needsPnpmMigration(appPath: string): Promise<boolean> {
 export async function migrateAppToPnpmMajor({ appPath }: { appPath: string }): Promise<void> {
   const version = await requireCompatiblePnpm();
   const fromLockfileVersion = await readPnpmLockfileVersion(appPath);
-  const { changed } = await syncDefaultAllowBuilds({ appPath });
   const restoreManifest = await pinPnpm(appPath, version);
   try {
     await runCommandWithBuildSelfHeal({
@@ -57,10 +51,9 @@ export async function migrateAppToPnpmMajor({ appPath }: { appPath: string }): P
     throw error;
   }
   const ignoredBuilds = await detectIgnoredBuilds(appPath);
-  const recorded = await recordIgnoredBuilds({ appPath, ignoredBuilds, source: "app-upgrade" });
+  await recordIgnoredBuilds({ appPath, ignoredBuilds, source: "app-upgrade" });
 
   const files = ["package.json", "pnpm-lock.yaml"];
-  if (changed || recorded.deniedBuilds.length > 0) files.push(workspaceFile);
   try {
     await commitFiles(appPath, files, `migrate to pnpm ${managedPnpmMajor()}`);
   } catch (error) {

@@ -42,8 +42,7 @@ test("an app with an old pin runs without building an unknown package, and can b
   const app = addRunnableApp(host, files, {});
   await app.start();
   expect(app.output).toContainEqual(expect.objectContaining({ warningKind: "pnpm-migration" }));
-  await expect.poll(() => app.git("log", "-1", "--format=%s")).toMatch(/^record denied/);
-  expect(app.read("pnpm-workspace.yaml")).toContain("odd: false # velkrin-studio-auto-denied");
+  expect(app.git("status", "--porcelain")).not.toMatch(/^ M|pnpm-workspace/m);
   expect(existsSync(join(host.home, "built"))).toBe(false);
 
   await migrateAppToPnpmMajor({ appPath: app.folder });

@@ -7,7 +7,7 @@ function isIgnoredBuildsError(error: unknown): boolean {
   return errorMessage(error).includes("ERR_PNPM_IGNORED_BUILDS");
 }
 
-/** Denies the undecided builds that have failed an install. True when another try makes sense. */
+/** Decides on the undecided builds that have failed an install. True when another try makes sense. */
 export async function selfHealIgnoredBuilds({
   appPath,
   error,
@@ -20,8 +20,12 @@ export async function selfHealIgnoredBuilds({
 }): Promise<boolean> {
   if (!isIgnoredBuildsError(error)) return false;
   const ignoredBuilds = await detectIgnoredBuilds(appPath, errorMessage(error));
-  const { deniedBuilds } = await recordIgnoredBuilds({ appPath, ignoredBuilds, source });
-  return deniedBuilds.length > 0;
+  const { allowedPackages, deniedBuilds } = await recordIgnoredBuilds({
+    appPath,
+    ignoredBuilds,
+    source,
+  });
+  return allowedPackages.length + deniedBuilds.length > 0;
 }
 
 /** Runs a command of pnpm once more when only undecided build scripts have stopped it. */

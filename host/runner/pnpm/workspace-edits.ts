@@ -1,8 +1,7 @@
-import { type AllowBuildsList, listName, sortedNames } from "./allow-builds-list.ts";
+import { sortedNames } from "./allow-builds-list.ts";
+import { isPackageName, packageNameFromSpec } from "./ignored-builds.ts";
 import {
-  entriesOutsideBlock,
   type Entry,
-  findManagedBlock,
   findSection,
   hasTopLevelKey,
   sectionEntries,
@@ -18,67 +17,57 @@ const undecidedValue = /^["']?set this to true or false["']?$/i;
 
 export interface WorkspaceEdit {
   content: string;
-  /** Denied by us before, and on the list now. */
-  promotedPackages: string[];
+  allowedPackages: string[];
   deniedPackages: string[];
 }
 
 /**
- * Returns the text of a pnpm-workspace.yaml in which every known build is decided. What the user
- * has decided stays. Without a list, the managed block stays as it is too.
+ * Returns the text of a pnpm-workspace.yaml in which these builds are decided: the listed packages
+ * may run theirs. What the user has decided stays, and a file that needs nothing stays as it is.
  */
-export function applyAllowBuildsList(
+export function decideBuilds(
   content: string,
-  list: AllowBuildsList | null,
-  namesToDeny: readonly string[] = [],
+  listed: ReadonlySet<string>,
+  names: readonly string[],
 ): WorkspaceEdit {
   const original = splitLines(content);
-  const entries = entriesOutsideBlock(original);
-  const listed = new Set(list?.packages);
-  const promoted = entries.filter(
-    ({ key, line }) => listed.has(key) && original[line]?.includes(denialMarker),
+  const open = sectionEntries(original).filter(
+    (entry) =>
+      undecidedValue.test(entry.value) ||
+      isUnreadable(original, entry) ||
+      (isOurDenial(original, entry) && listed.has(entry.key)),
   );
-  const undecided = entries.filter(({ value }) => undecidedValue.test(value));
-  const removed = new Set([...promoted, ...undecided].map(({ line }) => line));
-
-  let lines = original.filter((_text, line) => !removed.has(line));
-  if (list) lines = withManagedBlock(lines, list);
-
-  const decided = new Set(keysOf(sectionEntries(lines)));
-  const deniedPackages = sortedNames([...namesToDeny, ...keysOf(undecided)]).filter(
-    (name) => !decided.has(name),
+  const removed = new Set(open.map(({ line }) => line));
+  const lines = original.filter((_text, line) => !removed.has(line));
+  const decided = new Set(sectionEntries(lines).map(({ key }) => key));
+  const added = sortedNames([...names, ...open.map(({ key }) => packageNameFromSpec(key))]).filter(
+    (name) => isPackageName(name) && !decided.has(name),
   );
-  if (deniedPackages.length > 0) {
-    const denials = deniedPackages.map((name) => `${writeKey(name)}: false ${denialMarker}`);
-    lines = insertIntoSection(lines, denials);
-  }
+  const allowedPackages = added.filter((name) => listed.has(name));
+  const deniedPackages = added.filter((name) => !listed.has(name));
+  if (removed.size === 0 && added.length === 0) return { content, allowedPackages, deniedPackages };
+  const entries = [
+    ...allowedPackages.map((name) => `${writeKey(name)}: true`),
+    ...deniedPackages.map((name) => `${writeKey(name)}: false ${denialMarker}`),
+  ];
   return {
-    content: ensureWorkspaceYamlDefaults(lines),
-    promotedPackages: sortedNames(keysOf(promoted)),
+    content: ensureWorkspaceYamlDefaults(insertIntoSection(lines, entries)),
+    allowedPackages,
     deniedPackages,
   };
 }
 
-const keysOf = (entries: Entry[]) => entries.map(({ key }) => key);
-
-function withManagedBlock(lines: string[], list: AllowBuildsList): string[] {
-  const decidedByUser = new Set(keysOf(entriesOutsideBlock(lines)));
-  const rendered = [
-    `# ${listName} begin`,
-    `# ${listName}-schema=${list.schema}`,
-    `# ${listName}-data-version=${list.dataVersion}`,
-    `# ${listName}-channel=${list.channel}`,
-    ...list.packages
-      .filter((name) => !decidedByUser.has(name))
-      .map((name) => `${writeKey(name)}: true`),
-    `# ${listName} end`,
-  ];
-  const block = findManagedBlock(lines);
-  if (!block) return insertIntoSection(lines, rendered);
-  const indentation = /^\s*/.exec(lines[block.start] ?? "")?.[0] ?? "";
-  const indented = rendered.map((line) => indentation + line);
-  return lines.toSpliced(block.start, block.end - block.start, ...indented);
+/** Whether an older version of this application has denied a name that stops every install. */
+export function hasUnreadableDenial(content: string): boolean {
+  const lines = splitLines(content);
+  return sectionEntries(lines).some((entry) => isUnreadable(lines, entry));
 }
+
+const isOurDenial = (lines: string[], { line }: Entry) =>
+  lines[line]?.includes(denialMarker) ?? false;
+
+const isUnreadable = (lines: string[], entry: Entry) =>
+  isOurDenial(lines, entry) && !isPackageName(entry.key);
 
 function insertIntoSection(lines: string[], added: string[]): string[] {
   const indentation = sectionIndentation(lines);

@@ -1,6 +1,5 @@
 // Finds things in the lines of a pnpm-workspace.yaml. The file is the user's: parsing it and
 // writing it back would lose their comments and layout.
-import { listName } from "./allow-builds-list.ts";
 
 /** Line numbers; `end` is the first line after the range. */
 export interface LineRange {
@@ -27,24 +26,6 @@ export function findSection(lines: readonly string[]): LineRange | null {
   return { start, end: end < 0 ? lines.length : end };
 }
 
-/** The block that we manage, with its markers. Throws rather than guess what is ours. */
-export function findManagedBlock(lines: readonly string[]): LineRange | null {
-  const linesOf = (marker: string) =>
-    lines.flatMap((line, index) =>
-      [`# ${listName} ${marker}`, `# ${listName}=v1 ${marker}`].includes(line.trim()) ? index : [],
-    );
-  const [[begin, ...moreBegins], [end, ...moreEnds]] = [linesOf("begin"), linesOf("end")];
-  if (begin === undefined && end === undefined) {
-    if (lines.some((line) => line.trim().startsWith(`# ${listName}=`)))
-      throw new Error("Unsupported VelkrinStudio pnpm allow-builds marker version.");
-    return null;
-  }
-  const isRepeated = moreBegins.length > 0 || moreEnds.length > 0;
-  if (begin === undefined || end === undefined || isRepeated || end < begin)
-    throw new Error("Malformed VelkrinStudio pnpm allow-builds markers.");
-  return { start: begin, end: end + 1 };
-}
-
 const entryPattern = /^\s{2,}("(?:[^"\\]|\\.)*"|'[^']*'|[^\s:#][^:#]*):\s*(.*?)\s*(?:#.*)?$/;
 
 export function sectionEntries(lines: readonly string[]): Entry[] {
@@ -54,13 +35,6 @@ export function sectionEntries(lines: readonly string[]): Entry[] {
     const [, key, value = ""] = entryPattern.exec(text) ?? [];
     return key === undefined ? [] : { line: section.start + offset, key: readKey(key), value };
   });
-}
-
-export function entriesOutsideBlock(lines: readonly string[]): Entry[] {
-  const block = findManagedBlock(lines);
-  return sectionEntries(lines).filter(
-    ({ line }) => !block || line < block.start || line >= block.end,
-  );
 }
 
 function readKey(text: string): string {

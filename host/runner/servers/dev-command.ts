@@ -4,8 +4,8 @@ import { createLogger } from "#host/base/logging.ts";
 import { ignorePeersFlag } from "#host/base/npm-peers.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
-import { syncDefaultAllowBuilds } from "../pnpm/build-policy.ts";
-import { defaultPnpmDevCommand, pnpmInstallAndRebuildCommand } from "../pnpm/commands.ts";
+import { findBuildsToRun } from "../pnpm/build-policy.ts";
+import { defaultPnpmDevCommand, pnpmInstallAndBuildCommand } from "../pnpm/commands.ts";
 import { managedPnpmMajor, waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
 import {
@@ -72,8 +72,7 @@ export async function resolveDevCommand(
       ...address,
     };
   }
-  const { promotedPackages } = await syncDefaultAllowBuilds(start);
-  const pnpmInstall = pnpmInstallAndRebuildCommand(promotedPackages);
+  const pnpmInstall = pnpmInstallAndBuildCommand(await findBuildsToRun(start.appPath));
   const command = inOrder(pnpmInstall, `${defaultPnpmDevCommand} ${options}`);
   return { command, packageManager: "pnpm", ...address };
 }

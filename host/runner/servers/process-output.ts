@@ -1,8 +1,5 @@
 import type { Readable } from "node:stream";
-import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
-import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
 import { listPorts } from "./follow-listeners.ts";
@@ -88,7 +85,6 @@ export function createAddressFinder(): (text: string) => string | undefined {
 
 /** Points the proxy at the addresses that the server prints. */
 function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
-  let isInstalled = false;
   let ownAddress: string | undefined;
   const foreignAddresses = new Set<string>();
 
@@ -113,17 +109,8 @@ function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
     await ensurePreviewProxy(run, previewUrl ?? url);
   };
   return (address: string) => {
-    if (!isInstalled) void recordBuildsOfInstall(appId);
-    isInstalled = true;
     follow(address).catch((error: unknown) =>
       log.error(`Failed to start proxy for app ${appId}:`, error),
     );
   };
-}
-
-async function recordBuildsOfInstall(appId: number): Promise<void> {
-  await workInFolder(appId, "record-builds", async (appPath) => {
-    const ignoredBuilds = await detectIgnoredBuilds(appPath);
-    await recordIgnoredBuilds({ appPath, ignoredBuilds, source: "app-run" });
-  }).catch((error: unknown) => log.warn("Failed to record the builds of an install:", error));
 }
