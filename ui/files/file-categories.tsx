@@ -1,6 +1,5 @@
 import {
   Archive,
-  File,
   FileCode,
   FileText,
   Film,
@@ -26,7 +25,6 @@ export const fileCategories = {
   pdf: { label: verbatim("PDF"), icon: <FileText /> },
   archive: { label: phrase("home:files.archive"), icon: <Archive /> },
   font: { label: phrase("home:files.font"), icon: <Type /> },
-  binary: { label: phrase("home:files.file"), icon: <File /> },
 };
 export type FileCategory = keyof typeof fileCategories;
 
@@ -47,18 +45,16 @@ const categoryByKind: Record<Exclude<FileKind, "unsupported">, FileCategory> = {
   font: "font",
 };
 
-/** Office formats that have no viewer. */
-const otherOfficeFormats: [FileCategory, string[]][] = [
-  ["document", [".doc", ".odt", ".pages", ".wpd", ".wps"]],
-  ["spreadsheet", [".xls", ".ods", ".numbers"]],
-  ["presentation", [".ppt", ".odp", ".key"]],
-];
+/** Of the formats without a viewer, all others are documents. */
+const categoryByExtension = new Map<string, FileCategory>([
+  ...[".xls", ".ods", ".numbers"].map((format) => [format, "spreadsheet"] as const),
+  ...[".ppt", ".odp", ".key"].map((format) => [format, "presentation"] as const),
+]);
 
 export function fileCategory(path: string): FileCategory {
   const kind = classifyFileKind(path);
   if (kind !== "unsupported") return categoryByKind[kind];
-  const extension = fileExtension(path);
-  return otherOfficeFormats.find(([, formats]) => formats.includes(extension))?.[0] ?? "binary";
+  return categoryByExtension.get(fileExtension(path)) ?? "document";
 }
 
 export const fileIcon = (path: string) => fileCategories[fileCategory(path)].icon;

@@ -14,8 +14,8 @@ test.each([
   ["site.tar.gz", "archive", "archive"],
   ["book.xlsm", "xlsx", "spreadsheet"],
   ["talk.key", "unsupported", "presentation"],
-  ["LICENSE.txt", "unsupported", "binary"],
-  ["my.js/data", "unsupported", "binary"],
+  ["LICENSE.txt", "code", "code"],
+  ["src/App.vue", "code", "code"],
 ])("%s opens as %s and counts as %s", (path, kind, category) => {
   expect([classifyFileKind(path), fileCategory(path)]).toEqual([kind, category]);
 });

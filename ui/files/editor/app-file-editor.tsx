@@ -1,4 +1,5 @@
-import { lazy, Suspense } from "react";
+import { lazy, type ReactNode, Suspense } from "react";
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PaneNotice, PreviewError, PreviewLoading } from "../pane-notice.tsx";
@@ -12,6 +13,8 @@ interface AppFileEditorProps {
   initialLine?: number | null;
   /** Lets the chat tab remember the cursor. */
   persistCursor?: boolean;
+  /** What stands here for a file that is no text, or too large. */
+  showRefusal?: (reason: string) => ReactNode;
 }
 
 /** Edits one text file of an app. It saves by its button, by Ctrl+S, and whenever the user pauses. */
@@ -20,6 +23,7 @@ export function AppFileEditor({
   filePath,
   initialLine = null,
   persistCursor = false,
+  showRefusal,
 }: AppFileEditorProps) {
   const { t } = useTranslator("home");
   const { content, loading, error, refreshFile } = useAppFileContent(appId, filePath);
@@ -28,6 +32,7 @@ export function AppFileEditor({
   const spinner = <PreviewLoading label={t("preview.loadingFileContent")} />;
 
   if (loading) return spinner;
+  if (showRefusal && isRefusal(error) && !hasEdits) return showRefusal(error.message);
   if (error && !hasEdits)
     return <PreviewError message={t("files.editor.error", { message: error.message })} />;
   if (appId === null || (content === null && !hasEdits))
@@ -46,3 +51,6 @@ export function AppFileEditor({
     </Suspense>
   );
 }
+
+const isRefusal = (error: unknown): error is Error =>
+  isVelkrinStudioError(error) && error.kind === ErrorKind.Validation;

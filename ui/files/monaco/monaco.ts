@@ -35,8 +35,12 @@ export function createTextModel(text: string, uri: string): monaco.editor.ITextM
   return monaco.editor.createModel(text, known, monaco.Uri.parse(uri));
 }
 
+/** Components and templates in formats that Monaco doesn't know are HTML above all. */
+const htmlExtensions = [".vue", ".svelte", ".astro", ".ejs", ".njk"];
+
 /** Each editor sees one file without its project, so only syntax errors can be trusted. */
 function configureLanguages(): void {
+  monaco.languages.register({ id: "html", extensions: htmlExtensions });
   const { typescriptDefaults, JsxEmit } = monaco.typescript;
   typescriptDefaults.setCompilerOptions({
     ...typescriptDefaults.getCompilerOptions(),

@@ -18,7 +18,13 @@ interface FileViewerProps extends ViewedFile {
 
 /** A large viewer may be a `lazy` component. */
 const viewers: Record<FileKind, ComponentType<FileViewerProps>> = {
-  code: (props) => <AppFileEditor {...props} persistCursor />,
+  code: (props) => (
+    <AppFileEditor
+      {...props}
+      persistCursor
+      showRefusal={(reason) => <UnsupportedFileViewer {...props} reason={reason} />}
+    />
+  ),
   markdown: (props) => <DocumentViewer {...props} kind="markdown" />,
   html: (props) => <DocumentViewer {...props} kind="html" />,
   svg: (props) => <DocumentViewer {...props} kind="svg" />,

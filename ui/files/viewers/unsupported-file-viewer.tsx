@@ -7,7 +7,7 @@ import { PaneNotice } from "../pane-notice.tsx";
 import { fileViewerActions, type ViewedFile } from "./viewed-file.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
-export function UnsupportedFileViewer(file: ViewedFile) {
+export function UnsupportedFileViewer({ reason, ...file }: ViewedFile & { reason?: string }) {
   const { t } = useTranslator("home");
   const category = fileCategory(file.filePath);
   const { label, icon } = fileCategories[category];
@@ -30,9 +30,10 @@ export function UnsupportedFileViewer(file: ViewedFile) {
         }
       >
         <p className="mb-1 font-mono text-code text-1">{fileNameOf(file.filePath)}</p>
-        {category === "binary"
+        {category === "code"
           ? t("files.viewers.velkrinCantRenderThisFile")
           : t("files.viewers.velkrinCantRenderThisFormat", { label: t(label).toLowerCase() })}
+        {reason && <p className="mt-1 text-code text-3">{reason}</p>}
       </PaneNotice>
     </ViewerFrame>
   );

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { monaco } from "../monaco/monaco.ts";
 import { formatByteSize } from "./byte-size.ts";
 import { FileViewer } from "./file-viewer.tsx";
 import { markdownOutline, markdownStats } from "./markdown-facts.ts";
@@ -68,4 +70,18 @@ test("a file without a viewer opens outside, and shows why that failed", async (
   expect(page.getByRole("button", { name: "Reveal in folder" }).query()).toBeNull();
   await page.getByRole("button", { name: "Open with default app" }).last().click();
   await expect.element(page.getByText("No program for it")).toBeVisible();
+});
+
+test("whatever is a text opens as one, with colours, and all else says why it doesn't", async () => {
+  const host = new TestHost();
+  host.answer(appContracts.readAppFile, ({ filePath }) => {
+    if (filePath === "data.bin") throw validationError("It is no text");
+    return "<template><p>Hi</p></template>";
+  });
+  await show("App.vue");
+  const languages = () => monaco.editor.getModels().map((model) => model.getLanguageId());
+  await expect.poll(languages).toEqual(["html"]);
+  await show("data.bin");
+  await expect.element(page.getByText(/can't render this file type/)).toBeVisible();
+  await expect.element(page.getByText("It is no text")).toBeVisible();
 });
