@@ -11,11 +11,7 @@ const extensionsByKind = {
   pdf: [".pdf"],
   archive: [".zip", ".tar", ".gz", ".tgz", ".bz2", ".xz", ".7z", ".rar", ".jar"],
   font: [".ttf", ".otf", ".woff", ".woff2", ".eot"],
-  unsupported: [
-    ...[".doc", ".odt", ".pages", ".wpd", ".wps"],
-    ...[".xls", ".ods", ".numbers"],
-    ...[".ppt", ".odp", ".key"],
-  ],
+  unsupported: ".doc .odt .pages .wpd .wps .xls .ods .numbers .ppt .odp .key".split(" "),
 };
 
 const mediaKinds = ["image", "video", "audio"] as const;

@@ -5,7 +5,7 @@ import { builtInDataVersion, builtInPackages } from "./built-in-allow-builds.ts"
 const log = createLogger("socket_firewall");
 
 /** The packages whose build scripts pnpm may run without asking. */
-export interface AllowBuildsList {
+interface AllowBuildsList {
   schema: "v1";
   dataVersion: string;
   channel: "local" | "remote";
@@ -19,7 +19,7 @@ const fetchTimeoutMs = 5_000;
 const maxListLength = 256 * 1024;
 const cacheLifetimeMs = 60 * 60_000;
 
-export function builtInAllowBuildsList(): AllowBuildsList {
+function builtInAllowBuildsList(): AllowBuildsList {
   const packages = sortedNames(builtInPackages);
   return { schema: "v1", dataVersion: builtInDataVersion, channel: "local", packages };
 }
