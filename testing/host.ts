@@ -1,5 +1,12 @@
-import { execFileSync, execSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll } from "vitest";
@@ -13,6 +20,7 @@ import { createSubsystems } from "#host/main/subsystems.ts";
 import { searchPathReady } from "#host/runner/node/search-path.ts";
 import { TestDesktop } from "./desktop.ts";
 import { reserveAppPorts } from "./ports.ts";
+import { commitFirst, startRepository } from "./repository.ts";
 
 export interface TestApp {
   id: number;
@@ -24,21 +32,10 @@ export interface TestApp {
 
 /**
  * Starting processes is what takes a test its time. Maintenance would add one to every commit, and
- * the host six to its first one for these line endings.
+ * the host four to its first one for these line endings.
  */
-const gitConfig = [
-  "[user]\nname = Ada\nemail = ada@example.com",
-  "[maintenance]\nauto = false",
-  "[core]\nautocrlf = false\neol = lf\nsafecrlf = warn\n",
-].join("\n");
-
-/** In one shell, which starts a process faster than a test's large worker does. */
-const firstCommit = [
-  "git init --quiet -b main",
-  `printf '${gitConfig}' >> .git/config`,
-  "git add --all",
-  "git commit --quiet --allow-empty -m First",
-].join(" && ");
+const gitConfig =
+  "[maintenance]\n\tauto = false\n[core]\n\tautocrlf = false\n\teol = lf\n\tsafecrlf = warn\n";
 
 export type TestHost = ReturnType<typeof startTestHost>;
 
@@ -102,7 +99,9 @@ export function createTestHost(home = realpathSync(mkdtempSync(join(tmpdir(), "m
     const git = (...args: string[]) =>
       execFileSync("git", args, { cwd: folder, encoding: "utf8" }).trim();
     writeFiles(folder, files);
-    execSync(firstCommit, { cwd: folder });
+    startRepository(folder);
+    appendFileSync(join(folder, ".git", "config"), gitConfig);
+    commitFirst(folder);
     const { id } = db
       .insert(apps)
       .values({ name: path, path, ...row })

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import { apps, closeDatabase, db, initializeDatabase } from "#host/core/database/index.ts";
 import { resetAppsFolderCache, setShellUserData } from "#host/core/folders.ts";
-import { commitAll, startRepository } from "#testing/repository.ts";
+import { commitFirst, startRepository } from "#testing/repository.ts";
 import type { FolderPicker } from "../pick-folder.ts";
 
 export interface TestProject {
@@ -63,7 +63,7 @@ export function temporaryProjects() {
         execFileSync("git", args, { cwd: folder, encoding: "utf8" }).trim();
       if (withGit) {
         startRepository(folder);
-        commitAll(folder, "First");
+        commitFirst(folder);
       }
       return { id, folder, git };
     },

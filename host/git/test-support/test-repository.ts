@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import { setShellUserData } from "#host/core/folders.ts";
-import { commitAll, startRepository } from "#testing/repository.ts";
+import { commitAll, commitFirst, startRepository } from "#testing/repository.ts";
 
 /**
  * Gives each test of a file an app folder, a home and user data of its own. The folder is a
@@ -45,7 +45,8 @@ export function temporaryRepository(files?: Record<string, string>) {
     setShellUserData(join(root, "user-data"));
     if (!files) return;
     startRepository(app());
-    repository.commit(files, "First");
+    repository.write(files);
+    commitFirst(app(), "--force");
   });
   afterEach(() => {
     vi.unstubAllEnvs();
