@@ -58,8 +58,8 @@ export const operations: Record<string, Operation> = {
   async answer({ chatId }, token, written) {
     const text = formatResponseTag("write", { path: `answer/${token}.txt` }, `\n${token}\n`);
     const { messageId } = addAnswer(chatId, text);
-    const { error } = await processFullResponseActions(text, chatId, { messageId });
-    if (error) throw new Error(error);
+    const { error, updatedFiles } = await processFullResponseActions(text, chatId, { messageId });
+    if (!updatedFiles) throw new Error(error ?? "An undo has removed the answer before");
     written(token);
   },
   commit: ({ appId, request }) => request(gitContracts.commitChanges, { appId, message: "Commit" }),

@@ -8,6 +8,8 @@ import { createExecutor } from "#host/agent/tool-set/executor.ts";
 import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { changesFolder } from "#host/apps/changes/contents.ts";
+import { keptCopiesFolder } from "#host/apps/changes/kept-copies.ts";
 import { recordChange } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { KnownFiles } from "#host/chat/known-files/known-files.ts";
@@ -120,17 +122,15 @@ export async function findFaults(
     const args = ["log", ...refs, "--patch", "--format=%s"];
     return execFileSync("git", args, { cwd: folder, encoding: "utf8", maxBuffer: Infinity });
   };
-  // The user cannot look into the snapshots; only a redo can.
-  const everything = [readTree(folder), log("--exclude=refs/morvint-*", "--all", "HEAD")].join(
-    "\n",
-  );
+  const replaced = existsSync(keptCopiesFolder()) ? readTree(keptCopiesFolder()) : "";
+  const everything = [readTree(folder), replaced, log("--all", "HEAD")].join("\n");
+  // The user cannot look into what is kept for an undo; only a redo can.
+  const undone = readTree(changesFolder("contents"));
   const uncommitted = record.isClean || hasDiscarded ? [] : uncommittedTexts;
   const texts = [...committedTexts, ...uncommitted, ...written];
   return [
     ...texts.filter((text) => !everything.includes(text)).map((text) => `${text} is lost`),
-    ...(hasDiscarded || (everything + log("--all")).includes(answeredText)
-      ? []
-      : ["The answer is lost"]),
+    ...(hasDiscarded || (everything + undone).includes(answeredText) ? [] : ["The answer is lost"]),
     ...(/^diff .*\.tmp/m.test(everything) ? ["An unfinished file is in the history"] : []),
   ];
 }

@@ -194,7 +194,7 @@ export const shared = {
 
   userInput: {
     inAtMostS: "In {{workingDirectory}}, for at most {{timeoutSeconds}} s",
-    notKept: "An undo can't bring back {{files}}: too large to be kept.",
+    notKept: "An undo can't bring back {{files}}, which can't be kept: too large, or not readable.",
 
     allowReadEnd: "To allow it, read it to its end.",
     allowTool: "Allow <tool></tool> to run?",

@@ -196,7 +196,8 @@ export const shared: Translation<typeof english> = {
   },
   userInput: {
     inAtMostS: "En {{workingDirectory}}, durante {{timeoutSeconds}} s como máximo",
-    notKept: "Deshacer no puede recuperar {{files}}: es demasiado grande para guardarlo.",
+    notKept:
+      "Deshacer no puede recuperar {{files}}: es demasiado grande para guardarlo o no se puede leer.",
 
     allowReadEnd: "Para permitirlo, léelo hasta el final.",
     allowTool: "¿Permitir que se ejecute <tool></tool>?",

@@ -186,7 +186,8 @@ export const shared: Translation<typeof english> = {
   },
   userInput: {
     inAtMostS: "{{workingDirectory}}에서 최대 {{timeoutSeconds}}초 동안",
-    notKept: "실행 취소로 {{files}}을(를) 되돌릴 수 없습니다. 너무 커서 보관할 수 없습니다.",
+    notKept:
+      "실행 취소로 {{files}}을(를) 되돌릴 수 없습니다. 너무 크거나 읽을 수 없어 보관할 수 없습니다.",
 
     allowReadEnd: "허용하려면 끝까지 읽으세요.",
     allowTool: "<tool></tool> 실행을 허용할까요?",

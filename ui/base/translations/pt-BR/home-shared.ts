@@ -191,7 +191,8 @@ export const shared: Translation<typeof english> = {
   },
   userInput: {
     inAtMostS: "Em {{workingDirectory}}, por no máximo {{timeoutSeconds}} s",
-    notKept: "Desfazer não recupera {{files}}: é grande demais para ser guardado.",
+    notKept:
+      "Desfazer não recupera {{files}}: é grande demais para ser guardado ou não pode ser lido.",
 
     allowReadEnd: "Para permitir, leia até o fim.",
     allowTool: "Permitir que <tool></tool> seja executada?",

@@ -176,7 +176,7 @@ export const shared: Translation<typeof english> = {
   proposals: { canDisableAutoApprove: "您可以在设置中停用自动批准。", autoApprove: "自动批准" },
   userInput: {
     inAtMostS: "在 {{workingDirectory}} 中，最长 {{timeoutSeconds}} 秒",
-    notKept: "撤销无法恢复 {{files}}：文件太大，无法保留。",
+    notKept: "撤销无法恢复 {{files}}：文件太大或无法读取，无法保留。",
 
     allowReadEnd: "请先阅读到末尾，然后才能允许。",
     allowTool: "允许运行 <tool></tool>？",
