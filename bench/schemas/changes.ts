@@ -385,7 +385,7 @@ const convertValues: Change = async (database, dice) => {
   const key = `${found.oid} ${chosen.position}`;
   const before = database.conversions.get(key);
   const valueOf = (value: string) =>
-    `(${expression(before ? `(${before.valueOf(value)})::${chosen.type}` : value)})::${type}`;
+    `(${expression(`(${before?.valueOf(value) ?? value})::${chosen.type}`)})::${type}`;
   database.conversions.set(key, { type, valueOf });
   return true;
 };

@@ -119,7 +119,9 @@ export class NotedChanges {
       if (change.filled.includes(name ?? "") && change.isGeneral) isDoubtful = true;
       const conversion = change.conversions.find(({ column }) => column === name);
       if (!conversion || (value === undefined && type !== old.type)) continue;
-      const before = value ? `(${value})::${type}` : nameOf(old);
+      // By then it may have got another type without an expression of its own.
+      const before =
+        type === old.type && !value ? nameOf(old) : `(${value ?? nameOf(old)})::${type}`;
       value ??= null;
       if (!conversion.using) continue;
       const parts = conversion.using.map((part, index) => {

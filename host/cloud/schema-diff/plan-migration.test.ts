@@ -174,6 +174,14 @@ describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL 
       { price: "large", paid: true, city: "Rom" },
       [["30.00", "large"]],
     ],
+    [
+      [
+        "ALTER TABLE products ALTER price TYPE text",
+        "ALTER TABLE products ALTER price TYPE text[] USING string_to_array(price, '.')",
+      ],
+      { price: ["30", "00"], paid: true, city: "Rom" },
+      [["30.00", "{30,00}"]],
+    ],
   ])("converts values as development did by %j", async (change, rows, examples) => {
     await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
     await postgres.query(desired, (await withNotedChanges(change)).join("; "));
