@@ -97,6 +97,17 @@ async function takeActions() {
 const takeStatements = async () =>
   (await takeActions()).map((action) => recordedActionStatement(action));
 
+test("each press of a held key is a step", async () => {
+  await record(
+    `<div tabindex="0" role="slider" aria-label="Size" onkeydown="event.preventDefault()">`,
+  );
+  await page.getByRole("slider").focus();
+  await Promise.all(Array.from({ length: 12 }, () => panel.keyboard.down("ArrowRight")));
+  await panel.keyboard.up("ArrowRight");
+  const presses = (await takeActions()).filter(({ kind }) => kind === "press");
+  expect(presses).toHaveLength(12);
+});
+
 test("Playwright finds exactly the element that was used by each recorded locator", async () => {
   const rows = (count: number, html: string) => html.repeat(count);
   await record(`

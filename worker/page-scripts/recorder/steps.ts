@@ -19,10 +19,12 @@ export class Steps {
   post(action: RecordedAction, event?: Pick<Event, "timeStamp">): void {
     if (action.kind !== "fill") this.typedField = undefined;
     this.recordKey = undefined;
-    // A click on a label arrives twice: at the label and at its button.
+    // A click on a label arrives twice: at the label and at its button. A key that is held is pressed
+    // again and again.
     const text = JSON.stringify(action);
     const { text: lastText, time } = this.#last;
-    if (event && text === lastText && event.timeStamp - time < duplicateWindowMs) return;
+    const isSoon = event && event.timeStamp - time < duplicateWindowMs;
+    if (isSoon && text === lastText && action.kind !== "press") return;
     this.#last = { text, time: event?.timeStamp ?? -Infinity };
     postToPanel({ type: "velkrin-studio-recorder-action", action });
   }
