@@ -155,6 +155,8 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
       "host/desktop/instance-lock.ts",
       "host/desktop/server/page-server.ts",
       "host/relay/browser-login.ts",
+      // What the app's own server would show.
+      "host/runner/servers/static-server.ts",
       "worker/preview-proxy/server.ts",
     ],
   },

@@ -4,6 +4,7 @@ import { applicationFolder } from "./project-files.ts";
 /** The programs that run beside the host, as a thread or a process. The build bundles each. */
 export const workerEntries = {
   "preview-proxy": "worker/preview-proxy/index.ts",
+  "static-server": "host/runner/servers/static-server.ts",
   "office-parser": "host/office/documents/parsing/worker.ts",
   sandbox: "host/agent/sandbox/worker.ts",
   "code-explorer": "host/agent/code-explorer/worker/main.ts",

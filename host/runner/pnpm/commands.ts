@@ -15,7 +15,8 @@ export const pnpmSafeFlags = [
 export const npmQuietFlags = ["--no-audit", "--no-fund", "--progress=false"];
 
 export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} install`;
-export const defaultPnpmDevCommand = `pnpm ${ignorePinFlag} run dev`;
+export const pnpmRunCommand = (task: string) => `pnpm ${ignorePinFlag} ${task}`;
+export const defaultPnpmDevCommand = pnpmRunCommand("run dev");
 
 /** The arguments with which npx runs the npm firewall, which checks what a command installs. */
 export const firewallArgs = ["--prefer-offline", "--yes", "sfw@2.0.4"];

@@ -33,6 +33,21 @@ async function readManifestText(folder: string, field: string): Promise<string |
   return manifest.data?.[field] ?? null;
 }
 
+/**
+ * The yarn that keeps the versions of the project's own lock file; null for a project without one.
+ * Yarn itself goes over to the version that the project brings along.
+ */
+export async function findYarn(folder: string): Promise<string | null> {
+  const signals = await readPackageManagerSignals(folder);
+  if (signals.hasPnpmLockfile || signals.hasNpmLockfile) return null;
+  if (/^p?npm@/.test(signals.packageManagerField ?? "")) return null;
+  const lock = await readProjectText(folder, "yarn.lock").catch(() => null);
+  if (lock === null) return null;
+  return lock.includes("\n__metadata:")
+    ? "npx --yes --package=@yarnpkg/cli-dist@4.9.2 yarn"
+    : "npx --yes yarn@1.22.22";
+}
+
 export function choosePackageManager({
   signal,
   pnpmAvailable,

@@ -3,13 +3,15 @@ import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.
 import { createLogger } from "#host/base/logging.ts";
 import { ignorePeersFlag } from "#host/base/npm-peers.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { workerFile } from "#host/core/worker-files.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
-import { defaultPnpmDevCommand, pnpmInstallAndBuildCommand } from "../pnpm/commands.ts";
+import { pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
 import { managedPnpmMajor, waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
 import {
   appUsesPnpm,
+  findYarn,
   type PackageManagerId,
   readPackageManagerSignals,
 } from "../pnpm/package-manager.ts";
@@ -17,6 +19,7 @@ import { findPnpm } from "../pnpm/probes.ts";
 import { loopbackAddress } from "./docker.ts";
 import { getAppPort } from "./ports.ts";
 import type { AppStart } from "./running-apps.ts";
+import { findServer } from "./serve-command.ts";
 
 const log = createLogger("pnpm_migration");
 
@@ -49,22 +52,52 @@ export const installedLine = "Packages are installed";
 const inOrder = (install: string, serve: string) =>
   `${install} && echo ${installedLine} && ${serve}`;
 
+/** A shell of its own: where it changes to another folder, the next line does not follow. */
+const inShell = (line: string, mode: "host" | "docker") =>
+  mode === "host" && process.platform === "win32"
+    ? `cmd /d /s /c "${line}"`
+    : `sh -c '${line.replaceAll("'", String.raw`'\''`)}'`;
+
 export async function resolveDevCommand(
   start: AppStart,
   mode: "host" | "docker",
 ): Promise<DevCommand> {
   const [install, serve] = [start.installCommand?.trim(), start.startCommand?.trim()];
-  if (install && serve) return { command: inOrder(install, serve), packageManager: null };
+  if (install && serve) {
+    const command = inOrder(inShell(install, mode), inShell(serve, mode));
+    return { command, packageManager: null };
+  }
 
+  const server = await findServer(start.appPath);
+  const port = getAppPort(start.appId);
+  if ("files" in server && mode === "host") {
+    const serveFiles = `"${process.execPath}" "${workerFile("static-server")}" ${port}`;
+    return { command: `echo ${installedLine} && ${serveFiles}`, packageManager: "npm" };
+  }
+  const script = "script" in server ? server.script : "dev";
+  const program = "program" in server ? server.program : null;
   // Inside its container it has to listen to the outside.
   const listen = await listenOption(start.appPath, mode === "host" ? loopbackAddress : "0.0.0.0");
-  const options = `--port ${getAppPort(start.appId)}${listen}`;
+  // Another script may start anything, which need not know these options.
+  const options = listen || (script === "dev" && !program) ? ` --port ${port}${listen}` : "";
   const address = listen && { address: loopbackAddress };
+
+  const yarn = mode === "host" && (await findYarn(start.appPath));
+  if (yarn) {
+    const keepLock = yarn.includes("yarn@1.") ? " --pure-lockfile" : "";
+    const command = inOrder(
+      `${yarn} install${keepLock}`,
+      `${yarn} run ${program ?? script}${options}`,
+    );
+    return { command, packageManager: "npm", ...address };
+  }
   if (mode === "host" && !(await canRunWithPnpm(start))) {
     // npm rewrites a lock file also when nothing has changed, for instance in its newest format.
     const npmInstall = `npm install${(await fitsNpmLock(start.appPath)) ? " --no-save" : ""}`;
-    const withFlags = (flags: string) =>
-      `(${inOrder(npmInstall + flags, `npm run dev -- ${options}`)})`;
+    const serveWithNpm = program
+      ? `npm exec -- ${program}${options}`
+      : `npm run ${script}${options && ` --${options}`}`;
+    const withFlags = (flags: string) => `(${inOrder(npmInstall + flags, serveWithNpm)})`;
     return {
       command: withFlags(""),
       commandForPeerConflict: withFlags(` ${ignorePeersFlag}`),
@@ -73,8 +106,12 @@ export async function resolveDevCommand(
     };
   }
   const pnpmInstall = pnpmInstallAndBuildCommand(await findBuildsToRun(start.appPath));
-  const command = inOrder(pnpmInstall, `${defaultPnpmDevCommand} ${options}`);
-  return { command, packageManager: "pnpm", ...address };
+  const serveWithPnpm = pnpmRunCommand(program ? `exec ${program}` : `run ${script}`);
+  return {
+    command: inOrder(pnpmInstall, serveWithPnpm + options),
+    packageManager: "pnpm",
+    ...address,
+  };
 }
 
 /** Also warns the user when the app wants pnpm and there is only an old one, or none. */

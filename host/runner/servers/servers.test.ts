@@ -22,6 +22,7 @@ import { addRunnableApp } from "../test-support/test-run.ts";
 import { collectIdleApps } from "./idle-collection.ts";
 import { getProxyFallbackPortStart } from "./ports.ts";
 import { runningApps } from "./running-apps.ts";
+import { findServer } from "./serve-command.ts";
 
 const host = startTestHost();
 const silentServer = { installCommand: "true", startCommand: "echo $$ > server.pid; sleep 600" };
@@ -58,6 +59,51 @@ test("an app is installed with npm in the user's environment, and served through
   expect(existsSync(join(app.folder, "installed"))).toBe(true);
   expect(JSON.parse(app.read("server.env"))).not.toHaveProperty("NODE_ENV");
   await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
+});
+
+const npmManifest = (fields: object) => JSON.stringify({ packageManager: "npm@10.2.0", ...fields });
+
+test.each<[string, Record<string, string>, object]>([
+  [
+    "a start script",
+    { "package.json": npmManifest({ scripts: { start: "node server.cjs $(cat port)" } }) },
+    {},
+  ],
+  ["only pages", { "index.html": "<head></head>Hello" }, {}],
+  [
+    "commands that change the folder",
+    { "apps/x/server.cjs": smallServer("Hello from x") },
+    {
+      installCommand: "cd apps/x && true",
+      startCommand: "cd apps/x && node server.cjs '3' $(cat ../../port)",
+    },
+  ],
+])("an app with %s runs, and keeps its files", async (_what, files, row) => {
+  const app = addRunnableApp(host, files, row);
+  await app.start();
+  expect(await app.get()).toContain("Hello");
+  expect(app.git("status", "--porcelain")).not.toMatch(/^ M/m);
+});
+
+test("pages are served without what is hidden", async () => {
+  const app = addRunnableApp(host, { "index.html": "Hello", ".env": "A=1", "a b.css": "p{}" }, {});
+  await app.start();
+  const paths = ["/", "/a%20b.css", "/.env", "/%2e%2e/%2e%2e/x", "/%"];
+  const get = async (path: string) => (await fetch(`http://127.0.0.1:${app.port}${path}`)).status;
+  expect(await Promise.all(paths.map(get))).toEqual([200, 200, 404, 404, 400]);
+});
+
+test.each([
+  ["the script of a developer", { scripts: { dev: "x", start: "y" } }, { script: "dev" }],
+  [
+    "a framework's own program",
+    { devDependencies: { "@angular/cli": "1" } },
+    { program: "ng serve" },
+  ],
+  ["nothing to start", {}, { script: "dev" }],
+])("with %s, that is what starts", async (_what, manifest, server) => {
+  const { folder } = host.addApp({ "package.json": JSON.stringify(manifest) });
+  expect(await findServer(folder)).toEqual(server);
 });
 
 test("npm installs packages that contradict each other, and ignores that only then", async () => {
@@ -329,7 +375,7 @@ describe("in Docker", () => {
       `stop ${name}`,
       `rm ${name}`,
       `build -f Dockerfile.velkrinStudio -t ${name} .`,
-      `run --rm --name ${name} -p 127.0.0.1:${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -w /app ${name} sh -c true && echo Packages are installed && node server.cjs $(cat port)`,
+      `run --rm --name ${name} -p 127.0.0.1:${port}:${port} -v ${folder}:/app -v ${volume}:/app/.pnpm-store -e PNPM_STORE_PATH=/app/.pnpm-store -w /app ${name} sh -c sh -c 'true' && echo Packages are installed && sh -c 'node server.cjs $(cat port)'`,
     ]);
 
     await app.restart({ removeNodeModules: true });

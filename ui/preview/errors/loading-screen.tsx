@@ -35,6 +35,7 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
   const endedTitle = lacksPage
     ? t("preview.errors.appRunsButShows")
     : t("preview.errors.appNotRunning");
+  const hasFailed = hasEnded && (phase === "errored" || Boolean(exit?.exitCode));
   const isWaitingForPage = entries.some(({ message }) => message === waitingForPage);
 
   return (
@@ -71,7 +72,7 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
           )}
         </div>
         <LogList entries={entries} />
-        {isWaitingForPage && !exit && <PageHint />}
+        {((isWaitingForPage && !exit) || hasFailed) && <PageHint />}
         {errors.length > 0 && <StartupFailure errors={errors} loading={loading} />}
       </div>
     </div>

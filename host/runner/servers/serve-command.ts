@@ -1,0 +1,41 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { z } from "zod";
+import { parseJson } from "#bridge/shared/json.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
+
+/** What starts an app's server: a script of its package.json, one of its programs, or we do. */
+export type Server =
+  | { script: "dev" | "start" }
+  | { program: string }
+  /** A folder of files that need no server of their own. */
+  | { files: true };
+
+/** The programs of frameworks, by the package that has them. */
+const programs: Record<string, string> = {
+  next: "next dev",
+  nuxt: "nuxt dev",
+  astro: "astro dev",
+  gatsby: "gatsby develop",
+  "@angular/cli": "ng serve",
+  "@vue/cli-service": "vue-cli-service serve",
+  "@11ty/eleventy": "eleventy --serve",
+  "react-scripts": "react-scripts start",
+  vite: "vite",
+  parcel: "parcel",
+};
+
+const table = z.record(z.string(), z.unknown()).catch({});
+const manifestSchema = z.object({ scripts: table, dependencies: table, devDependencies: table });
+
+export async function findServer(appPath: string): Promise<Server> {
+  const text = await readProjectText(appPath, "package.json").catch(() => null);
+  const manifest = manifestSchema.safeParse(parseJson(text ?? "{}")).data;
+  if (manifest?.scripts.dev) return { script: "dev" };
+  if (manifest?.scripts.start) return { script: "start" };
+  const packages = { ...manifest?.devDependencies, ...manifest?.dependencies };
+  const [, program] = Object.entries(programs).find(([name]) => name in packages) ?? [];
+  if (program) return { program };
+  // Without anything to start, the missing script is named in the log.
+  return existsSync(join(appPath, "index.html")) ? { files: true } : { script: "dev" };
+}
