@@ -80,6 +80,19 @@ test.each<[Event[], string | undefined]>([
   expect(openFrame(...events).state().error?.message).toBe(message);
 });
 
+test("the error of a page goes when the app shows another one", () => {
+  const shows = (path: string): Event => ({
+    type: "NAVIGATED_IN_APP",
+    kind: "pushState",
+    url: at(path),
+  });
+  const errorAfter = (...events: Event[]) =>
+    openFrame(shows("a"), ...events).state().error?.message;
+  expect(errorAfter(pageError, shows("a?sort=1"))).toBe("page");
+  expect(errorAfter(pageError, shows("b"))).toBeUndefined();
+  expect(errorAfter(syncError, shows("b"))).toBe("sync");
+});
+
 test("picking and restoring a selection wait for the page's selector", () => {
   const toggled: Event = { type: "PICKER_TOGGLED" };
   const { store, posted, send, state } = openFrame(toggled, { type: "SELECTION_RESTORE_QUEUED" });

@@ -73,11 +73,17 @@ const transitions: {
     );
   },
 
-  NAVIGATED_IN_APP(state, event) {
+  NAVIGATED_IN_APP(former, event) {
     const { url } = event;
-    if (!url) return ignoredTransition(state, "empty-url");
-    if (event.kind !== "pushState" && url === state.currentUrl)
-      return ignoredTransition(state, "already-current-url");
+    if (!url) return ignoredTransition(former, "empty-url");
+    if (event.kind !== "pushState" && url === former.currentUrl)
+      return ignoredTransition(former, "already-current-url");
+    // The error of a page would cover the controls of the next one.
+    const leavesError =
+      event.kind !== "documentLoad" &&
+      former.error?.source === "preview-app" &&
+      URL.parse(url)?.pathname !== URL.parse(former.currentUrl ?? "")?.pathname;
+    const state = leavesError ? withoutError(former) : former;
     const effect = event.kind === "documentLoad" ? event.historyEffect : event.kind;
     const shown = { currentUrl: url, currentUrlSource: "app" } as const;
     if (effect === "push" || effect === "pushState")
