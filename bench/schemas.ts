@@ -229,7 +229,7 @@ async function migrate(
 async function dump(postgres: TestPostgres, database: string): Promise<string[]> {
   return (
     (await postgres.dumpSchema(database))
-      // The same for a column of that type, whatever type its sequence has.
+      // For an integer column both limits mean the same, whatever type its sequence has.
       .map((entry) => entry.replace("    MAXVALUE 2147483647", "    NO MAXVALUE"))
       .map((entry) => (/^CREATE (UNLOGGED )?TABLE/.test(entry) ? withoutOrder(entry) : entry))
       // Their columns have that order, too.

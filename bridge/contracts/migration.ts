@@ -25,7 +25,7 @@ const rowEffectSchema = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("drops"),
     object: z.string(),
-    /** Those that hold something in it. */
+    /** The rows that hold something in the dropped object. */
     rows: z.number(),
   }),
   z.object({

@@ -16,7 +16,7 @@ export interface InstanceLock extends EventSource<InstanceEvents> {
 
 const answerTimeoutMs = 5_000;
 const longestMessage = 4 * 1024 * 1024;
-/** Of a socket file, in bytes, on macOS. */
+/** The longest path of a socket file on macOS, in bytes. */
 const longestAddress = 103;
 
 /**

@@ -45,7 +45,7 @@ const categoryByKind: Record<Exclude<FileKind, "unsupported">, FileCategory> = {
   font: "font",
 };
 
-/** Of the formats without a viewer, all others are documents. */
+/** The formats without a viewer that are no documents. */
 const categoryByExtension = new Map<string, FileCategory>([
   ...[".xls", ".ods", ".numbers"].map((format) => [format, "spreadsheet"] as const),
   ...[".ppt", ".odp", ".key"].map((format) => [format, "presentation"] as const),

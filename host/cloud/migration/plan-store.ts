@@ -10,7 +10,7 @@ const migrationPlanTtlMs = 30 * 60_000;
 
 export interface MigrationPlan {
   appId: number;
-  /** Those of each transaction that has not run yet. */
+  /** The statements of each transaction that has not run yet. */
   transactions: string[][];
   target: MigrationTarget;
   development: NeonBranch;

@@ -55,7 +55,7 @@ export function writeNeonEnvVars(request: {
 /** The address of a database that is not Neon's stays. */
 export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promise<void> {
   const changes = { ...withoutAuth };
-  // Of several assignments the last one counts.
+  // When a key is assigned several times, the last one counts.
   const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
   for (const key of ["DATABASE_URL", "POSTGRES_URL"])
     if (values.get(key)?.includes(neonDomain)) changes[key] = null;

@@ -10,7 +10,7 @@ import { failWith, queryNeon } from "./sql.ts";
 
 const logger = createLogger("neon_timestamp_utils");
 
-/** Of fixed width, so that comparing two as text orders them in time. */
+/** Reads a time of fixed width: two of them have the same order as texts. */
 const timestampQuery = `SELECT TO_CHAR(NOW() AT TIME ZONE 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS"Z"') AS current_timestamp`;
 
 async function getNeonDbTimestamp(connectionUri: string): Promise<string> {
@@ -46,7 +46,7 @@ export async function storeDbTimestampAtCurrentVersion({
   return { timestamp };
 }
 
-/** The same before a change that the user makes; does nothing without a development branch. */
+/** Stores the time before a change that the user makes, if there is a development branch. */
 export async function markDatabaseBeforeChange(app: AppRecord): Promise<void> {
   if (!app.neonProjectId || !app.neonDevelopmentBranchId) return;
   try {

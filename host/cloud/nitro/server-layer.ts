@@ -23,7 +23,7 @@ const logger = createLogger("nitro_setup");
 const nitroPackages = ["nitro@3.0.260903-beta", "jiti"];
 const viteConfigNames = ["js", "ts", "mjs", "cjs", "mts", "cts"].map((end) => `vite.config.${end}`);
 
-/** Of the code that runs in Node. */
+/** The types of the code that runs in Node. */
 const typesConfig = "tsconfig.node.json";
 
 const nitroConfig = `import { defineConfig } from "nitro";
@@ -38,7 +38,7 @@ const vercelConfig = "vercel.json";
 const pageRewrites = { rewrites: [{ source: "/(.*)", destination: "/index.html" }] };
 
 export interface ServerLayer {
-  /** Of the installation. */
+  /** What the installation of the packages warned of. */
   warnings: string[];
   /** What it has changed in the app. */
   files: string[];

@@ -52,7 +52,7 @@ export function convert(
     const moment = "timestamp with time zone";
     return { value, isChanged: `${value}::${moment} IS DISTINCT FROM ${column}::${moment}` };
   }
-  // The same value is written differently, if it can be read at all.
+  // A value is only written differently, if it can be read at all.
   return { value, isChanged: `${value} IS NULL AND ${column} IS NOT NULL` };
 }
 

@@ -26,9 +26,9 @@ const tableNamesSchema = z.object({
 export type TableNames = z.infer<typeof tableNamesSchema>;
 
 const lastMigrationSchema = z.object({
-  /** Those of production. */
+  /** The names of the tables in production after the last migration. */
   current: z.array(tableNamesSchema),
-  /** Those of the database that holds the list. */
+  /** Their names in the database that holds the list. */
   desired: z.array(tableNamesSchema),
 });
 type LastMigration = z.infer<typeof lastMigrationSchema>;
@@ -37,7 +37,7 @@ type LastMigration = z.infer<typeof lastMigrationSchema>;
 const storedNamesSchema = lastMigrationSchema.extend({ transaction: z.string() });
 
 export interface KnownNames extends LastMigration {
-  /** Those that production got from its latest migration, which development may not know of. */
+  /** The tables of production's latest migration, which development may not know of. */
   latest: TableNames[];
 }
 

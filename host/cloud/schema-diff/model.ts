@@ -108,7 +108,7 @@ export interface Table extends ObjectBase {
   /** An index sets its own. */
   replicaIdentity: "DEFAULT" | "NOTHING" | "FULL" | "INDEX";
   partitionKey: string | null;
-  /** Those of the old style, which have no bounds. */
+  /** The parents of a table that inherits in the old style, without bounds. */
   inheritsFrom: string[];
   columns: string[];
 }

@@ -40,7 +40,7 @@ export interface SchemaMigrationPlan {
   effects: RowEffect[];
   /** Noted changes of rows that the statements do not repeat. */
   leftOut: string[];
-  /** Those that will be the same afterwards, for `rememberMigration`. */
+  /** The tables that will be the same afterwards, for `rememberMigration`. */
   tables: TableNames[];
 }
 

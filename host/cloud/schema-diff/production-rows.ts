@@ -32,7 +32,7 @@ export class ProductionRows {
   /** Production's rows as they will be, under the table's new name. */
   rowsAfter(table: string): string {
     const object = this.#next.get(idOf({ kind: "table", target: table }));
-    // Of a schema that is not selected, so it stays as it is.
+    // A table of a schema that is not selected stays as it is.
     if (object?.kind !== "table") return table;
     const columns = object.columns.map((id) => {
       const next = this.#next.get(id) as Column;
@@ -120,7 +120,7 @@ export class ProductionRows {
     };
   }
 
-  /** Those in columns that have the domain, or get it. */
+  /** Counts values that break the domain's rules, in columns that have the domain or get it. */
   misfits(domain: Domain, columns: Column[]): RowCheck | undefined {
     // Where a domain's rules say VALUE, a query reads the column of that name.
     const rules = Object.values(domain.checks).map((rule) => `NOT (${rule.replace("CHECK ", "")})`);

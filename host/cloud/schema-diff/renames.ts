@@ -104,7 +104,10 @@ function renameIndexes(old: CatalogRows, next: CatalogRows): MigrationStatement[
   });
 }
 
-/** Those that differ in their names only. Only so can the index of a partition change its name. */
+/**
+ * Pairs of indexes that differ only in their names. An index of a partition can change its name
+ * only so.
+ */
 function renamedIndexes(old: CatalogRows, next: CatalogRows): [IndexRow, IndexRow][] {
   const names = (rows: CatalogRows) =>
     new Set([...rows.indexes, ...rows.relations].map(({ name }) => name));

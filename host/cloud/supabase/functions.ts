@@ -10,7 +10,7 @@ import { collectUploadFiles } from "./function-files.ts";
 
 const logger = createLogger("supabase_management_client");
 
-/** Those members of Supabase's record that it takes back to activate a bundle. */
+/** The members of Supabase's record that it takes back to activate a bundle. */
 const functionRecordSchema = z
   .object({
     id: z.unknown(),

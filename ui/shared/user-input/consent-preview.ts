@@ -79,7 +79,7 @@ export function revealHidden(text: string): string {
     });
 }
 
-/** The same for each text in a record or list that the user decides on. */
+/** Applies `revealHidden` to each text in a record or list that the user decides on. */
 export function revealAll<T>(value: T): T {
   if (typeof value === "string") return revealHidden(value) as T;
   if (Array.isArray(value)) return value.map((item: unknown) => revealAll(item)) as T;

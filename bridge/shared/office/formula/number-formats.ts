@@ -38,7 +38,7 @@ export function withDecimals(code: string, decimals: number): string {
   );
 }
 
-/** Of a number that has no format, and decimals that one without them would hide. */
+/** The format of a number that has none, and for decimals that other formats would hide. */
 export const general = "General";
 
 /**

@@ -26,7 +26,7 @@ const creation = "(SELECT xmin FROM pg_attribute WHERE attrelid = c.oid AND attn
 /** Whether an entry was written after its table. */
 const isYoungerThanTable = (entry: string) => `${entry}.xmin <> ${creation} AS "mayBeRenamed"`;
 
-/** Those that a user can set. Newer servers also keep something of their own among them. */
+/** The options that a user can set. Newer servers also keep something of their own among them. */
 const columnOptions =
   "ARRAY(SELECT option FROM unnest(a.attoptions) option WHERE option LIKE 'n\\_distinct%')";
 

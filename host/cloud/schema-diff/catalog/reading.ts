@@ -28,11 +28,11 @@ export interface Relation {
 export class Reading {
   readonly objects = new Map<string, SchemaObject>();
   readonly idsByAddress = new Map<string, string>();
-  /** Those of the selected schemas. */
+  /** The relations of the selected schemas. */
   readonly relations = new Map<number, Relation>();
   readonly rows: CatalogRows;
   readonly #selection: SchemaSelection;
-  /** Those of all schemas. */
+  /** The relations of all schemas. */
   readonly #relations = new Map<number, Relation>();
   readonly #comments: Map<string, string>;
 

@@ -48,7 +48,7 @@ export interface RelationRow extends Named, Granted {
   kind: "r" | "p" | "v" | "m" | "S";
   /** As it is in texts of the server. */
   printedName: string;
-  /** That of no later table, even if one gets the same oid. */
+  /** No later table has the same, even if it gets the same oid. */
   identity: string;
   owner: string;
   isUnlogged: boolean;

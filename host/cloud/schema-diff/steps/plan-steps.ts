@@ -116,7 +116,7 @@ function orderNames({ old, next, dropped }: Changes, { drops, retirements, makes
 const partsOfPartition = (object: SchemaObject) =>
   object.kind === "partition" ? object.parts : [];
 
-/** Those that the index of a partition belongs to. */
+/** The indexes and constraints that the index of a partition belongs to. */
 function indexesOfTable(part: SchemaObject | undefined, next: Catalog): string[] {
   return [...(part?.uses.keys() ?? [])].filter((id) => {
     const kind = next.get(id)?.kind;

@@ -51,7 +51,7 @@ export class OfficePackage {
     this.#parts = parts;
   }
 
-  /** Of all parts but the one that holds the seal itself. */
+  /** The hash of all parts but the one that holds the seal itself. */
   get #digest(): string {
     const digest = createHash("sha256");
     const sealed = this.relatedPart(packageRoot, "core-properties");
