@@ -111,7 +111,7 @@ test("a chat project stays on the page without a chat, and shows its side area",
   expect([address(), chat.store.get(isPreviewOpenAtom)]).toEqual(["/chat", true]);
 });
 
-test("a chat project offers nothing that needs versions", async () => {
+test("a chat project offers an undo, and nothing that needs versions", async () => {
   const chat = new TestChat();
   chat.setMessages("Why tides?", "The moon.");
   const { screen } = await renderChat(
@@ -120,7 +120,7 @@ test("a chat project offers nothing that needs versions", async () => {
   );
   const button = (name: string) => screen.getByRole("button", { name });
   await expect.element(button("Retry")).toBeVisible();
-  await expect.element(button("Undo")).not.toBeInTheDocument();
+  await expect.element(button("Undo")).toBeVisible();
   await button("Restore to this point").click();
   await expect.element(button("Fork chat only")).toBeVisible();
   await expect.element(button("Restore code")).not.toBeInTheDocument();
