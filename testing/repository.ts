@@ -25,6 +25,7 @@ export function startRepository(folder: string): void {
     mkdirSync(join(git, name), { recursive: true });
   writeFileSync(join(git, "HEAD"), "ref: refs/heads/main\n");
   writeFileSync(join(git, "config"), config);
+  writeFileSync(join(git, "info", "exclude"), "");
 }
 
 /** In one shell, which starts a process faster than a test's large worker does. */

@@ -38,13 +38,18 @@ interface ImportRequest {
   withEnvFiles?: boolean | undefined;
 }
 
+export async function findSourceFolder(path: string): Promise<string> {
+  const source = resolve(path);
+  // An empty or relative path would name whichever folder the host was started in.
+  if (!isAbsolute(path) || !(await isFolder(source)))
+    throw new VelkrinStudioError("Source folder does not exist", ErrorKind.NotFound);
+  return source;
+}
+
 /** Makes an app of a project that exists, by a copy unless the folder is an app's already. */
 export async function importProject(request: ImportRequest): Promise<ImportedProject> {
   const name = normalizeAppName(request.appName);
-  const source = resolve(request.path);
-  // An empty or relative path would name whichever folder the host was started in.
-  if (!isAbsolute(request.path) || !(await isFolder(source)))
-    throw new VelkrinStudioError("Source folder does not exist", ErrorKind.NotFound);
+  const source = await findSourceFolder(request.path);
   const appsFolder = getAppsFolder();
   if (isWithin(await realpath(source), await realpath(appsFolder).catch(() => appsFolder))) {
     const message = "A folder that holds the folder of all apps can't be imported";

@@ -31,9 +31,10 @@ const manifestSchema = z.object({ scripts: table, dependencies: table, devDepend
 export async function findServer(appPath: string): Promise<Server> {
   const text = await readProjectText(appPath, "package.json").catch(() => null);
   const manifest = manifestSchema.safeParse(parseJson(text ?? "{}")).data;
-  if (manifest?.scripts.dev) return { script: "dev" };
-  if (manifest?.scripts.start) return { script: "start" };
-  const packages = { ...manifest?.devDependencies, ...manifest?.dependencies };
+  // One that can't be read is named in the log, too, by whoever is to run the script.
+  if (!manifest || manifest.scripts.dev) return { script: "dev" };
+  if (manifest.scripts.start) return { script: "start" };
+  const packages = { ...manifest.devDependencies, ...manifest.dependencies };
   const [, program] = Object.entries(programs).find(([name]) => name in packages) ?? [];
   if (program) return { program };
   // Without anything to start, the missing script is named in the log.

@@ -4,10 +4,11 @@ import { dirname, join } from "node:path";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { listIgnoredEnvFiles } from "../../folders/copy-project.ts";
+import { findSourceFolder } from "../../import-project.ts";
 
 export function registerCheckFolder(): void {
   registerContractHandler(importContracts.checkFolder, async (_event, { path }) => {
-    const folder = await realpath(path);
+    const folder = await realpath(await findSourceFolder(path));
     return {
       envFiles: await listIgnoredEnvFiles(folder),
       repositoryAround: findRepositoryAround(folder),

@@ -166,9 +166,9 @@ export const messages = sqliteTable(
     executedSql: text("executed_sql", { mode: "json" }).$type<number[]>(),
     /** The time in the app's Neon database before the first of them. */
     databaseTime: text("database_time"),
-    /** The latest transaction there after the last of them: an undo loses the rows of later ones. */
-    databaseTransaction: text("database_transaction"),
     knownFiles: text("known_files", { mode: "json" }).$type<FileNews>(),
+    /** The latest transaction there after the last statement: an undo loses the rows of later ones. */
+    databaseTransaction: text("database_transaction"),
   },
   (table) => [
     uniqueIndex("messages_chat_user_input_request_unique").on(
