@@ -60,6 +60,7 @@ test("an app is linked, branched, shared, and synced through a conflict that the
   await click("Sync to GitHub");
   await panel.getByText("Resolve 1 conflict to continue syncing.").waitFor();
   model.reply(
+    { tools: { read_file: { file_path: "README.md" } } },
     { tools: { write_file: { file_path: "README.md", content: "Both\n" } } },
     "Resolved it.",
   );

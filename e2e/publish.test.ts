@@ -48,7 +48,7 @@ test("an app's schema goes to production, and the app to Vercel", async () => {
   const production = await neon.addProject("Tides");
   await neon.query(
     production.id,
-    "CREATE TABLE tides (height int, note text); INSERT INTO tides VALUES (3)",
+    "CREATE TABLE tides (height int, note text); INSERT INTO tides VALUES (3, 'Neap')",
   );
   const development = await neon.addBranch(production, "development");
   await neon.query(
@@ -67,7 +67,7 @@ test("an app's schema goes to production, and the app to Vercel", async () => {
   await click(/^Production/);
   await click("Continue");
   await click("Migrate to production");
-  await page.getByText("A column is dropped.").waitFor();
+  await page.getByText('"note" of "tides" is dropped: 1 row has something in it.').waitFor();
   await click("I understand, continue");
   await click("I understand, migrate to production");
   await page.getByText("The production schema is up to date.").waitFor();
