@@ -56,7 +56,7 @@ export class EmbeddedFrames {
       if (this.#token) this.#tell(source as Window, { type: "activate-velkrin-studio-recorder" });
     }
     if (data?.type === "velkrin-studio-recorder-action" && data.action && this.#token)
-      this.#steps.post(inFrame(data.action, selectorFor(frame)), event);
+      this.#steps.post(inFrame(data.action, selectorFor(frame)));
   }
 
   /** Notes when the user has gone into a frame without a recorder. */
@@ -68,8 +68,7 @@ export class EmbeddedFrames {
     const isRecorded =
       frame.contentDocument && frame.contentWindow && this.#withRecorder.has(frame.contentWindow);
     if (isRecorded) return;
-    const what = "what was done in an embedded page.";
-    this.#steps.post({ kind: "skipped", what }, { timeStamp: performance.now() });
+    this.#steps.post({ kind: "skipped", what: "what was done in an embedded page." });
   }
 }
 

@@ -8,14 +8,13 @@ import type { Steps } from "./steps.ts";
 import { textOfField, TypedField } from "./typed-field.ts";
 import { TypingReveals } from "./typing-reveals.ts";
 
-const implicitSubmitWindowMs = 100;
-
 /** Records what is typed, pressed and chosen. */
 export class Keyboard {
   readonly reveals = new TypingReveals();
   readonly #steps: Steps;
   readonly #secrets: SecretFields;
-  #lastEnter: { target: Element; time: number } | undefined;
+  /** The field in which Enter is down. */
+  #entered: Element | undefined;
   /** The empty field that a key went to. */
   #emptyField: Element | undefined;
   /** A character follows from the key that is down. */
@@ -28,29 +27,27 @@ export class Keyboard {
   }
 
   /** The click that the browser sends to a form's button after Enter in one of its fields. */
-  isImplicitSubmit({ detail, timeStamp }: MouseEvent, target: Element): boolean {
-    const enter = this.#lastEnter;
-    if (detail !== 0 || !enter || enter.target === target) return false;
-    return timeStamp - enter.time < implicitSubmitWindowMs;
+  isImplicitSubmit({ detail }: MouseEvent, target: Element): boolean {
+    return detail === 0 && this.#entered !== undefined && this.#entered !== target;
   }
 
-  onInput(event: Event, field: Element): void {
+  onInput(field: Element): void {
     if (!isEditable(field) || this.#isFormattedText(field)) return;
     const steps = this.#steps;
     steps.settle();
     this.reveals.noteTyping();
     if (steps.typedField?.element !== field) {
       const typed = new TypedField(field, this.#emptyField === field, () => {
-        if (steps.typedField === typed) this.#postTyped(typed, event);
+        if (steps.typedField === typed) this.#postTyped(typed);
       });
       steps.typedField = typed;
     }
-    this.#postTyped(steps.typedField, event);
+    this.#postTyped(steps.typedField);
   }
 
-  #postTyped(field: TypedField, event: Event): void {
+  #postTyped(field: TypedField): void {
     const isSecret = this.#secrets.has(field.element);
-    this.#steps.post(field.fill(isSecret ? secretPlaceholder : textOfField(field.element)), event);
+    this.#steps.post(field.fill(isSecret ? secretPlaceholder : textOfField(field.element)));
   }
 
   /** A text in which each part may have a format of its own. What is typed goes to the caret. */
@@ -58,25 +55,25 @@ export class Keyboard {
 
   onKeyPress(event: KeyboardEvent, target: Element): void {
     this.#isTyping = true;
-    if (event.key !== "Enter") this.#type(event.key, event, target);
+    if (event.key !== "Enter") this.#type(event.key, target);
   }
 
   /** Some characters come from no key: those of emoji pickers and dictation, or composed ones. */
   onBeforeInput(event: InputEvent, target: Element): void {
-    if (event.inputType === "insertText" && !this.#isTyping) this.#type(event.data, event, target);
+    if (event.inputType === "insertText" && !this.#isTyping) this.#type(event.data, target);
   }
 
-  #type(text: string | null, event: Event, target: Element): void {
+  #type(text: string | null, target: Element): void {
     if (!text || !this.#isFormattedText(target)) return;
     const steps = this.#steps;
     steps.settle();
     if (steps.typedField?.element !== target)
       steps.typedField = new TypedField(target, false, () => {});
-    steps.post(steps.typedField.type(text), event);
+    steps.post(steps.typedField.type(text));
   }
 
   onCompositionEnd(event: CompositionEvent, target: Element): void {
-    this.#type(event.data, event, target);
+    this.#type(event.data, target);
   }
 
   onCopy(): void {
@@ -87,24 +84,24 @@ export class Keyboard {
   onPaste(event: ClipboardEvent, target: Element): void {
     const text = event.clipboardData?.getData("text/plain") ?? "";
     if (this.#hasCopied) return;
-    if (text && this.#isFormattedText(target)) this.#type(text, event, target);
+    if (text && this.#isFormattedText(target)) this.#type(text, target);
     else
       this.#steps.afterApp(() => {
-        if (event.defaultPrevented) this.#steps.post({ kind: "skipped", what: "pasting." }, event);
+        if (event.defaultPrevented) this.#steps.post({ kind: "skipped", what: "pasting." });
       });
   }
 
-  onChange(event: Event, control: Element): void {
+  onChange(control: Element): void {
     this.#steps.typedField = undefined;
     const action = changeAction(control);
-    if (action) this.#steps.post(action, event);
+    if (action) this.#steps.post(action);
   }
 
   onKeyDown(event: KeyboardEvent, target: Element): void {
     // Filling in a saved form sends key events without a key.
     if (!event.key) return;
     this.#steps.settle();
-    this.#steps.recordKey = undefined;
+    this.#steps.recordKey = this.#entered = undefined;
     this.#emptyField = isEditable(target) && !textOfField(target) ? target : undefined;
     if (isCharacter(event) && this.#secrets.has(target)) return;
     // With Tab, a field tells the app what was typed into it.
@@ -114,11 +111,11 @@ export class Keyboard {
     const action = pressAction(event, target, this.#steps.typedField);
     const offer = this.#offeredTo(target, event.key);
     const post = () => {
-      if (offer) this.#steps.post(offer, event);
-      this.#steps.post(action, event);
+      if (offer) this.#steps.post(offer);
+      this.#steps.post(action);
     };
     if (isRecorded) {
-      if (event.key === "Enter") this.#lastEnter = { target, time: event.timeStamp };
+      if (event.key === "Enter") this.#entered = target;
       post();
     } else {
       if (!isEditable(target) && event.key !== "Tab") this.#steps.recordKey = post;
@@ -146,6 +143,7 @@ export class Keyboard {
 
   onKeyUp(target: Element): void {
     this.#isTyping = false;
+    this.#entered = undefined;
     const { typedField } = this.#steps;
     if (typedField?.element === target) typedField.onKeyUp();
   }

@@ -26,6 +26,7 @@ export class Pointer {
   #drag: Drag | undefined;
   /** The browser sends a click after a drag, too, to what holds both ends. */
   #hasDragged = false;
+  #lastClick: { element: Element; time: number } | undefined;
   /** A click on the label of a checkbox, until the checkbox gets its own. */
   #labelClick: { control: HTMLInputElement; aim: Aim | undefined } | undefined;
 
@@ -65,13 +66,13 @@ export class Pointer {
     const drag = this.#drag?.end(at, false);
     this.#hasDragged = hasLeft || drag !== undefined;
     this.#drag = undefined;
-    if (pressed && drag) this.#steps.postOn(pressed, drag, event);
+    if (pressed && drag) this.#steps.postOn(pressed, drag);
     // The browser sends no click for an element that the app removed while it was pressed.
     this.#steps.afterApp(() => {
       if (!pressed || this.#pressed !== pressed) return;
       this.#pressed = undefined;
       if (!drag && !pressed.element.isConnected)
-        this.#steps.postOn(pressed, clickOn(pressed, event), event);
+        this.#steps.postOn(pressed, clickOn(pressed, event));
     });
   }
 
@@ -84,9 +85,9 @@ export class Pointer {
     const pressed = this.#pressed;
     const drag = this.#drag?.end(pointOf(event), true);
     this.#drag = this.#pressed = undefined;
-    if (pressed && drag) this.#steps.postOn(pressed, drag, event);
+    if (pressed && drag) this.#steps.postOn(pressed, drag);
     else if (event.dataTransfer?.files.length)
-      this.#steps.post({ kind: "skipped", what: "dropping a file." }, event);
+      this.#steps.post({ kind: "skipped", what: "dropping a file." });
   }
 
   onClick(event: MouseEvent, target: Element): void {
@@ -99,9 +100,14 @@ export class Pointer {
       return;
     }
     this.#steps.settle();
+    // A click on a label arrives twice, with the same time: at the label and at its button.
+    const click = { element: aimedAt(target), time: event.timeStamp };
+    const last = this.#lastClick;
+    this.#lastClick = click;
+    if (last?.element === click.element && last.time === click.time) return;
     if (event.detail > 1 || this.#keyboard.isImplicitSubmit(event, target)) return;
     const clicked = pressed ?? this.#aim(target);
-    if (clicked) this.#steps.postOn(clicked, clickOn(clicked, event), event);
+    if (clicked) this.#steps.postOn(clicked, clickOn(clicked, event));
   }
 
   /**
@@ -119,7 +125,7 @@ export class Pointer {
       if (!aim || control.disabled) return;
       const isChecked = hasToggled && control.isConnected && control.checked === checked;
       const change = { kind: checked ? "check" : "uncheck", locator: aim.locator } as const;
-      this.#steps.postOn(aim, isChecked ? change : clickOn(aim, event), event);
+      this.#steps.postOn(aim, isChecked ? change : clickOn(aim, event));
     });
     this.#labelClick = hasToggled ? undefined : { control, aim };
   }
@@ -129,7 +135,7 @@ export class Pointer {
     const control = resolveControl(target);
     if (control && isToggle(control)) return;
     const aim = this.#aim(target, pointOf(event));
-    if (aim) this.#steps.post({ kind: "dblclick", ...placeOf(aim) }, event);
+    if (aim) this.#steps.post({ kind: "dblclick", ...placeOf(aim) });
   }
 
   /** The browser's own menu acts on nothing in the page. */
@@ -137,7 +143,7 @@ export class Pointer {
     const aim = this.#aim(target, pointOf(event));
     this.#steps.afterApp(() => {
       if (aim && event.defaultPrevented)
-        this.#steps.postOn(aim, { ...clickOn(aim, event), button: "right" }, event);
+        this.#steps.postOn(aim, { ...clickOn(aim, event), button: "right" });
     });
   }
 

@@ -154,9 +154,11 @@ d'>
 
 test("each gesture becomes one step", async () => {
   await record(`
-    <form onsubmit="return false"><input aria-label="Name"><button>Send</button></form>
+    <form onsubmit="return false" onkeypress="beSlow()"><input aria-label="Name"><button>Send</button></form>
+    <script>function beSlow() { for (const end = performance.now() + 150; performance.now() < end; ); }</script>
     <label><input type="checkbox"> Milk</label>
     <label for="go">Start</label><button id="go"></button>
+    <div aria-hidden="true" onmouseup="this.ariaHidden = null"><label for="ice">Ice</label><button id="ice"></button></div>
     <select aria-label="Size" multiple><option>S</option><option>M</option></select>
     <input type="number" aria-label="Count">
     <button onpointerup="this.remove()">Once</button><button disabled>Never</button>
@@ -166,6 +168,8 @@ test("each gesture becomes one step", async () => {
   await panel.keyboard.press("Enter");
   await page.getByText("Milk").click();
   await page.getByText("Start").click();
+  await page.getByText("Ice").click();
+  await page.getByText("Ice").dblclick();
   await page.getByText("Send").dblclick();
   await page.getByText("S", { exact: true }).click();
   await page.getByLabel("Count").press("ArrowUp");
@@ -184,6 +188,9 @@ test("each gesture becomes one step", async () => {
     `${named("textbox", "Name")}.press("Enter");`,
     `${named("checkbox", "Milk")}.check();`,
     `${named("button", "Start")}.click();`,
+    // Its page was still hidden from screen readers, as behind a menu that closes.
+    'await page.getByLabel("Ice", { exact: true }).click();',
+    `${named("button", "Ice")}.dblclick();`,
     `${named("button", "Send")}.dblclick();`,
     `${named("listbox", "Size")}.selectOption("S");`,
     `${named("spinbutton", "Count")}.fill("1");`,
@@ -290,9 +297,10 @@ test("a replay does again what was done, also with controls that hide, cover and
   await panel.keyboard.type(", ");
   await page.getByText("Bold").click();
   await panel.keyboard.type("hi");
+  // Below what the log may move here: the letter adds a line to it when the map is pressed.
   await page.locator("#map").dragTo(page.locator("#map"), {
-    sourcePosition: { x: 200, y: 20 },
-    targetPosition: { x: 50, y: 20 },
+    sourcePosition: { x: 200, y: 30 },
+    targetPosition: { x: 50, y: 30 },
   });
   await page.getByText("Products").hover();
   await page.getByText("Chairs").click();

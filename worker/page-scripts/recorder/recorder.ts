@@ -42,8 +42,8 @@ export class Recorder {
     this.#listen("click", (event, target) => pointer.onClick(event, target));
     this.#listen("dblclick", (event, target) => pointer.onDoubleClick(event, target));
     this.#listen("contextmenu", (event, target) => pointer.onContextMenu(event, target));
-    this.#listen("input", (event, target) => keyboard.onInput(event, target));
-    this.#listen("change", (event, target) => keyboard.onChange(event, target));
+    this.#listen("input", (_event, target) => keyboard.onInput(target));
+    this.#listen("change", (_event, target) => keyboard.onChange(target));
     this.#listen("keydown", (event, target) => {
       pointer.reveals.notePress();
       keyboard.onKeyDown(event, target);

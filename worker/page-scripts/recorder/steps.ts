@@ -3,37 +3,27 @@ import { postToPanel } from "../panel.ts";
 import type { Aim } from "./aim.ts";
 import type { TypedField } from "./typed-field.ts";
 
-const duplicateWindowMs = 50;
-
 /** Posts the steps in the order in which they were done. */
 export class Steps {
   /** The field that is being typed into. Any other step ends it. */
   typedField: TypedField | undefined;
   /** Records the last key, which went to no field. Any step ends it. */
   recordKey: (() => void) | undefined;
-  #last = { text: "", time: -Infinity };
   #decide: (() => void) | undefined;
   /** The answers to what the app has asked while it handled a step that still has to be decided. */
   #answers: RecordedAction[] = [];
 
-  post(action: RecordedAction, event?: Pick<Event, "timeStamp">): void {
+  post(action: RecordedAction): void {
     if (action.kind !== "fill") this.typedField = undefined;
     this.recordKey = undefined;
-    // A click on a label arrives twice: at the label and at its button. A key that is held is pressed
-    // again and again.
-    const text = JSON.stringify(action);
-    const { text: lastText, time } = this.#last;
-    const isSoon = event && event.timeStamp - time < duplicateWindowMs;
-    if (isSoon && text === lastText && action.kind !== "press") return;
-    this.#last = { text, time: event?.timeStamp ?? -Infinity };
     postToPanel({ type: "velkrin-studio-recorder-action", action });
   }
 
   /** Posts what was done to an element, after what makes it show. */
-  postOn({ scroll, hover }: Aim, action: RecordedAction, event: Event): void {
-    if (scroll) this.post(scroll, event);
-    if (hover) this.post({ kind: "hover", locator: hover }, event);
-    this.post(action, event);
+  postOn({ scroll, hover }: Aim, action: RecordedAction): void {
+    if (scroll) this.post(scroll);
+    if (hover) this.post({ kind: "hover", locator: hover });
+    this.post(action);
   }
 
   /** Calls `decide` once the app has handled the current event, and before any later step. */
