@@ -1,4 +1,4 @@
-import { CircleCheck, CircleX, TriangleAlert } from "lucide-react";
+import { CircleCheck, CircleMinus, CircleX, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "./cn.ts";
 import { Spinner } from "./spinner.tsx";
@@ -8,6 +8,7 @@ const looks = {
   ok: { color: "text-ok", icon: <CircleCheck /> },
   warn: { color: "text-warn", icon: <TriangleAlert /> },
   danger: { color: "text-danger", icon: <CircleX /> },
+  off: { color: "text-2", icon: <CircleMinus /> },
 };
 
 interface StatusProps {

@@ -77,7 +77,7 @@ export function startTestTurn(
   async function call(name: string, input: unknown = {}): Promise<string> {
     const tool = tools[name];
     if (!tool) throw new Error(`The turn has no tool ${name}`);
-    return String(await tool.execute(input, { abortSignal }));
+    return String(await tool.execute(input, { abortSignal, toolCallId: name }));
   }
 
   const requests = () =>

@@ -19,7 +19,7 @@ export function createCallWrapper(options: LocalAgentToolOptions) {
       const changes = lastChange;
       const end = calls.begin(name, input, effect);
       if (!end) {
-        if (callOptions.toolCallId) options.onToolCallFailed?.(callOptions.toolCallId);
+        if (callOptions.toolCallId) options.onToolCallFailed?.(callOptions.toolCallId, {});
         return `ERROR: You have repeatedly called ${name} with the exact same arguments and it is failing or not progressing. The system has blocked this call to prevent an infinite loop. You MUST stop repeating this action and try a completely different approach.`;
       }
 
@@ -29,6 +29,8 @@ export function createCallWrapper(options: LocalAgentToolOptions) {
         defaultBot: "Mission worker",
         abortSignal: callOptions.abortSignal,
       });
+      if (refusal && callOptions.toolCallId)
+        options.onToolCallFailed?.(callOptions.toolCallId, { wasRefused: true });
       await changes;
       const result = refusal ?? (await execute(input, { ...callOptions, isApproved }));
       end(result);

@@ -34,12 +34,12 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
     const unchecked = restoreInput(sent) ?? {};
     try {
       const refusal = runAgentToolGuard(tool.name, options);
-      if (refusal) throw new ToolFailure(refusal);
+      if (refusal) throw notRun(refusal);
       let input = parseToolInput(tool.input, unchecked);
       const places = tool.scopedPaths?.(input) ?? [];
       for (const path of places) {
         const outOfScope = checkAllowedFiles(options, path);
-        if (outOfScope) throw new ToolFailure(outOfScope);
+        if (outOfScope) throw notRun(outOfScope);
       }
       // Before anything is claimed: the user may take minutes.
       const approval = await tool.asksFirst?.(input, options.appId);
@@ -53,12 +53,15 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         await tool.run(input, { ...options, abortSignal, places, startedAt, maxLength }),
       );
     } catch (error) {
-      if (toolCallId) options.onToolCallFailed?.(toolCallId);
+      const reason = error instanceof ToolFailure ? error.reason : {};
+      if (toolCallId) options.onToolCallFailed?.(toolCallId, reason);
       if (error instanceof ToolFailure) return error.message;
       return `${tool.failure(unchecked)}: ${errorMessage(error)}`;
     }
   };
 }
+
+const notRun = (message: string) => new ToolFailure(message, { wasRefused: true });
 
 async function askUser(
   toolName: string,
@@ -71,7 +74,7 @@ async function askUser(
 ): Promise<void> {
   if (readConsents()?.[toolName] === "always") return;
   if (!requestToolConsent)
-    throw new ToolFailure("The call was not run because user approval is unavailable.");
+    throw notRun("The call was not run because user approval is unavailable.");
   const isApproved = await requestToolConsent({
     toolName,
     toolDescription: description,
@@ -79,6 +82,6 @@ async function askUser(
     abortSignal,
   });
   if (isApproved === null)
-    throw new ToolFailure("The user has not answered whether this may run, so it was not run.");
-  if (!isApproved) throw new ToolFailure("The call was declined and was not run.");
+    throw notRun("The user has not answered whether this may run, so it was not run.");
+  if (!isApproved) throw notRun("The call was declined and was not run.");
 }

@@ -1,6 +1,6 @@
 import type { Schema } from "ai";
 import type { z } from "zod";
-import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
+import type { CallFailure, TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 
 /** What a tool knows of the turn or sub-agent run that calls it. */
@@ -74,7 +74,14 @@ export interface AgentTool<Input = unknown> {
 }
 
 /** For `run` to throw when its message is the whole result, without the tool's `failure` text. */
-export class ToolFailure extends Error {}
+export class ToolFailure extends Error {
+  readonly reason: CallFailure;
+
+  constructor(message: string, reason: CallFailure = {}) {
+    super(message);
+    this.reason = reason;
+  }
+}
 
 /** Infers the type of the input from its schema. */
 export const defineTool = <Input>(tool: AgentTool<Input>): AgentTool => tool;

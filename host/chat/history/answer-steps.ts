@@ -18,7 +18,8 @@ export interface ResultStep {
   id: string;
   tool: string;
   output: string;
-  hasFailed?: true;
+  /** Absent for a success. */
+  failure?: "failed" | "was not run";
 }
 
 /** What an answer thought, said and did, in its order. */
@@ -43,8 +44,11 @@ export function readAnswerSteps(answer: string): AnswerStep[] {
     const call = readCall(attributes);
     if (kind === "call") steps.push({ type: "call", ...call, input: readInput(body) });
     else {
-      const failure = attributes.includes(' is-error="true"') && ({ hasFailed: true } as const);
-      steps.push({ type: "result", ...call, output: decodeXmlText(body), ...failure });
+      const failure = attributes.includes(' was-refused="true"')
+        ? "was not run"
+        : attributes.includes(' is-error="true"') && "failed";
+      const output = decodeXmlText(body);
+      steps.push({ type: "result", ...call, output, ...(failure && { failure }) });
     }
   }
   return [...steps, ...readProse(answer.slice(end))];

@@ -133,12 +133,12 @@ export const nameRevisionBefore = (
     ? [`The revision before your last answer, for git_restore_file: before-${requestId}`]
     : [];
 
-function tell({ tool, input }: CallStep, { output, hasFailed }: ResultStep): string {
+function tell({ tool, input }: CallStep, { output, failure }: ResultStep): string {
   const text = tool === "planning_questionnaire" ? `${JSON.stringify(input)} ${output}` : output;
   const { file_path: path } = input;
   // Some failures don't name what they are about.
-  const failed = hasFailed ? `${tool}${typeof path === "string" ? ` ${path}` : ""} failed: ` : "";
-  return failed + cutOutcome(text.trim());
+  const start = failure ? `${tool}${typeof path === "string" ? ` ${path}` : ""} ${failure}: ` : "";
+  return start + cutOutcome(text.trim());
 }
 
 function shorten({ tool, output }: ResultStep): string {

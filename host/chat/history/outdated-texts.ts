@@ -26,7 +26,7 @@ export function findOutdatedTexts(
       const path = toFileKey(input.file_path);
       const holdsText = tool === "read_file" || tool === "write_file" || tool === "search_replace";
       if (holdsText && renewed.has(path)) outdated.add(step);
-      else if (result.hasFailed) continue;
+      else if (result.failure) continue;
       else if (tool === "rename_file" && renewed.has(toFileKey(input.to)))
         renewed.add(toFileKey(input.from));
       else if (tool === "delete_file" || (holdsText && (isWhole(step, result) || !hasTool(tool))))

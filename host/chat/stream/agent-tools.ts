@@ -25,6 +25,13 @@ export interface ToolImage {
   mediaType: string;
 }
 
+export interface CallFailure {
+  /** Of a command that ran. */
+  exitCode?: number | undefined;
+  /** The user or one of his rules kept the call from running, which is no fault. */
+  wasRefused?: true;
+}
+
 /** The running turn, as its tools see it. */
 export interface TurnToolContext {
   appId: number;
@@ -58,8 +65,8 @@ export interface TurnToolContext {
   onTodosUpdate(todos: AgentTodo[]): void;
   /** Files of the app changed, so the preview is reloaded after the turn. */
   onFilesChanged(): void;
-  /** The result of this call reports a failure in words, and its card must not show a success. */
-  onToolCallFailed(toolCallId: string): void;
+  /** The result of this call says in words why it is no success, and its card must not show one. */
+  onToolCallFailed(toolCallId: string, reason: CallFailure): void;
   /** A tool has called a model of its own; the tokens are added to those of the turn. */
   onTokensUsed(tokens: TokenCounts): void;
   /** Both wait for the user, and end with the turn's abort signal when they are given none. */

@@ -5,6 +5,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { toolOutputOf } from "#host/models/text-stream.ts";
 import { ModelMarkup } from "../response-tags/model-markup.ts";
 import { sanitizeMcpResult } from "../tool-results/sanitize-mcp-result.ts";
+import type { CallFailure } from "./agent-tools.ts";
 import type { StreamedAnswer } from "./streamed-answer.ts";
 
 export type ModelStreamPart = TextStreamPart<ToolSet>;
@@ -15,7 +16,7 @@ type WrittenAnswer = Pick<StreamedAnswer, "append" | "replaceEnd">;
 export class ResponseWriter {
   readonly markup: ModelMarkup;
   readonly #answer: WrittenAnswer;
-  readonly #failedCallIds = new Set<string>();
+  readonly #failures = new Map<string, CallFailure>();
   #isReasoning = false;
   #beginsParagraph = false;
   readonly #openCalls = new Set<string>();
@@ -36,8 +37,9 @@ export class ResponseWriter {
     } else if (part.type === "tool-result" || part.type === "tool-error") {
       this.#openCalls.delete(part.toolCallId);
       // Forgotten at once: some providers use an id again in the next step.
-      const wasMarked = this.#failedCallIds.delete(part.toolCallId);
-      this.#writeTags(formatToolResult(part, wasMarked || part.type === "tool-error"));
+      const failure = part.type === "tool-error" ? {} : this.#failures.get(part.toolCallId);
+      this.#failures.delete(part.toolCallId);
+      this.#writeTags(formatToolResult(part, failure));
     }
   }
 
@@ -48,8 +50,8 @@ export class ResponseWriter {
   }
 
   /** For a tool that returns its failure as a result. Call it before the tool returns. */
-  markFailed(toolCallId: string): void {
-    this.#failedCallIds.add(toolCallId);
+  markFailed(toolCallId: string, reason: CallFailure): void {
+    this.#failures.set(toolCallId, reason);
   }
 
   /** The stream of one model call is over. */
@@ -109,9 +111,17 @@ function formatToolCall(call: PartOf<"tool-call">): string {
   return `<velkrin-studio-mcp-tool-call${attributes}>\n${input}\n</velkrin-studio-mcp-tool-call>\n`;
 }
 
-function formatToolResult(part: PartOf<"tool-result" | "tool-error">, isError: boolean): string {
+function formatToolResult(
+  part: PartOf<"tool-result" | "tool-error">,
+  failure: CallFailure | undefined,
+): string {
   const { serialized } = sanitizeMcpResult(toolOutputOf(part));
-  const attributes = { ...toolAttributes(part), "is-error": isError ? "true" : undefined };
+  const attributes = {
+    ...toolAttributes(part),
+    "is-error": failure && !failure.wasRefused ? "true" : undefined,
+    "was-refused": failure?.wasRefused && "true",
+    "exit-code": failure?.exitCode?.toString(),
+  };
   return `${formatResponseTag("mcp-tool-result", attributes, `\n${serialized}\n`)}\n`;
 }
 

@@ -66,6 +66,25 @@ test("tool calls become tags that nothing in them can break out of", () => {
 <think>Oh</think>`);
 });
 
+test("a result says whether its call failed, with which code, or was not run", () => {
+  const { answer } = startAnswer();
+  const writer = new ResponseWriter(answer);
+  for (const reason of [{ exitCode: 1 }, { wasRefused: true as const }, undefined]) {
+    if (reason) writer.markFailed("1", reason);
+    writer.write({
+      type: "tool-result",
+      toolName: "run",
+      toolCallId: "1",
+      output: "",
+    } as ModelStreamPart);
+  }
+  expect(answer.close().match(/(?<=call-id="1").*(?=>)/g)).toEqual([
+    ' is-error="true" exit-code="1"',
+    ' was-refused="true"',
+    "",
+  ]);
+});
+
 test("text items are paragraphs, and a file that is being written takes in nothing else", () => {
   const { answer } = startAnswer();
   const writer = new ResponseWriter(answer);

@@ -5,7 +5,7 @@ import { CodeBlock } from "#ui/kit/code-block.tsx";
 import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { readableBlocks, subjectOfCall } from "./tool-data.ts";
-import type { CardInput, CardState } from "./frame/card-input.ts";
+import type { CallState, CardInput } from "./frame/card-input.ts";
 import {
   ToolCardLines,
   ToolCardNote,
@@ -28,7 +28,7 @@ export interface ToolCallInput {
   /** The call's arguments, as JSON. */
   content: string;
   /** Absent for a call without an id, which no result can be paired with. */
-  outcome?: { state: CardState; resultContent?: string; isError: boolean };
+  outcome?: { state: CallState; resultContent?: string; isError: boolean; exitCode?: string };
 }
 
 export function McpToolCallCard({ properties, content, outcome }: ToolCallInput) {
@@ -36,6 +36,11 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
   const fold = useFold();
   const reason = properties["auto-approved-reason"];
   const subject = useMemo(() => subjectOfCall(content), [content]);
+  const describeFailure = () => {
+    if (!outcome?.isError) return t("transcript.cards.noResult");
+    const { exitCode } = outcome;
+    return exitCode ? t("transcript.cards.exitCode", { exitCode }) : t("transcript.cards.failed");
+  };
   return (
     <ToolCard state={outcome?.state} fold={fold}>
       <ToolCardHeader
@@ -44,9 +49,8 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
           <ToolCardStatus
             pending={t("transcript.cards.running")}
             finished=""
-            aborted={
-              outcome?.isError ? t("transcript.cards.failed") : t("transcript.cards.noResult")
-            }
+            refused={t("transcript.cards.notRun")}
+            aborted={describeFailure()}
           />
         }
       >

@@ -24,6 +24,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
   const running = states.filter((state) => state === "pending").length;
   const runningCall = calls[states.lastIndexOf("pending")]?.call;
   const failed = states.filter((state) => state === "aborted").length;
+  const refused = states.filter((state) => state === "refused").length;
   return (
     <Card data-testid="tool-activity-group" className="text-ui">
       <button
@@ -47,7 +48,10 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
         {failed > 0 && (
           <Status variant="danger">{t("transcript.message.failed", { failed })}</Status>
         )}
-        {running + failed === 0 && (
+        {refused > 0 && (
+          <Status variant="off">{t("transcript.message.refused", { refused })}</Status>
+        )}
+        {running + failed + refused === 0 && (
           <Status variant="ok">{t("transcript.message.completed")}</Status>
         )}
         <Chevron open={isOpen} />
@@ -85,7 +89,12 @@ const McpToolActivityCard = memo(function McpToolActivityCard({
 }: ToolCall & { isStreaming: boolean }) {
   const state = toolCallState({ call, result }, isStreaming);
   const outcome = state
-    ? { state, resultContent: result?.content, isError: isErrorResult(result) }
+    ? {
+        state,
+        resultContent: result?.content,
+        isError: isErrorResult(result),
+        exitCode: result?.attributes["exit-code"],
+      }
     : undefined;
   return <ToolCallCard properties={call.attributes} content={call.content} outcome={outcome} />;
 });

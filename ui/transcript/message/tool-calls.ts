@@ -1,5 +1,5 @@
 import type { CustomTagBlock, MessageBlock } from "#bridge/shared/response-tags/parser.ts";
-import type { CardState } from "../cards/frame/card-input.ts";
+import type { CallState } from "../cards/frame/card-input.ts";
 
 export interface ToolCall {
   call: CustomTagBlock;
@@ -33,8 +33,9 @@ export function pairToolCalls(blocks: readonly MessageBlock[]) {
 export const isErrorResult = (result?: CustomTagBlock) => result?.attributes["is-error"] === "true";
 
 /** Null for a call without an id, whose result cannot be known. */
-export function toolCallState({ call, result }: ToolCall, isStreaming: boolean): CardState | null {
+export function toolCallState({ call, result }: ToolCall, isStreaming: boolean): CallState | null {
   if (!callIdOf(call)) return null;
+  if (result?.attributes["was-refused"] === "true") return "refused";
   if (result) return isErrorResult(result) ? "aborted" : "finished";
   return isStreaming ? "pending" : "aborted";
 }

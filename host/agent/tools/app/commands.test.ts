@@ -47,6 +47,7 @@ test("a command runs after the user's yes, and holds nothing while it waits for 
     inputPreview: expect.stringContaining('"timeoutSeconds": 1800'),
   });
   expect(await result).toBe(`Command exited with code 3.\n${app.folder}\noops`);
+  expect(turn.onToolCallFailed).toHaveBeenCalledWith("execute_command", { exitCode: 3 });
 });
 
 test.each([
@@ -59,6 +60,7 @@ test.each([
   await turn.nextRequest(how === "declined" ? answer("decline") : undefined);
   if (how === "cancelled") turn.cancel();
   expect(await result).toBe(message);
+  expect(turn.onToolCallFailed).toHaveBeenCalledWith("execute_command", { wasRefused: true });
   expect(existsSync(join(app.folder, "ran"))).toBe(false);
 });
 

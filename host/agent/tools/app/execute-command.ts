@@ -61,7 +61,9 @@ export const executeCommandTool = defineTool({
         "[The first lines are left out. Write the output to a file to read them, or filter it.]",
     );
     const report = [end, shown].filter(Boolean).join("\n");
-    if (result.timedOut || result.aborted) throw new ToolFailure(report);
+    const { code, timedOut, aborted } = result;
+    if (code !== 0 || timedOut || aborted)
+      throw new ToolFailure(report, { exitCode: code ?? undefined });
     return report;
   },
 });

@@ -2,6 +2,9 @@ import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 
 export type CardState = "pending" | "finished" | "aborted" | "error" | "warning";
 
+/** A call that the user or one of his rules kept from running has neither succeeded nor failed. */
+export type CallState = CardState | "refused";
+
 /** What every card receives of its tag. */
 export interface CardInput {
   /** The tag's attributes, under their own names. */

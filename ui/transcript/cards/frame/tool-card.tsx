@@ -15,12 +15,12 @@ import { Status } from "#ui/kit/status.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import type { CardState } from "./card-input.ts";
+import type { CallState } from "./card-input.ts";
 import type { Fold } from "./use-fold.ts";
 
 interface CardLook {
   accentColor: Hue;
-  state?: CardState;
+  state?: CallState;
   /** Gives the card a chevron, and lets a click on it open and close its body. */
   fold?: Fold;
 }
@@ -118,10 +118,11 @@ const statusVariants = {
   warning: "warn",
   aborted: "danger",
   error: "danger",
+  refused: "off",
 } as const;
 
 /** What a card says about its states. */
-export type CardLabels = Partial<Record<CardState, string | Phrase>>;
+export type CardLabels = Partial<Record<CallState, string | Phrase>>;
 
 /** Shows the card's state if that has a label here; an empty label shows the icon alone. */
 export function ToolCardStatus(labels: CardLabels) {
