@@ -70,15 +70,10 @@ export async function recordIgnoredBuilds({
 }): Promise<{ allowedPackages: string[]; deniedBuilds: IgnoredBuild[] }> {
   try {
     const names = ignoredBuilds.map(({ packageName }) => packageName);
-    const { changed, allowedPackages, deniedPackages } = await rewriteWorkspaceFile(appPath, names);
+    const { allowedPackages, deniedPackages } = await decideInWorkspaceFile(appPath, names);
     const deniedBuilds = ignoredBuilds.filter(({ packageName }) =>
       deniedPackages.includes(packageName),
     );
-    const what = deniedPackages.length > 0 ? "record denied" : "approve";
-    if (changed)
-      await commitFiles(appPath, [workspaceFile], `${what} pnpm dependency builds`).catch(
-        (error: unknown) => log.warn("Failed to commit pnpm allowBuilds config:", error),
-      );
     const packages = deniedBuilds.map(({ packageSpec }) => packageSpec);
     if (packages.length > 0) sendTelemetryEvent("pnpm:build-auto-denied", { packages, source });
     return { allowedPackages, deniedBuilds };
@@ -88,19 +83,22 @@ export async function recordIgnoredBuilds({
   }
 }
 
-function rewriteWorkspaceFile(appPath: string, names: string[]) {
+/** The commit belongs to it: else it would hold the next decisions, too, under its own message. */
+function decideInWorkspaceFile(appPath: string, names: string[]) {
   return withKeyedLock(join(appPath, workspaceFile), async () => {
     // Before reading: the file may change while the service takes its time.
     const listed = await listedPackages();
     const before = (await readProjectText(appPath, workspaceFile)) ?? "";
     const edit = decideBuilds(before, listed, names);
-    const changed = edit.content !== before;
-    if (changed) {
-      await appOperationCoordinator.claimFiles(() =>
-        writeProjectFile(appPath, workspaceFile, edit.content),
-      );
-    }
-    return { ...edit, changed };
+    if (edit.content === before) return edit;
+    await appOperationCoordinator.claimFiles(() =>
+      writeProjectFile(appPath, workspaceFile, edit.content),
+    );
+    const what = edit.deniedPackages.length > 0 ? "record denied" : "approve";
+    await commitFiles(appPath, [workspaceFile], `${what} pnpm dependency builds`).catch(
+      (error: unknown) => log.warn("Failed to commit pnpm allowBuilds config:", error),
+    );
+    return edit;
   });
 }
 

@@ -38,20 +38,20 @@ export function usePlanSelection(root: HTMLElement, annotations: readonly PlanAn
   useEffect(() => {
     let frame = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const schedule = () => {
+    const onMouseUp = ({ target }: MouseEvent) => {
+      if (markAround(target)) return;
       // Or the timer would evaluate the same selection again, after the user has begun to act on it.
       clearTimeout(timer);
       cancelAnimationFrame(frame);
+      // A click on selected text only removes the selection after this event.
       frame = requestAnimationFrame(() => evaluate());
-    };
-    const onMouseUp = ({ target }: MouseEvent) => {
-      if (!markAround(target)) schedule();
     };
     const onSelectionChange = () => {
       clearTimeout(timer);
       timer = setTimeout(() => {
         const range = selectedRange(root);
-        if (range?.toString().trim() && root.contains(range.commonAncestorContainer)) schedule();
+        // At once: a moment later, the selection may be in the comment that the user has begun.
+        if (range?.toString().trim() && root.contains(range.commonAncestorContainer)) evaluate();
       }, restMs);
     };
     root.addEventListener("mouseup", onMouseUp);
