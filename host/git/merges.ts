@@ -16,7 +16,7 @@ import { assertSparesIgnored } from "./ignored-files.ts";
 import { couldNotSign, makeOwnCommit, unsigned, withoutHooks } from "./own-commits.ts";
 import { gitLeaveVersion } from "./older-version.ts";
 import { type KeepFiles, unstagePaths } from "./put-back.ts";
-import { gitCurrentBranch, gitKeepStrayCommits } from "./refs.ts";
+import { assertNothingInTheWay, gitCurrentBranch, gitKeepStrayCommits, tryMove } from "./refs.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
 
 interface Repository {
@@ -78,7 +78,8 @@ export async function gitMerge({
   await putBackBuildPolicy(path);
   // Git refuses to merge while anything is staged, and editors stage what they save.
   await runGitChecked(["reset", "--quiet"], path, "Failed to unstage files");
-  const args = await commitAuthorArgs(["merge", "--ff", safeRef(branch)]);
+  await assertSparesChanges(path, branch);
+  const args = await commitAuthorArgs(["merge", "--ff", "--no-autostash", safeRef(branch)]);
   const failure =
     during === "pull" ? "Failed to pull from remote" : `Failed to merge branch ${branch}`;
   try {
@@ -90,6 +91,18 @@ export async function gitMerge({
     await gitConcludeMerge({ path });
     if (isMergeInProgress({ path })) throw conflict;
   }
+}
+
+/**
+ * Refuses a merge into files with uncommitted changes. Git itself would refuse only after a reset of all
+ * files, which loses what is saved in that moment. Older versions of it don't: they lack `merge-tree`.
+ */
+async function assertSparesChanges(path: string, branch: string): Promise<void> {
+  const merged = await runGit(["merge-tree", "--write-tree", "HEAD", safeRef(branch)], path);
+  const [tree] = /^\w+/.exec(merged.stdout) ?? [];
+  if (!tree) return;
+  const move = ["read-tree", "-m", "-u", "--dry-run", "HEAD", tree];
+  assertNothingInTheWay(await tryMove(path, move, "Failed to prepare the merge"));
 }
 
 /** Commits a merge that is in progress and has no conflicts left. */
@@ -163,7 +176,8 @@ export async function gitRebaseContinue({ path }: Repository): Promise<void> {
 }
 
 async function rebase(path: string, step: string, message: string): Promise<void> {
-  const args = await commitAuthorArgs([...withoutHooks, "rebase"]);
+  const safe = [...withoutHooks, "-c", "rebase.autoStash=false"];
+  const args = await commitAuthorArgs([...safe, "rebase"]);
   try {
     await runGitChecked([...args, step], path, message);
   } catch (error) {

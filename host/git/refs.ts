@@ -119,7 +119,8 @@ export async function tryMove(
   await putBackBuildPolicy(path);
   const result = await runGit(args, path);
   if (result.exitCode === 0 || (await isDone())) return [];
-  const files = Array.from(result.stderr.matchAll(/^\t(.+)$/gm), ([, file = ""]) => file);
+  const named = /^\t(.+)$|^error: (?:Entry|Untracked working tree file) '(.+)' (?:not|would) /gm;
+  const files = Array.from(result.stderr.matchAll(named), ([, one, other]) => one ?? other ?? "");
   if (files.length > 0) return [...new Set(files)];
   throw new VelkrinStudioError(`${failure}. ${detailOf(result)}`, ErrorKind.External);
 }

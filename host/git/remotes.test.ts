@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import * as git from "./index.ts";
@@ -214,4 +214,20 @@ it("refuses to replace ignored files by those of a colleague", async () => {
     "ignores here: data.json",
   );
   expect(app.read("data.json")).toBe("[2]");
+});
+
+it("does not touch any file when a merge would replace uncommitted changes", async () => {
+  const { path } = app;
+  await diverge();
+  app.git("config", "--global", "merge.autoStash", "true");
+  await git.gitFetchBranch({ path, branch: "main" });
+  const merge = () => git.gitMergeFetched({ path });
+  for (const file of ["é.txt", "theirs.txt"]) {
+    app.write({ [file]: "mine\n" });
+    const { mtimeMs, ino } = statSync(join(path, file));
+    await expect(merge()).rejects.toThrow(`changes in ${file} would be overwritten`);
+    expect(statSync(join(path, file))).toMatchObject({ mtimeMs, ino });
+    rmSync(join(path, file));
+    app.git("checkout", "--", ".");
+  }
 });

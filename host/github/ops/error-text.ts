@@ -52,7 +52,7 @@ const knownFailures: [pattern: RegExp, text: string][] = [
     "This app and the branch on GitHub have no history in common. Connect to another branch, or import the repository as a new app.",
   ],
   [
-    /would be overwritten/,
+    /would be overwritten by/,
     "Your uncommitted changes would be overwritten. Commit or discard them and try again.",
   ],
   [/could not apply/, "The rebase stopped at a conflict."],
