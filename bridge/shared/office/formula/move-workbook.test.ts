@@ -58,3 +58,22 @@ test.each([
     expect(textsOf(workbook[0]!.grid, 3, 3).flat()).toContain(formula);
   },
 );
+
+test.each([
+  ["last", { at: 3 }, ["=SUM($B$2:$B$4)", "=SUM(B$2:B3)", "=SUM(B2:B4)", "=SUM(B2:B4)"]],
+  ["first", { at: 1 }, ["=SUM($B$2:$B$4)", "=SUM(B$2:B4)", "=SUM(B2:B4)", "=SUM(B2:B4)"]],
+])("all that reads a list takes in its new %s row", (_, { at }, expected) => {
+  const list = sheetOf([
+    ["Name", "Cost"],
+    ["Rent", "900", "=SUM($B$2:$B$3)"],
+    ["Food", "400", "=SUM(B$2:B3)"],
+    ["Total", "=SUM(B2:B3)"],
+  ]);
+  const other = sheetOf([["=SUM(Sheet1!B2:B3)"]], "Other");
+  const move = { axis: "row", at, count: 1 } as const;
+  const { workbook } = moveWorkbook(openWorkbook([list, other]), 0, move, 1);
+  const formulas = workbook
+    .flatMap(({ grid }) => grid.flat())
+    .flatMap(({ text }) => (text.startsWith("=") ? [text.replace("Sheet1!", "")] : []));
+  expect(formulas).toEqual(expected);
+});

@@ -1,9 +1,16 @@
 import { formulasOfRow, withDependents, type WorkbookPosition } from "./affected-cells.ts";
-import { moveFormula, type SheetMove } from "./moves.ts";
-import { type ComputedWorkbook, recompute } from "./recalculate.ts";
+import { isTotalAt, moveFormula, type SheetMove } from "./moves.ts";
+import { type ComputedWorkbook, recompute, type WorkbookValues } from "./recalculate.ts";
 import { findInputs } from "./references.ts";
 import { changeReferences } from "./cell-values.ts";
-import { blankCell, cellAt, formulaIn, type SheetCell, sheetIndexes } from "./sheet.ts";
+import {
+  blankCell,
+  cellAt,
+  formulaIn,
+  type SheetCell,
+  sheetIndexes,
+  type SheetModel,
+} from "./sheet.ts";
 
 /** Inserts rows or columns of one item into a table, or deletes them. */
 export function moveItems<Item>(
@@ -29,6 +36,31 @@ const sizesOf = (formula: string) =>
     .references.map(({ range }) => [range.maxRow - range.minRow, range.maxCol - range.minCol])
     .join(" ");
 
+/** Which list the inserted lines belong to: that of the total after them, or that of the header before. */
+function findList(
+  sheet: SheetModel | undefined,
+  values: WorkbookValues,
+  { axis, at, count }: SheetMove,
+): SheetMove["joins"] {
+  if (!sheet || count <= 0) return undefined;
+  const isTotal = sheet.grid.some((cells, row) =>
+    formulasOfRow(cells).some(
+      ({ col }) =>
+        (axis === "row" ? row : col) === at &&
+        isTotalAt(formulaIn(cells[col] ?? blankCell), axis, at),
+    ),
+  );
+  if (isTotal) return "before";
+  const grid = values.get(sheet.id) ?? [];
+  const lineAt = (line: number) =>
+    axis === "row" ? (grid[line] ?? []) : grid.map((cells) => cells[line] ?? null);
+  const [header, first] = [lineAt(at - 1), lineAt(at)].map((line) => ({
+    hasText: line.some((value) => typeof value === "string" && value !== ""),
+    hasNumber: line.some((value) => typeof value === "number"),
+  }));
+  return header?.hasText && !header.hasNumber && first?.hasNumber ? "after" : undefined;
+}
+
 /**
  * Inserts or deletes rows or columns of a sheet. All formulas follow, and keep their results unless
  * their ranges grew or shrank. New cells look like those of the row or column `like`.
@@ -36,10 +68,12 @@ const sizesOf = (formula: string) =>
 export function moveWorkbook(
   { workbook, values }: ComputedWorkbook,
   index: number,
-  move: SheetMove,
+  asked: SheetMove,
   like: number,
 ): ComputedWorkbook {
   const indexes = sheetIndexes(workbook);
+  const joins = asked.joins ?? findList(workbook[index], values, asked);
+  const move = joins ? { ...asked, joins } : asked;
   const resized = new Set<SheetCell>();
   const moved = workbook.map((sheet, position) => {
     const isOwn = position === index;

@@ -10,6 +10,11 @@ export interface SheetMove {
    * notes and links go with them; the editor moves the cells, and ranges stay.
    */
   order?: readonly number[];
+  /**
+   * The list that the inserted lines belong to ends right before them, or begins right after them.
+   * Ranges that end or begin there take them in.
+   */
+  joins?: "before" | "after";
 }
 
 /** First and last of some rows or columns. */
@@ -49,24 +54,48 @@ function runsAcross({ from, to = from }: Reference, axis: SheetMove["axis"]): bo
   return from[axis]?.at === to[axis]?.at && !isOneCell;
 }
 
+/** Whether the range has a last line, and this one is right after it, as a total is. */
+const endsBefore = (reference: Reference, axis: SheetMove["axis"], at: number): boolean =>
+  reference.to !== undefined &&
+  Math.max(reference.from[axis]?.at ?? 0, reference.to[axis]?.at ?? Infinity) === at - 1 &&
+  !runsAcross(reference, axis);
+
+/** Whether the formula adds up a list that ends right before this line. */
+export function isTotalAt(formula: string, axis: SheetMove["axis"], at: number): boolean {
+  let isTotal = false;
+  rewriteReferences(formula, (reference) => {
+    isTotal ||= reference.prefix === "" && endsBefore(reference, axis, at);
+    return reference;
+  });
+  return isTotal;
+}
+
 /**
- * `ownLine` is the row or column of the formula itself. A total right after its range takes in what is
- * inserted between the two, as whoever adds a last row to a table expects.
+ * Whether the range takes in what is inserted at its edge. One in the last line of a list that ends with
+ * this line is a running total, and stays one. `ownLine` is the row or column of the formula itself.
  */
+function takesIn(reference: Reference, { axis, at, joins }: SheetMove, ownLine?: number): boolean {
+  const { from, to } = reference;
+  if (joins === "before")
+    return endsBefore(reference, axis, at) && (ownLine !== at - 1 || to?.[axis]?.mark === "$");
+  const first = Math.min(from[axis]?.at ?? 0, to?.[axis]?.at ?? 0);
+  return joins === "after" && to !== undefined && first === at && !runsAcross(reference, axis);
+}
+
 function moveReference(
   reference: Reference,
   move: SheetMove,
   ownLine?: number,
 ): Reference | undefined {
-  const { axis, at, count } = move;
+  const { axis, count } = move;
   const { from, to } = reference;
   const [first, last] = [from[axis], (to ?? from)[axis]];
   if (!first || !last) return reference;
   const isReversed = first.at > last.at;
   const span: Span = isReversed ? [last.at, first.at] : [first.at, last.at];
-  const isBeforeTotal =
-    to && count > 0 && ownLine === at && span[1] === at - 1 && !runsAcross(reference, axis);
-  const moved = isBeforeTotal ? ([span[0], span[1] + count] as const) : moveSpanOnce(span, move);
+  const moved = takesIn(reference, move, ownLine)
+    ? ([span[0], span[1] + count] as const)
+    : moveSpanOnce(span, move);
   if (!moved) return undefined;
   if (moved[0] === span[0] && moved[1] === span[1]) return reference;
   const [newFirst, newLast] = isReversed ? [moved[1], moved[0]] : moved;

@@ -145,6 +145,7 @@ test.each([
     changes: [
       { find: "beträgt 1.450,00 € **im Monat**", replace: "beträgt 1.500,00 € **im Monat**" },
       { after_row: "Notdienst", cells: ["Anfahrt", "2", "45,00 €"] },
+      { find: "| Notdienst | 1 |", replace: "| Notdienst | 3 |" },
       { delete_row: "Ersatzteile" },
       { find: "30. September", replace: "31. Oktober" },
     ],
@@ -152,7 +153,7 @@ test.each([
     texts: [
       // The blank before the currency is still one that no line breaks at.
       "1.500,00\u00a0€ **im Monat.**",
-      "| Notdienst | 1 | 250,00 € |\n| Anfahrt | 2 | 45,00 € |\n\n",
+      "| Notdienst | 3 | 250,00 € |\n| Anfahrt | 2 | 45,00 € |\n\n",
       "Kündigung bis 31. Oktober.",
     ],
   },
@@ -165,6 +166,8 @@ test.each([
       { sheet: "hinweise", cell: "A1", value: "Für alle" },
     ],
     parts: [
+      // It shows the new row, too.
+      "xl/charts/chart1.xml",
       "xl/drawings/drawing1.xml",
       "xl/workbook.xml",
       "xl/worksheets/sheet1.xml",

@@ -11,6 +11,7 @@ import type {
   SlideElement,
   TextParagraph,
 } from "#bridge/shared/office/presentation-tree.ts";
+import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { findDecimalSign, readTypedText } from "#bridge/shared/office/typed-text.ts";
 import type { SheetCell, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import type { ChangeParagraphs } from "./replace-text.ts";
@@ -19,7 +20,10 @@ const textOfRuns = (runs: readonly ({ text: string } | string)[] = []) =>
   runs.map((run) => (typeof run === "string" ? run : run.text)).join("");
 
 /** Returns the list itself when nothing in it was changed. */
-function changeEach<Item>(items: readonly Item[], change: (item: Item) => Item): Item[] {
+function changeEach<Item>(
+  items: readonly Item[],
+  change: (item: Item, index: number) => Item,
+): Item[] {
   const changed = items.map(change);
   return changed.every((item, index) => item === items[index]) ? (items as Item[]) : changed;
 }
@@ -80,8 +84,10 @@ function changeBlocks(blocks: DocumentBlock[], change: ChangeParagraphs): Docume
       continue;
     }
     const rows = changeEach(block.table.rows, (row) => {
-      const cells = changeEach(row.cells, (cell) => {
-        const children = changeBlocks(cell.children, change);
+      const texts = row.cells.map((cell) => officeTextLines(cell.children).join("\n"));
+      const changes = change.inRow?.(texts);
+      const cells = changeEach(row.cells, (cell, index) => {
+        const children = changeBlocks(cell.children, changes?.[index] ?? change);
         return children === cell.children ? cell : { ...cell, children };
       });
       return cells === row.cells ? row : { ...row, cells };
@@ -115,8 +121,9 @@ const changeLines = (text: string, change: ChangeParagraphs) =>
 function changeElement(element: SlideElement, change: ChangeParagraphs): SlideElement {
   if ("table" in element) {
     const rows = changeEach(element.table.rows, (row) => {
-      const cells = changeEach(row.cells, (cell) => {
-        const text = changeLines(cell.text, change);
+      const changes = change.inRow?.(row.cells.map(({ text }) => text));
+      const cells = changeEach(row.cells, (cell, index) => {
+        const text = changeLines(cell.text, changes?.[index] ?? change);
         return text === cell.text ? cell : { ...cell, text };
       });
       return cells === row.cells ? row : { ...row, cells };

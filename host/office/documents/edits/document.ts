@@ -5,7 +5,7 @@ import type {
   TableCell,
   TableRow,
 } from "#bridge/shared/office/document-tree.ts";
-import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { changeDocumentTexts } from "./change-texts.ts";
 import { looseMatcher, withoutMarkdown } from "./find-text.ts";
 import { replaceOnce } from "./replace-once.ts";
@@ -63,7 +63,7 @@ function changeRow(
         return { other: { ...block.other, blocks: changeTables(block.other.blocks) } };
       if (!("table" in block)) return block;
       const rows = block.table.rows.flatMap((row) => {
-        const text = row.cells.map((cell) => collectOfficeText(cell.children).join("")).join(" ");
+        const text = row.cells.map((cell) => officeTextLines(cell.children).join(" ")).join(" ");
         if (text.search(matcher) < 0) return row;
         count++;
         return change(row);

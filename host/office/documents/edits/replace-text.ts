@@ -11,8 +11,12 @@ export interface ChangedParagraph {
   from: number;
 }
 
-/** Changes the texts of neighbouring paragraphs; undefined leaves them as they are. */
-export type ChangeParagraphs = (texts: readonly string[]) => ChangedParagraph[] | undefined;
+export interface ChangeParagraphs {
+  /** Changes the texts of neighbouring paragraphs; undefined leaves them as they are. */
+  (texts: readonly string[]): ChangedParagraph[] | undefined;
+  /** For each cell of a table row its own change, where the row has one. */
+  inRow?(cells: readonly string[]): ChangeParagraphs[] | undefined;
+}
 
 /**
  * Replaces a text in paragraphs that follow each other, as an editor does with a selection: the text may

@@ -2,6 +2,7 @@
 import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
+import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import {
   type ComputedWorkbook,
   computeWorkbook,
@@ -87,8 +88,13 @@ function insertRow(computed: ComputedWorkbook, index: number, row: number, cells
   const hasNumber = (at: number) =>
     computed.values.get(sheet.id)?.[at]?.some((value) => typeof value === "number");
   // The first row below a header is no header.
-  const like = hasNumber(above) || !hasNumber(row) ? rowIn(sheet, row) : row;
-  const moved = moveWorkbook(computed, index, { axis: "row", at: row, count: 1 }, like);
+  const isFirst = !hasNumber(above) && hasNumber(row);
+  const like = isFirst ? row : rowIn(sheet, row);
+  const isTotal = cells.some(
+    (value) => typeof value === "string" && isFormulaText(value) && isTotalAt(value, "row", row),
+  );
+  const joins = isFirst || isTotal ? undefined : "before";
+  const moved = moveWorkbook(computed, index, { axis: "row", at: row, count: 1, joins }, like);
   const grid = moved.workbook[index]?.grid ?? [];
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
     const value = cells[col] ?? null;

@@ -101,7 +101,9 @@ function moveElement(element: XmlElement, moves: Moves): string {
     const ranges = attributes[key];
     if (ranges === undefined) continue;
     const isOwned = ownedByCell.has(name) && isOneCell(ranges);
-    const moved = isOwned ? moveCell(ranges, moves) : moveRanges(ranges, moves);
+    // A rule is for a whole list, but no merge and no array formula may cover an inserted cell.
+    const joined = key === "sqref" ? moves : moves.map((move) => ({ ...move, joins: undefined }));
+    const moved = isOwned ? moveCell(ranges, moves) : moveRanges(ranges, joined);
     // A merge of a single cell is none.
     const isGone = moved === "" || (name === "mergeCell" && isOneCell(moved));
     if (isGone && !alwaysKept.has(name)) return "";
