@@ -41,6 +41,8 @@ const inEveryRun: Setting[] = [
   ["protocol.ext.allow", "never"],
   // It would refuse to save files before they have our line endings.
   ["core.safecrlf", "false"],
+  // It would wait for the disk after each new file, and not once for all.
+  ["core.fsyncMethod", "batch"],
   // What we read, whatever the user wants to see in a terminal.
   ["status.showUntrackedFiles", "normal"],
   ["i18n.logOutputEncoding", "UTF-8"],

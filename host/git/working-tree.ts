@@ -149,7 +149,8 @@ export async function gitCommit({
   paths?: string[];
   byUser?: boolean;
 }): Promise<string> {
-  const args = ["commit", "-m", message];
+  // Else git compares all that is new, to print how many lines it has.
+  const args = ["commit", "--quiet", "-m", message];
   if (amend) args.push("--amend");
   // Not by the option, which hooks would inherit: their own patterns would match nothing.
   if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));

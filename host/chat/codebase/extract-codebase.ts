@@ -136,6 +136,17 @@ export async function extractCodebase({
   }
 }
 
+/** About as many tokens as the text for the model has. It reads no file: a project may hold a gigabyte. */
+export async function measureCodebase(
+  appPath: string,
+  chatContext: AppChatContext,
+): Promise<number> {
+  const files = await collectCodebaseFiles(appPath, chatContext);
+  const isRead = ({ path, isIncluded }: SelectedFile) =>
+    isIncluded && showsContents(path) && !isBoilerplate(path);
+  return files.filter(isRead).reduce((sum, { size }) => sum + Math.ceil(size / 4), 0);
+}
+
 function showsContents(path: string): boolean {
   if (path.includes(secretMarker) || isSecretPath(path)) return false;
   return (

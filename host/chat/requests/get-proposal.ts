@@ -3,10 +3,12 @@ import { type ChatProposal, proposalContracts } from "#bridge/contracts/proposal
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { estimateMessagesTokens, getModelContextWindow } from "#host/models/limits.ts";
-import { getCodebaseTokenCount } from "../proposals/codebase-tokens.ts";
+import { parseChatContext } from "../codebase/chat-context.ts";
+import { measureCodebase } from "../codebase/extract-codebase.ts";
 import { actionsSuggestedBy, codeProposalOf } from "../proposals/describe-answer.ts";
 import { waitsForDecision } from "../proposals/waiting-sql.ts";
 
@@ -51,11 +53,11 @@ async function proposalFor(chatId: number, answer: Answer): Promise<ChatProposal
   const changes = answer.approvalState ? undefined : codeProposalOf(answer.content);
   if (changes) return changes;
   const actions = actionsSuggestedBy(answer.content);
-  if (await isLong(chatId, answer)) actions.push({ id: "summarize-in-new-chat" });
+  if (await isLong(chatId)) actions.push({ id: "summarize-in-new-chat" });
   return { type: "action-proposal", actions: [...actions, { id: "keep-going" }] };
 }
 
-async function isLong(chatId: number, answer: Answer): Promise<boolean> {
+async function isLong(chatId: number): Promise<boolean> {
   const chat = db.query.chats
     .findFirst({
       where: eq(chats.id, chatId),
@@ -68,8 +70,11 @@ async function isLong(chatId: number, answer: Answer): Promise<boolean> {
   if (!chat) return false;
   if (chat.messages.length > comfortable.messages) return true;
 
+  const { app } = chat;
   const codebase =
-    chat.app.type === "chat" ? 0 : await getCodebaseTokenCount(chatId, answer, chat.app);
+    app.type === "chat"
+      ? 0
+      : await measureCodebase(resolveAppDirectory(app), parseChatContext(app.chatContext));
   const contextWindow = await getModelContextWindow(
     chat.modelSelection ?? readSettings().selectedModel,
   );
