@@ -38,7 +38,7 @@ export async function benchmarkPairs(): Promise<Figure[]> {
   };
   const addFault = (fault: string) => {
     const { pair, delay, shop } = run!;
-    const how = `after ${delay} ms, ${shop.isClean ? "clean" : "with changes"}`;
+    const how = `after ${delay} ms, ${shop.kind}`;
     faults.push(`${pair.join(" + ")} ${how}: ${fault}`);
     console.log(faults.at(-1));
   };

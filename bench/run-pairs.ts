@@ -14,7 +14,7 @@ import {
   type Shop,
   type ShopRecord,
 } from "./shop.ts";
-import { operations, single } from "./shop-operations.ts";
+import { forChatProjects, operations, single } from "./shop-operations.ts";
 
 export interface PairsOrder {
   home: string;
@@ -46,7 +46,7 @@ const order = JSON.parse(process.argv[2]!) as PairsOrder;
 // At once: after a kill, nothing else is left of this process.
 const report = (message: PairsReport) => writeSync(1, `\n${JSON.stringify(message)}\n`);
 const names = order.chosen ?? Object.keys(operations);
-const pick = () => names[Math.floor(Math.random() * names.length)]!;
+const inChats = names.filter((name) => forChatProjects.has(name));
 
 const host = createTestHost(order.home);
 await host.start();
@@ -57,7 +57,9 @@ if (order.killed) {
   await check(order.killed, true);
 }
 while (Date.now() < order.endsAt) {
-  const shop = await addShop(host, Math.random() < 0.5);
+  const shop = await addShop(host);
+  const suitable = shop.kind === "chat project" && inChats.length > 0 ? inChats : names;
+  const pick = () => suitable[Math.floor(Math.random() * suitable.length)]!;
   const delay = Math.round(Math.random() * maxDelayMs);
   const run: PairsRun = { pair: [pick(), pick()], delay, shop, written: [] };
   report({ type: "run", run });
@@ -97,9 +99,12 @@ function ageLocks(): void {
 }
 
 async function check({ pair, shop, written }: PairsRun, wasKilled: boolean): Promise<void> {
-  const [hasDiscarded, hasDeleted] = ["discard", "delete"].map((name) => pair.includes(name));
-  const isReplaced = hasDiscarded || (pair[0] === pair[1] && single.has(pair[0]));
-  const options = { hasDiscarded: hasDiscarded!, hasDeleted: hasDeleted! };
+  const options = {
+    hasDiscarded: pair.includes("discard"),
+    hasDeleted: pair.includes("delete"),
+    hasCommanded: pair.includes("command anywhere"),
+  };
+  const isReplaced = options.hasDiscarded || (pair[0] === pair[1] && single.has(pair[0]));
   const find = () => findFaults(shop, isReplaced ? [] : written, options);
   const faults = await find();
   faults.push(...(await goOn(host, shop)), ...(await find()));

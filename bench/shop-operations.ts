@@ -14,7 +14,7 @@ import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { processFullResponseActions } from "#host/chat/applier/apply-response.ts";
 import { addAnswer } from "#host/chat/test-support/answers.ts";
 import { claimsOf, performGitHubOp } from "#host/github/ops/operations.ts";
-import { refuse, type Shop } from "./shop.ts";
+import { addAnswerOf, refuse, type Shop } from "./shop.ts";
 
 /** Calls `written` with each text that the user must find afterwards. A refusal throws. */
 type Operation = (
@@ -54,6 +54,14 @@ export const operations: Record<string, Operation> = {
     const script = `sleep 0.2; echo ${token} > ${token}.txt`;
     await call(executeCommandTool, { command: "sh", args: ["-c", script] });
     written(token);
+  },
+  /** Changes files of all kinds, and is undone. */
+  async "command anywhere"({ chatId, requestId, call, preview }, token, written) {
+    const script = `rm -rf ignored new.txt; sleep 0.2; mv later.txt ${token}; echo ${token} > committed.txt`;
+    await call(executeCommandTool, { command: "sh", args: ["-c", script] });
+    const messageId = addAnswerOf(chatId, requestId);
+    refuse(await preview.run({ type: "UNDO", chatId, messageId, overwrite: false }));
+    written("text-ignored");
   },
   async answer({ chatId }, token, written) {
     const text = formatResponseTag("write", { path: `answer/${token}.txt` }, `\n${token}\n`);
@@ -100,7 +108,14 @@ export const operations: Record<string, Operation> = {
 };
 
 /** An app has one list of variables and a chat has one plan, so the later one replaces the other. */
-export const single: ReadonlySet<string> = new Set(["variable", "plan"]);
+export const single: ReadonlySet<string> = new Set(["variable", "plan", "command anywhere"]);
+
+/** The others need versions or a server. */
+export const forChatProjects: ReadonlySet<string> = new Set(
+  "save,save over,move,agent writes,agent copies,command,command anywhere,answer,undo,new chat,delete,kill,power cut".split(
+    ",",
+  ),
+);
 
 /** Enough of them that some fall into the other operation. */
 async function eachOf(

@@ -17,15 +17,19 @@ import { db, messages } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { getAppPort } from "#host/runner/servers/ports.ts";
 import { smallServer } from "#host/runner/test-support/small-server.ts";
-import { commit, openPreview } from "#host/versions/test-support/test-preview.ts";
-import type { TestHost } from "#testing/host.ts";
+import { openPreview } from "#host/versions/test-support/test-preview.ts";
+import { type TestHost, writeFiles } from "#testing/host.ts";
+import { commitAll } from "#testing/repository.ts";
+
+const kinds = ["clean", "changed", "chat project"] as const;
 
 /** What a later host needs to find the app again. */
 export interface ShopRecord {
   appId: number;
   chatId: number;
+  /** Whether it has uncommitted changes. A chat project has no versions. */
+  kind: (typeof kinds)[number];
   firstVersion: string;
-  isClean: boolean;
 }
 
 export type Shop = Awaited<ReturnType<typeof openShop>>;
@@ -45,8 +49,24 @@ const history = `
   git add --all && git commit --quiet -m Later
 `;
 
-/** An app whose committed, uncommitted, untracked and ignored files each hold a text. */
-export async function addShop(host: TestHost, isClean: boolean): Promise<ShopRecord> {
+/** A project whose committed, uncommitted, untracked and ignored files each hold a text. */
+export async function addShop(host: TestHost): Promise<ShopRecord> {
+  const kind = kinds[Math.floor(Math.random() * kinds.length)]!;
+  const { firstVersion, ...app } =
+    kind === "chat project" ? await addDocuments(host) : addCode(host);
+  const chatId = host.addChat(app.id);
+  const requestId = randomUUID();
+  await recordChange({ folder: app.folder, record: requestId }, ["answered.txt"], async () =>
+    app.write({ "answered.txt": answeredText }),
+  );
+  addAnswerOf(chatId, requestId);
+
+  if (kind === "clean") commitAll(app.folder, "Answered");
+  else app.write({ "later.txt": "text-uncommitted", "new.txt": "text-untracked" });
+  return { appId: app.id, chatId, firstVersion, kind };
+}
+
+function addCode(host: TestHost) {
   const app = host.addApp(
     {
       "committed.txt": "text-first",
@@ -58,21 +78,31 @@ export async function addShop(host: TestHost, isClean: boolean): Promise<ShopRec
     },
     { installCommand: "true", startCommand: "node server.cjs $(cat port)" },
   );
-  const { id: appId } = app;
   const firstVersion = execSync(history, { cwd: app.folder, encoding: "utf8" }).trim();
-  app.write({ "ignored/data.txt": "text-ignored", port: String(getAppPort(appId)) });
+  app.write({ "ignored/data.txt": "text-ignored", port: String(getAppPort(app.id)) });
+  return { ...app, firstVersion };
+}
 
-  const chatId = host.addChat(appId);
-  const requestId = randomUUID();
-  await recordChange({ folder: app.folder, record: requestId }, ["answered.txt"], async () =>
-    app.write({ "answered.txt": answeredText }),
-  );
-  for (const role of ["user", "assistant"] as const)
-    db.insert(messages).values({ chatId, role, content: "Answer", requestId }).run();
+async function addDocuments({ window }: TestHost) {
+  const input = { name: "Documents" };
+  const { appId: id } = await window.request(appContracts.createChatProject, input);
+  const folder = resolveAppDirectory(findApp(id)!);
+  const write = (files: Record<string, string>) => writeFiles(folder, files);
+  write({
+    "committed.txt": "text-first text-committed text-later",
+    "shared.txt": "",
+    "moved.txt": "text-moved",
+    "ignored/data.txt": "text-ignored",
+  });
+  return { id, folder, write, firstVersion: "" };
+}
 
-  if (isClean) commit(app, {});
-  else app.write({ "later.txt": "text-uncommitted", "new.txt": "text-untracked" });
-  return { appId, chatId, firstVersion, isClean };
+/** The messages of a turn whose changes have this record. */
+export function addAnswerOf(chatId: number, requestId: string): number {
+  const add = (role: "user" | "assistant") =>
+    db.insert(messages).values({ chatId, role, content: "Answer", requestId }).returning().get();
+  add("user");
+  return add("assistant").id;
 }
 
 export async function openShop(host: TestHost, record: ShopRecord) {
@@ -93,6 +123,7 @@ export async function openShop(host: TestHost, record: ShopRecord) {
   } satisfies Parameters<typeof createExecutor>[1];
   return {
     ...record,
+    requestId: options.requestId,
     preview: await openPreview(window, appId),
     request: window.request.bind(window),
     async call(tool: AgentTool, input: object): Promise<void> {
@@ -113,12 +144,13 @@ export const refuse = ({ kind, message }: { kind?: string; message?: string }) =
 export async function findFaults(
   record: ShopRecord,
   written: readonly string[],
-  { hasDiscarded, hasDeleted }: { hasDiscarded: boolean; hasDeleted: boolean },
+  { hasDiscarded, hasDeleted, hasCommanded }: Record<`has${string}`, boolean>,
 ): Promise<string[]> {
   const app = findApp(record.appId);
   if (!app) return hasDeleted ? [] : ["The app is gone"];
   const folder = resolveAppDirectory(app);
   const log = (...refs: string[]) => {
+    if (record.kind === "chat project") return "";
     const args = ["log", ...refs, "--patch", "--format=%s"];
     return execFileSync("git", args, { cwd: folder, encoding: "utf8", maxBuffer: Infinity });
   };
@@ -126,10 +158,16 @@ export async function findFaults(
   const everything = [readTree(folder), replaced, log("--all", "HEAD")].join("\n");
   // The user cannot look into what is kept for an undo; only a redo can.
   const undone = readTree(changesFolder("contents"));
-  const uncommitted = record.isClean || hasDiscarded ? [] : uncommittedTexts;
-  const texts = [...committedTexts, ...uncommitted, ...written];
+  const uncommitted = record.kind === "clean" || hasDiscarded ? [] : uncommittedTexts;
+  const first = [...committedTexts, ...uncommitted];
+  // What a command has deleted is there again after an undo.
+  const places = hasCommanded ? everything + undone : everything;
+  const lost = [
+    ...first.filter((text) => !places.includes(text)),
+    ...written.filter((text) => !everything.includes(text)),
+  ];
   return [
-    ...texts.filter((text) => !everything.includes(text)).map((text) => `${text} is lost`),
+    ...lost.map((text) => `${text} is lost`),
     ...(hasDiscarded || (everything + undone).includes(answeredText) ? [] : ["The answer is lost"]),
     ...(/^diff .*\.tmp/m.test(everything) ? ["An unfinished file is in the history"] : []),
   ];
@@ -137,7 +175,7 @@ export async function findFaults(
 
 /** Whether the user can simply go on, whatever has happened. */
 export async function goOn(host: TestHost, record: ShopRecord): Promise<string[]> {
-  const { appId } = record;
+  const { appId, kind } = record;
   if (!findApp(appId)) return [];
   try {
     const { preview, request } = await openShop(host, record);
@@ -145,7 +183,8 @@ export async function goOn(host: TestHost, record: ShopRecord): Promise<string[]
     if (type === "recovery-required") refuse(await preview.run({ type: "RETRY_RETURN" }));
     if (type === "previewing") refuse(await preview.run({ type: "CLOSE" }));
     await request(appContracts.editAppFile, { appId, filePath: "last.txt", content: "last" });
-    await request(gitContracts.commitChanges, { appId, message: "Last" });
+    if (kind !== "chat project")
+      await request(gitContracts.commitChanges, { appId, message: "Last" });
     const { type: last } = preview.state;
     return last === "closed" || last === "browsing" ? [] : [`The preview stays "${last}"`];
   } catch (error) {
