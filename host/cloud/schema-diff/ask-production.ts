@@ -1,8 +1,8 @@
 import type { ClientBase } from "pg";
 import type { RowEffect } from "#bridge/contracts/migration.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { LeftOutChange } from "./data-changes.ts";
 import { RowsInTheWayError } from "./errors.ts";
+import type { LeftOutChange } from "./noted-changes.ts";
 import type { MigrationStatement } from "./statement.ts";
 
 type EffectRow = Record<string, unknown>;
@@ -21,8 +21,11 @@ export async function askProduction(
   await checkRows(client, statements);
   const effects = await readEffects(client, statements);
   const needed: LeftOutChange[] = [];
-  for (const change of leftOut)
-    if (await queryBeforehand(client, `SELECT FROM ${change.table} LIMIT 1`)) needed.push(change);
+  for (const change of leftOut) {
+    const found = queryBeforehand(client, `SELECT FROM ${change.rows} LIMIT 1`);
+    // What fails for a row would have changed it.
+    if (await found.catch(() => true)) needed.push(change);
+  }
   return { effects, leftOut: needed };
 }
 

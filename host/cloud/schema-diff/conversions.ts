@@ -62,9 +62,10 @@ export function areRelated(from: string, to: string): boolean {
   return from === to || isFamily || isIn(texts, to);
 }
 
-/** Whether nobody changes one into the other to give the values another meaning. */
+/** Whether nobody changes one into the other to give the values another meaning, as of cents. */
 export function keepsMeaning(from: string, to: string): boolean {
-  return holdsAll(from, to) && [numbers, texts, times].some((family) => isIn(family, from, to));
+  const isFamily = [numbers, texts, times].some((family) => isIn(family, from, to));
+  return isFamily && holdsAll(from, to) && to !== "numeric";
 }
 
 /** Whether no value of one type can ever be one of the other, such as a number and a UUID. */

@@ -143,6 +143,24 @@ export function matchKnownColumns(
   return matchKnown(remember(before, current), remember(after, desired));
 }
 
+/**
+ * Returns how to find the position in production that a column of development had after the last
+ * migration, or nothing for a table that has seen none. A branch begins as a copy of its parent.
+ */
+export function knownPositions(
+  before: string | undefined,
+  after: string,
+  { current, desired }: KnownNames,
+): ((position: number) => number | undefined) | undefined {
+  const find = (tables: TableNames[], identity: string | undefined) =>
+    tables.find((table) => table.identity === identity);
+  const [old, next] = [find(current, before), find(desired, after)];
+  if (!old || !next) return before === after ? (position) => position : undefined;
+  const positions = new Map(old.columns.map(([position, name]) => [name, position]));
+  const names = new Map(next.columns);
+  return (position) => positions.get(names.get(position) ?? "");
+}
+
 function toRemembered<Row>(
   row: Row,
   name: string,

@@ -182,8 +182,21 @@ describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL 
       { price: ["30", "00"], paid: true, city: "Rom" },
       [["30.00", "{30,00}"]],
     ],
+    // Into a column of its own, which gets the name of the old one.
+    [
+      [
+        "ALTER TABLE products ADD cities text[]",
+        "UPDATE products AS p SET cities = ARRAY[p.city, 'x'], paid = false WHERE city IS NOT NULL",
+        "ALTER TABLE products DROP city",
+        "ALTER TABLE products RENAME cities TO city",
+      ],
+      { price: "30.00", paid: true, city: ["Rom", "x"] },
+      [["Rom", "{Rom,x}"]],
+    ],
   ])("converts values as development did by %j", async (change, rows, examples) => {
-    await setUp(`${prices} INSERT INTO products VALUES (30, true, 'Rom')`, prices);
+    await setUp("", prices);
+    await rememberMigration(databases(), await expectExactMigration());
+    await postgres.query(current, "INSERT INTO products VALUES (30, true, 'Rom')");
     await postgres.query(desired, (await withNotedChanges(change)).join("; "));
     const { effects } = await expectExactMigration();
     expect(effects).toEqual(
@@ -210,6 +223,37 @@ describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL 
     expect((await plan()).effects).toMatchObject([
       { isKnown: false, examples: [["30.00", "3000"], {}] },
     ]);
+
+    // The last conversion is one that nobody has noted.
+    await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
+    await postgres.query(desired, (await withNotedChanges([convert])).join("; "));
+    await postgres.query(
+      desired,
+      "ALTER TABLE products ALTER price TYPE numeric USING price / 100.0",
+    );
+    expect((await plan()).effects).toMatchObject([
+      { isKnown: false, examples: [["30.00", "30.00"]] },
+    ]);
+  });
+
+  test.each([
+    ["price / 100.0", []],
+    [
+      "price / 10.0",
+      [
+        expect.stringContaining(
+          'TYPE numeric(10,2) USING (round("price" * 100))::integer / 10.0\nIf',
+        ),
+      ],
+    ],
+  ])("says what %s leaves of a conversion in the former type", async (back, notes) => {
+    await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
+    const change = [
+      "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)",
+      `ALTER TABLE products ALTER price TYPE numeric(10,2) USING ${back}`,
+    ];
+    await postgres.query(desired, (await withNotedChanges(change)).join("; "));
+    expect(await plan()).toMatchObject({ statements: [], notes });
   });
 
   test("says which changes of rows a migration leaves out", async () => {
@@ -231,7 +275,7 @@ describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL 
         `will be empty in production. A migration does not repeat the statement that has filled the rows of development:\n${split}\nIt needs "name"`,
       ),
     );
-    expect(planned.notes).toContainEqual(expect.stringContaining("USING id * 10\nIf the rows"));
+    expect(planned.notes).toContainEqual(expect.stringContaining('USING "id" * 10\nIf the rows'));
     expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
   });
 

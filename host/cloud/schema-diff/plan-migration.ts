@@ -6,7 +6,7 @@ import { isSelected, type SchemaSelection } from "./catalog/reading.ts";
 import { type Catalog, toCatalog } from "./catalog/read-catalog.ts";
 import { type CatalogRows, readCatalogRows } from "./catalog/rows.ts";
 import { decideChanges } from "./changes.ts";
-import { type NotedChange, NotedChanges, readNotedChanges } from "./data-changes.ts";
+import { type NotedChange, readNotedChanges } from "./data-changes.ts";
 import { type PostgresConnectionOptions, withPostgresClient } from "./connection.ts";
 import { PgSchemaDiffError } from "./errors.ts";
 import type { Kind } from "./model.ts";
@@ -19,6 +19,7 @@ import {
   writeLastMigration,
 } from "./last-migration.ts";
 import { idOf } from "./names.ts";
+import { NotedChanges } from "./noted-changes.ts";
 import { ProductionRows } from "./production-rows.ts";
 import { applyRenames, type Renames } from "./renames.ts";
 import { type ClassifiedMigrationStatement, classifyMigrationStatement } from "./statement.ts";
@@ -91,7 +92,7 @@ export async function planSchemaMigration(
     committedFirst: others.length > 0 ? first.length : 0,
     notes: [...notes, ...rows.leftOut.map(({ text }) => text)],
     effects: rows.effects,
-    leftOut: rows.leftOut.map(({ at }) => at),
+    leftOut: rows.leftOut.flatMap(({ at }) => at),
     tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
   };
 }
@@ -146,13 +147,12 @@ function planStatements(
   );
   const [old, next] = [toCatalog(current, selection), toCatalog(desired, selection)];
   markOutdated(old, renames);
-  const notedChanges = new NotedChanges(noted, desired, old, next);
-  const changes = decideChanges(old, next, new ProductionRows(old, next, renames, notedChanges));
+  const notedChanges = new NotedChanges(noted, names, [current, desired], [old, next]);
+  const production = new ProductionRows(old, next, renames, notedChanges);
+  const changes = decideChanges(old, next, production);
   const [server = { user: "", roles: [] }] = current.server;
   const steps = planSteps(changes, new AttachedChanges(server, old));
-  const leftOut = notedChanges
-    .leftOut()
-    .map((one) => ({ ...one, table: changes.production.tableNow(one.table) }));
+  const leftOut = notedChanges.leftOut(production);
   return { ...renames, statements: [...renames.statements, ...steps], leftOut };
 }
 

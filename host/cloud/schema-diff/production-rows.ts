@@ -1,8 +1,8 @@
 import type { Catalog } from "./catalog/read-catalog.ts";
 import { convert, keepsMeaning, neverFits } from "./conversions.ts";
-import type { KnownConversion, NotedChanges } from "./data-changes.ts";
 import type { Column, Domain, ForeignKey, Table, Uniqueness } from "./model.ts";
 import { columnId, describeObject, idOf, quoteIdentifier, quoteLiteral } from "./names.ts";
+import type { KnownConversion, NotedChanges } from "./noted-changes.ts";
 import type { Renames } from "./renames.ts";
 import type { EffectQuery, RowCheck } from "./statement.ts";
 
@@ -51,7 +51,7 @@ export class ProductionRows {
   #valueAfter(old: Column, next: Column): string {
     const column = this.columnNow(old);
     if (old.type === next.type) return column;
-    const known = this.#noted.conversionOf(old, next, (one) => this.columnNow(one))?.value;
+    const known = this.#noted.conversionOf(next, (one) => this.columnNow(one))?.value;
     return known
       ? `(${known})::${next.type}`
       : convert(column, old.type, next.type, undefined).value;
@@ -81,13 +81,13 @@ export class ProductionRows {
   }
 
   /** Returns how development has converted a column, over the names that production has by then. */
-  knownConversion(old: Column, next: Column): KnownConversion | undefined {
-    return this.#noted.conversionOf(old, next, ({ name }) => quoteIdentifier(name));
+  knownConversion(next: Column): KnownConversion | undefined {
+    return this.#noted.conversionOf(next, ({ name }) => quoteIdentifier(name));
   }
 
   /** Shows how the values of a column will change. */
   conversionOf(old: Column, next: Column, labels: string[] | undefined): EffectQuery {
-    const known = this.#noted.conversionOf(old, next, (one) => this.columnNow(one));
+    const known = this.#noted.conversionOf(next, (one) => this.columnNow(one));
     const column = this.columnNow(old);
     const value = known?.value ?? convert(column, old.type, next.type, labels).value;
     const isKnown = (known && !known.isDoubtful) ?? keepsMeaning(old.type, next.type);

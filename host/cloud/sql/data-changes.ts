@@ -1,4 +1,4 @@
-import type { ColumnRef, Node, RangeVar } from "libpg-query";
+import type { ColumnRef, Node, RangeVar, ScanToken, UpdateStmt } from "libpg-query";
 import { parseSql, SqlParts } from "./parse-sql.ts";
 
 /** What a statement does to the rows of a table, in a way that a later schema does not show. */
@@ -11,8 +11,8 @@ export interface DataChange {
    * names of columns. It is null for a plain cast.
    */
   conversions: { column: string; using: string[] | null }[];
-  /** Columns of the same table that get other values. */
-  filled: string[];
+  /** Columns of the same table that get other values; null if other rows decide on them. */
+  filled: { column: string; using: string[] | null }[];
   /** Columns that the values are taken from. */
   read: string[];
   /** It is not only about some example rows: it has no condition, or calculates its values. */
@@ -34,11 +34,16 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
       : [];
   }
   const parts = new SqlParts(tree);
+  const values = "UpdateStmt" in tree ? await findValues(sql, tree.UpdateStmt) : null;
   const updates = parts.all("UpdateStmt").map(({ relation, targetList = [], whereClause }) => {
     const targets = targetList.flatMap((node) => ("ResTarget" in node ? node.ResTarget : []));
     const read = targets.flatMap(({ val }) => (val ? columnsOf(val) : []));
     const isGeneral = read.length > 0 || !whereClause;
-    return { relation, filled: targets.map(({ name = "" }) => name), read, isGeneral };
+    const filled = targets.map(({ name = "" }, index) => ({
+      column: name,
+      using: (isGeneral && values?.[index]) || null,
+    }));
+    return { relation, filled, read, isGeneral };
   });
   const inserts = parts.all("InsertStmt").flatMap(({ selectStmt }) => {
     const relation = selectStmt && new SqlParts(selectStmt).all("RangeVar")[0];
@@ -72,24 +77,47 @@ const lastNameOf = ({ fields = [] }: ColumnRef): string => {
 
 const columnsOf = (tree: Node) => new SqlParts(tree).all("ColumnRef").map(lastNameOf);
 
-async function findConversions(sql: string, commands: Node[]): Promise<DataChange["conversions"]> {
-  const isConversion = (node: Node) =>
-    "AlterTableCmd" in node && node.AlterTableCmd.subtype === "AT_AlterColumnType";
-  if (!commands.some(isConversion)) return [];
+/** The tree does not say where an expression begins and ends. So it is found among the words. */
+async function readTokens(sql: string): Promise<ScanToken[]> {
   const { scan } = await import("libpg-query");
-  const tokens = (await scan(sql)).tokens.filter(({ tokenName }) => !tokenName.endsWith("COMMENT"));
+  return (await scan(sql)).tokens.filter(({ tokenName }) => !tokenName.endsWith("COMMENT"));
+}
 
-  // The tree does not say where an expression begins and ends. It is what follows the USING of its
-  // command, and commas outside of brackets divide the commands.
-  const texts: (typeof tokens)[] = [[]];
+/** Divides a statement at such words outside of brackets. */
+function divide(tokens: ScanToken[], at: RegExp): ScanToken[][] {
+  const parts: ScanToken[][] = [[]];
   let depth = 0;
   for (const token of tokens) {
     if (/^[([]$/.test(token.text)) depth++;
     if (/^[)\]]$/.test(token.text)) depth--;
-    if (depth === 0 && token.text === ",") texts.push([]);
-    else texts.at(-1)!.push(token);
+    if (depth === 0 && at.test(token.text)) parts.push([]);
+    else parts.at(-1)!.push(token);
   }
+  return parts;
+}
+
+/** Returns an expression as texts and, between them, the names of its columns. */
+function partsOf(sql: string, tokens: ScanToken[], expression: Node): string[] {
   const bytes = Buffer.from(sql);
+  const references = new SqlParts(expression)
+    .all("ColumnRef")
+    .toSorted((a, b) => (a.location ?? 0) - (b.location ?? 0));
+  const parts: string[] = [];
+  let start = tokens[0]?.start ?? 0;
+  for (const reference of references) {
+    const first = tokens.findIndex((token) => token.start === (reference.location ?? 0));
+    const last = tokens[first + 2 * (reference.fields?.length ?? 1) - 2];
+    parts.push(bytes.toString("utf8", start, reference.location), lastNameOf(reference));
+    start = last?.end ?? start;
+  }
+  return [...parts, bytes.toString("utf8", start, tokens.at(-1)?.end)];
+}
+
+async function findConversions(sql: string, commands: Node[]): Promise<DataChange["conversions"]> {
+  const isConversion = (node: Node) =>
+    "AlterTableCmd" in node && node.AlterTableCmd.subtype === "AT_AlterColumnType";
+  if (!commands.some(isConversion)) return [];
+  const texts = divide(await readTokens(sql), /^,$/);
   return commands.flatMap((command, index) => {
     if (!("AlterTableCmd" in command) || !isConversion(command)) return [];
     const { name: column = "", def } = command.AlterTableCmd;
@@ -97,17 +125,34 @@ async function findConversions(sql: string, commands: Node[]): Promise<DataChang
     if (!expression || isCastOf(column, expression)) return { column, using: null };
     const words = texts[index] ?? [];
     const own = words.slice(words.findIndex(({ text }) => /^using$/i.test(text)) + 1);
-    const references = new SqlParts(expression)
-      .all("ColumnRef")
-      .toSorted((a, b) => (a.location ?? 0) - (b.location ?? 0));
-    const using: string[] = [];
-    let start = own[0]?.start ?? 0;
-    for (const reference of references) {
-      const first = own.findIndex((token) => token.start === (reference.location ?? 0));
-      const last = own[first + 2 * (reference.fields?.length ?? 1) - 2];
-      using.push(bytes.toString("utf8", start, reference.location), lastNameOf(reference));
-      start = last?.end ?? start;
-    }
-    return { column, using: [...using, bytes.toString("utf8", start, own.at(-1)?.end)] };
+    return { column, using: partsOf(sql, own, expression) };
   });
+}
+
+/** Returns what an update calculates from each row alone, or null if it needs others. */
+async function findValues(sql: string, update: UpdateStmt): Promise<string[][] | null> {
+  const { targetList = [], whereClause, fromClause, withClause, returningClause } = update;
+  const names = new Set(new SqlParts({ UpdateStmt: update }).names);
+  const isPlain = !["SubLink", "MultiAssignRef", "SetToDefault", "indirection"].some((name) =>
+    names.has(name),
+  );
+  if (!isPlain || fromClause || withClause || returningClause) return null;
+  const [, assignments = [], condition = []] = divide(await readTokens(sql), /^(set|where)$/i);
+  return divide(assignments, /^,$/).map((words, index) => {
+    const target = targetList[index]!;
+    const { name = "", val } = "ResTarget" in target ? target.ResTarget : {};
+    const value = partsOf(sql, words.slice(2), val!);
+    if (!whereClause) return value;
+    const when = partsOf(sql, condition, whereClause);
+    return join(["CASE WHEN "], when, [" THEN "], value, [" ELSE ", name, " END"]);
+  });
+}
+
+/** Where two expressions meet, both have a text. */
+function join(...expressions: string[][]): string[] {
+  return expressions.reduce((all, next) => [
+    ...all.slice(0, -1),
+    `${all.at(-1)}${next[0]}`,
+    ...next.slice(1),
+  ]);
 }

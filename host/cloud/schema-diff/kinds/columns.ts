@@ -88,7 +88,7 @@ function convertColumn(
   const collation = next.collation ? ` COLLATE ${next.collation}` : "";
   const analyze = safe(`ANALYZE ${next.table} (${column})`);
   const setType = `${prefix} SET DATA TYPE ${next.type}${collation} USING`;
-  const known = changes.production.knownConversion(old, next)?.value;
+  const known = changes.production.knownConversion(next)?.value;
   if (known) return [risky(`${setType} ${known}`, undefined, effect), analyze];
 
   const { value, isChanged } = convert(column, old.type, next.type, labels);

@@ -1,0 +1,252 @@
+import type { Catalog } from "./catalog/read-catalog.ts";
+import { type CatalogRows, tablesOf } from "./catalog/rows.ts";
+import type { NotedChange } from "./data-changes.ts";
+import { type KnownNames, knownPositions } from "./last-migration.ts";
+import type { Column } from "./model.ts";
+import { columnId, idOf, qualifiedName, quoteIdentifier } from "./names.ts";
+import type { ProductionRows } from "./production-rows.ts";
+
+export interface KnownConversion {
+  /** An SQL expression, or null for what a plain change of the type does. */
+  value: string | null;
+  /** Values were also changed apart from that. */
+  isDoubtful: boolean;
+}
+
+/** A change that a migration does not repeat. */
+export interface LeftOutChange {
+  /** The notes that tell of it. */
+  at: string[];
+  /** Those of production that may need it, for a FROM clause. Without any, nobody has to know. */
+  rows: string;
+  text: string;
+}
+
+/** Position, name and type of a column at some time. */
+type Place = NotedChange["columns"][number];
+type NameOf = (column: Column) => string;
+
+interface ChangedTable {
+  changes: NotedChange[];
+  positionInProduction: ReturnType<typeof knownPositions>;
+}
+
+interface Value {
+  /** Over the columns of production. */
+  sql: string;
+  /** It has to be cast to any other. */
+  type?: string;
+  /** It is a column of production, to be cast at most. */
+  isPlain: boolean;
+}
+
+const castTo = (type: string, value: Value) =>
+  value.type === type ? value.sql : `(${value.sql})::${type}`;
+
+/** What development has done to the rows of the tables that both databases have. */
+export class NotedChanges {
+  readonly #tables: Map<string, ChangedTable>;
+  readonly #old: Catalog;
+  readonly #next: Catalog;
+
+  constructor(
+    changes: NotedChange[],
+    names: KnownNames,
+    [oldRows, nextRows]: [CatalogRows, CatalogRows],
+    [old, next]: [Catalog, Catalog],
+  ) {
+    const byIdentity = Map.groupBy(changes, ({ identity }) => identity);
+    const identities = new Map(
+      tablesOf(oldRows).map((one) => [qualifiedName(one.schema, one.name), one.identity]),
+    );
+    this.#tables = new Map(
+      tablesOf(nextRows).map(({ schema, name, identity }) => {
+        const table = qualifiedName(schema, name);
+        const positionInProduction = knownPositions(identities.get(table), identity, names);
+        return [table, { changes: byIdentity.get(identity) ?? [], positionInProduction }];
+      }),
+    );
+    this.#old = old;
+    this.#next = next;
+  }
+
+  /** Returns how development has given a column its type, over what production has. */
+  conversionOf(column: Column, nameOf: NameOf): KnownConversion | undefined {
+    const value = this.#valueOf(column, nameOf);
+    if (!value) return undefined;
+    const isDoubtful = this.#changesOf(column.table).some(({ change, columns }) => {
+      const place = columns.find(([position]) => position === column.position);
+      const isFilled = place && change.filled.some((one) => one.column === place[1]);
+      return isFilled && change.isGeneral && this.#originOf(column.table, place) !== undefined;
+    });
+    return { value: value.isPlain ? null : value.sql, isDoubtful };
+  }
+
+  #changesOf(table: string): NotedChange[] {
+    return this.#tables.get(table)?.changes ?? [];
+  }
+
+  #valueOf(column: Column, nameOf: NameOf): Value | undefined {
+    const { table, position, name, type } = column;
+    return this.#valueBefore(this.#changesOf(table).length, column, [position, name, type], nameOf);
+  }
+
+  /** Returns what a column held before a change, where the values of `target` come from it. */
+  #valueBefore(end: number, target: Column, place: Place, nameOf: NameOf): Value | undefined {
+    const changes = this.#changesOf(target.table);
+    const [position, , type] = place;
+    const origin = this.#originOf(target.table, place);
+    const placeAt = (index: number) => changes[index]?.columns.find(([one]) => one === position);
+    const setterAt = (index: number) => {
+      const { conversions, filled } = changes[index]!.change;
+      // What is done to existing values may be meant for the rows of development alone.
+      const setters = [...conversions, ...(origin ? [] : filled)];
+      return setters.find(({ column }) => column === placeAt(index)?.[1]);
+    };
+    const last = changes.findLastIndex((_, index) => index < end && setterAt(index));
+    if (last >= 0) {
+      const isConversion = changes[last]!.change.conversions.length > 0;
+      // With another type by then, it was converted once more, and nobody has noted how.
+      const isKnown = placeAt(isConversion ? last + 1 : last)?.[2] === type;
+      const value =
+        isKnown && this.#evaluate(last, target, placeAt(last)!, setterAt(last)!, nameOf);
+      if (value) return value;
+    } else if (!origin) {
+      // It was empty when it was added, unless it had a default.
+      const column = this.#columnsOf(this.#next, target.table).find(
+        (one) => one.position === position,
+      );
+      const hasDefault = column && this.#next.has(idOf({ kind: "default", target: column.target }));
+      return hasDefault ? undefined : { sql: "NULL", isPlain: false };
+    }
+    // Production may have been converted by hand, up to this point.
+    if (!origin || origin.type !== type) return undefined;
+    // Another column may be gone, or have another type, before this one is converted.
+    const kept = this.#next.get(idOf(origin));
+    const isThere = origin.name === target.name || (kept?.kind === "column" && kept.type === type);
+    return isThere ? { sql: nameOf(origin), type, isPlain: true } : undefined;
+  }
+
+  /** Returns what a change has made of a column. */
+  #evaluate(
+    index: number,
+    target: Column,
+    place: Place,
+    { using }: { using: string[] | null },
+    nameOf: NameOf,
+  ): Value | undefined {
+    const { change, columns } = this.#changesOf(target.table)[index]!;
+    if (using === null) {
+      // Other rows have decided on the values of an update.
+      const value =
+        change.filled.length > 0 ? undefined : this.#valueBefore(index, target, place, nameOf);
+      return value && (value.isPlain ? value : { sql: castTo(place[2], value), isPlain: false });
+    }
+    const parts = using.map((part, number) => {
+      if (number % 2 === 0) return part;
+      const read = columns.find(([, name]) => name === part);
+      const value = read && this.#valueBefore(index, target, read, nameOf);
+      return value && castTo(read[2], value);
+    });
+    return parts.includes(undefined) ? undefined : { sql: parts.join(""), isPlain: false };
+  }
+
+  /** Finds the column of production that one of development was when both were the same. */
+  #originOf(table: string, [position, name]: Place): Column | undefined {
+    const before = this.#columnsOf(this.#old, table);
+    const find = this.#tables.get(table)?.positionInProduction;
+    if (find) return before.find((column) => column.position === find(position));
+    const now = this.#columnsOf(this.#next, table).find((column) => column.position === position);
+    return before.find((column) => column.name === (now?.name ?? name));
+  }
+
+  #columnsOf(catalog: Catalog, table: string): Column[] {
+    const object = catalog.get(idOf({ kind: "table", target: table }));
+    return (object?.kind === "table" ? object.columns : []).map((id) => catalog.get(id) as Column);
+  }
+
+  /** Returns what a migration leaves out. */
+  leftOut(production: Pick<ProductionRows, "columnNow" | "tableNow">): LeftOutChange[] {
+    const nameOf: NameOf = (column) => production.columnNow(column);
+    return [...this.#tables].flatMap(([table, { changes }]) => {
+      const before = this.#columnsOf(this.#old, table);
+      const after = this.#columnsOf(this.#next, table);
+      if (changes.length === 0 || !this.#old.has(idOf({ kind: "table", target: table }))) return [];
+      const at = changes.map((one) => one.at);
+
+      // The schema does not show what was calculated and has its former type.
+      const explained = new Set<number>();
+      const anew = after.flatMap((column) => {
+        const old = before.find(({ name }) => name === column.name);
+        if (!old) return [];
+        const value = this.#valueOf(column, nameOf);
+        if (value) explained.add(column.position);
+        if (!value || value.isPlain || old.type !== column.type) return [];
+        const then = this.#valueOf(column, ({ name }) => quoteIdentifier(name))!;
+        const sql = `ALTER TABLE ${table} ALTER COLUMN ${quoteIdentifier(column.name)} TYPE ${column.type} USING ${then.sql}`;
+        const isOther = `(${value.sql})::${column.type}::text IS DISTINCT FROM ${nameOf(old)}::text`;
+        return {
+          at,
+          rows: `${production.tableNow(table)} WHERE ${isOther}`,
+          text: describeStatement(sql),
+        };
+      });
+      const others = changes.flatMap((one) => {
+        const text = this.#describe(one, table, explained);
+        return text === undefined ? [] : { at: [one.at], rows: production.tableNow(table), text };
+      });
+      return [...anew, ...others];
+    });
+  }
+
+  /** `known` are the columns of which the migration and other notes tell how they were calculated. */
+  #describe({ change, columns }: NotedChange, table: string, known: Set<number>) {
+    const { sql, conversions, filled, read, isGeneral } = change;
+    const find = (name: string) => {
+      const place = columns.find(([, other]) => other === name);
+      const next = this.#columnsOf(this.#next, table).find((one) => one.position === place?.[0]);
+      const old = this.#old.get(columnId(table, next?.name ?? name));
+      return { place, next, old: old?.kind === "column" ? old : undefined };
+    };
+    // Cents that stay integers, for example: the schema shows nothing of it.
+    const keepsType = ({ column, using }: (typeof conversions)[number]) => {
+      const { place, old, next } = find(column);
+      const types = [old?.type, next?.type];
+      return using !== null && !known.has(place![0]) && types.every((type) => type === place![2]);
+    };
+    const isLeft = ({ column }: (typeof filled)[number]) => {
+      const { place, next } = find(column);
+      const isRepeated = place && known.has(place[0]) && !this.#originOf(table, place);
+      return next !== undefined && !isRepeated;
+    };
+    const isVisible = conversions.length > 0 && !conversions.some(keepsType);
+    const isOver = filled.length > 0 && !filled.some(isLeft);
+    const added = filled.flatMap(({ column }) => {
+      const { next, old } = find(column);
+      return next && !old ? next : [];
+    });
+    if (isVisible || isOver || (added.length === 0 && !isGeneral)) return undefined;
+
+    const gone = read.filter((name) => find(name).old && !find(name).next);
+    const list = (names: string[]) => [...new Set(names)].map(quoteIdentifier).join(", ");
+    const hasDefault = added.some(({ target }) =>
+      this.#next.has(idOf({ kind: "default", target })),
+    );
+    const isEmpty = `will ${hasDefault ? "have only the default" : "be empty"} in production`;
+    return describeStatement(
+      sql,
+      added.length > 0
+        ? `${list(added.map(({ name }) => name))} of ${table.replace('"public".', "")} ${isEmpty}. A migration does not repeat the statement that has filled the rows of development:`
+        : undefined,
+      gone.length > 0
+        ? `It needs ${list(gone)}, which this migration drops with all values. To keep them, add that column to development again, migrate, run the statement in production, and drop the column after that.`
+        : undefined,
+    );
+  }
+}
+
+const describeStatement = (
+  sql: string,
+  before = "A migration does not repeat this statement, which has changed rows of development:",
+  after = "If the rows of production need it too, run it there after the migration.",
+) => [before, sql.length > 500 ? `${sql.slice(0, 500)} …` : sql, after].join("\n");
