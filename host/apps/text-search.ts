@@ -109,6 +109,9 @@ async function findShownLines({ appPath, query }: Search, path: string): Promise
   });
 }
 
+/** A project may hold a pipe in the place of `.gitignore`, on which the program waits for ever. */
+const timeLimitMs = 60_000;
+
 /** Found, not found, and that something could not be read or was deleted meanwhile. */
 const endsOfSearch = new Set<number | null>([0, 1, 2]);
 
@@ -119,14 +122,18 @@ async function searchFiles<Found>(
 ): Promise<Map<string, Found[]>> {
   const texts = [query, ...others].flatMap((text) => ["-e", text]);
   const args = [...options, ...texts, "--", within];
-  const program = startProcess(rgPath, args, { cwd: appPath, signal });
+  const limit = AbortSignal.timeout(timeLimitMs);
+  const ends = AbortSignal.any(signal ? [signal, limit] : [limit]);
+  const program = startProcess(rgPath, args, { cwd: appPath, signal: ends });
   program.stderr.setEncoding("utf8").on("data", (text: string) => {
     if (!/binary file skipped/i.test(text)) log.debug("ripgrep stderr:", text);
   });
   const [found, [exitCode]] = await Promise.all([
     collect(program.stdout, convert),
     once(program, "close") as Promise<[number | null]>,
-  ]);
+  ]).catch((error: unknown) => {
+    throw limit.aborted ? new Error("The search took longer than a minute") : error;
+  });
   // Whatever the program says when nobody reads on is no failure.
   if (program.stdout.readableEnded && !endsOfSearch.has(exitCode))
     throw new Error(`ripgrep exited with code ${exitCode}`);

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { resolveStartCommand } from "#host/base/start-command.ts";
+import { endWhenStuck } from "#host/base/stuck-programs.ts";
 import { gitEnvironment } from "./environment.ts";
 import { findGit } from "./installation.ts";
 import { describeLock, findLock, isLocked } from "./locks.ts";
@@ -83,6 +84,7 @@ function execute(
   return new Promise((end, reject) => {
     const child = execFile(command, args, options, (error, stdout, stderr) => {
       try {
+        assertNotStuck();
         const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
         const lack = error && describeLack(error, place.cwd, output.stderr);
         if (!error) end({ ...output, exitCode: 0 });
@@ -90,10 +92,11 @@ function execute(
           reject(new VelkrinStudioError(lack, ErrorKind.Precondition, { cause: error }));
         else if (typeof error.code === "number") end({ ...output, exitCode: error.code });
         else reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
-      } catch (tooLong) {
-        reject(tooLong);
+      } catch (stuckOrTooLong) {
+        reject(stuckOrTooLong);
       }
     });
+    const assertNotStuck = endWhenStuck(child, place.cwd);
     // Git may end before it has read everything; its exit code tells what happened.
     child.stdin?.on("error", () => {});
     child.stdin?.end(stdin);
