@@ -26,6 +26,11 @@ test.each([
   ["server.key", "0123abcd", "[redacted]"],
   [".dev.vars", "TOKEN=abc", "TOKEN=[redacted]"],
   [".npmrc", "//npm.example.com/:_authToken=abc", "[redacted]"],
+  [".env_old", "TOKEN=abc", "TOKEN=[redacted]"],
+  [".pgpass", "db.example.com:5432:shop:ann:abc", "[redacted]"],
+  ["config/secrets.yml", "web:\n  key: abc", "[redacted]\n  key: [redacted]"],
+  [".git/config", "\turl = https://ann:abc@example.com/a.git", "\turl = [redacted]"],
+  ["src/config", "url = /", "url = /"],
   [
     "client_secret_1.json",
     '{"web": {"id": "a", "ports": [1]}}',

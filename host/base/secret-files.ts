@@ -16,18 +16,25 @@ const statement = new RegExp(
 /** People keep their other keys in lines that they have switched off. */
 const assignmentInComment = /^(\s*#[\s#]*(?:export[ \t]+)?[\w.-]+[ \t]*=[ \t]*)\S.*/;
 
-/** Whether a file name is `.env`, `.env.<suffix>` or `.envrc`. */
-export function isDotenvName(name: string): boolean {
-  return /^\.env(rc|\..+)?$/i.test(name);
-}
+/** `.env`, `.envrc`, and what people call others and copies of it: `.env.local`, `.env_old`, `.env~`. */
+const dotenvName = /^\.env(rc$|[^a-z/]|$)/i;
+
+export const isDotenvName = (name: string): boolean => dotenvName.test(name);
 
 /** The names of the files that hold secrets, with what a model may see of their texts. */
 const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
-  [/^\.env(rc|\..+)?$|\.env$|^\.dev\.vars(\..+)?$/i, redactAssignments],
-  [/^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc)$/i, redactAssignments],
+  [dotenvName, redactAssignments],
+  [/\.(env|tfvars)$|^\.dev\.vars(\..+)?$/i, redactAssignments],
+  [
+    /^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc|pgpass|htpasswd|git-credentials)$/i,
+    redactAssignments,
+  ],
+  [/^(credentials|secrets?\.(ya?ml|toml))$/i, redactAssignments],
+  // With their folder: an address may hold a password.
+  [/^\.(docker|git|kube)\/config(\.json)?$/i, redactAssignments],
   [/^\.(bash|zsh|fish|python|mysql|psql|sqlite)_history$/i, () => redacted],
   [/\.(key|pem|p12|pfx|jks)$/i, () => redacted],
-  [/^(client_?secrets?|credentials|secrets).*\.json$/i, redactJson],
+  [/^(client_?secrets?|credentials|secrets|local\.settings).*\.json$/i, redactJson],
 ];
 
 /** A key stands in files of any name, such as the one of a service account. */
@@ -35,12 +42,9 @@ const privateKey = /-----BEGIN ([A-Z\d ]*PRIVATE KEY[A-Z ]*)-----[^]*?(?:-----EN
 export const privateKeyMark = "PRIVATE KEY-----";
 
 const findMask = (path: string) => {
-  const name =
-    path
-      .replace(/^attachments:/, "")
-      .split(/[\\/]/)
-      .at(-1) ?? "";
-  return secretFiles.find(([pattern]) => pattern.test(name))?.[1];
+  const segments = path.replace(/^attachments:/, "").split(/[\\/]/);
+  const names = [1, 2].map((count) => segments.slice(-count).join("/"));
+  return secretFiles.find(([pattern]) => names.some((name) => pattern.test(name)))?.[1];
 };
 
 /** Whether a path names a file that holds secrets. */
