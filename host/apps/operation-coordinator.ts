@@ -50,6 +50,16 @@ export function readResourceClaim(resource: AppResource): ResourceClaim {
   return { resource, mode: "read" };
 }
 
+/** For what may change anything in an app and all that it works with, as a command or a test does. */
+export const claimsOfUnknownWork: AppOperationRequest["resources"] = [
+  readResourceClaim("app-path"),
+  "repository",
+  "provider",
+  "runtime",
+  "runtime-config",
+  "test-files",
+];
+
 type Claims = Map<AppResource, ResourceClaim["mode"]>;
 
 interface Entry {

@@ -1,7 +1,6 @@
 import type { TestInfraError, TestIsolation } from "#bridge/contracts/tests.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { RecordingAuthSetup } from "#bridge/shared/recorder/records.ts";
-import { type AppOperationRequest, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import type { RecordingEnd, RecordingStopOptions } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -9,16 +8,6 @@ import type { AppRecord } from "#host/core/database/index.ts";
 const log = createLogger("isolated_test_db");
 
 export const testRunStopped = "Test run stopped.";
-
-/** Held from before the set-up until after the teardown. */
-export const isolationClaims: AppOperationRequest["resources"] = [
-  readResourceClaim("app-path"),
-  "repository",
-  "provider",
-  "runtime",
-  "runtime-config",
-  "test-files",
-];
 
 export interface IsolationRequest {
   app: AppRecord;

@@ -8,7 +8,10 @@ import {
 import { setupNeonTestBranch } from "./neon.ts";
 import { setupSupabaseTestUser } from "./supabase.ts";
 
-/** Never rejects. The caller holds `isolationClaims`, and calls the teardown in every case. */
+/**
+ * Never rejects. The caller holds `claimsOfUnknownWork`, and in every case calls the teardown before he
+ * lets go of them.
+ */
 export async function setupIsolatedTestEnvironment(
   request: IsolationRequest,
 ): Promise<IsolatedTestEnvironment> {

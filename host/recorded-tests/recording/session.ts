@@ -7,7 +7,7 @@ import {
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
-import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import {
   activeRecordingSessions,
   type RecordingEnd,
@@ -17,7 +17,7 @@ import {
 import { createLogger } from "#host/base/logging.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
-import { type IsolatedTestEnvironment, isolationClaims } from "../isolation/environment.ts";
+import type { IsolatedTestEnvironment } from "../isolation/environment.ts";
 import { isOnTestBranch, notRestoredFrom } from "../isolation/leftover-branch.ts";
 import { setupIsolatedTestEnvironment } from "../isolation/setup.ts";
 
@@ -86,10 +86,10 @@ export class HostRecordingSession implements RecordingSession {
 
   async #queue(): Promise<RecordingEnd> {
     const { appId } = this;
-    if (appOperationCoordinator.isBusy(appId, isolationClaims))
+    if (appOperationCoordinator.isBusy(appId, claimsOfUnknownWork))
       this.#report("Waiting for a previous app operation to finish…\n");
     try {
-      const request = { appId, operation: "start-recording", resources: isolationClaims };
+      const request = { appId, operation: "start-recording", resources: claimsOfUnknownWork };
       return await appOperationCoordinator.run(request, () => this.#hold());
     } catch (error) {
       log.warn(`Recording admission was refused for app ${appId}: ${errorMessage(error)}`);

@@ -12,10 +12,9 @@ import {
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
-import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { isRecordingActive } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { isolationClaims } from "../isolation/environment.ts";
 import { isOnTestBranch, leaveTestBranch, notRestoredFrom } from "../isolation/leftover-branch.ts";
 import { setupIsolatedTestEnvironment } from "../isolation/setup.ts";
 import { invalidTestFile, normalizeSpecPath } from "../specs/paths.ts";
@@ -89,14 +88,14 @@ async function runExclusively(selection: TestSelection, signal: AbortSignal) {
   const onOutput = (chunk: string, phase: TestOutputEvent["phase"] = "setup") =>
     broadcastToWindows(testsEvents.output.channel, { appId, chunk, phase });
 
-  if (appOperationCoordinator.isBusy(appId, isolationClaims)) {
+  if (appOperationCoordinator.isBusy(appId, claimsOfUnknownWork)) {
     log.info(`Test run for app ${appId} is waiting for another app operation to finish`);
     onOutput("Waiting for a previous test cleanup or app operation to finish…\n");
   }
   await leaveTestBranch(appId);
 
   const request = { appId, operation: "run-app-tests", refuseWhenRecording: "run tests" };
-  return appOperationCoordinator.run({ ...request, resources: isolationClaims }, async () => {
+  return appOperationCoordinator.run({ ...request, resources: claimsOfUnknownWork }, async () => {
     const app = loadApp(appId);
     if (!app.testingEnabled) {
       return withoutVerdict(

@@ -5,7 +5,7 @@ import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { listUnkept, recordChange, wholeProject } from "#host/apps/changes/record.ts";
-import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
@@ -95,14 +95,7 @@ function runCommand(
     {
       appId,
       operation: "run-agent-command",
-      resources: [
-        readResourceClaim("app-path"),
-        "repository",
-        "provider",
-        "runtime",
-        "runtime-config",
-        "test-files",
-      ],
+      resources: claimsOfUnknownWork,
       refuseWhenRecording: "run a command",
     },
     async () => {
