@@ -64,10 +64,14 @@ test.each(["supabase", "neon"])(
       return findAnswer(answer.chatId, answer.messageId)?.content;
     };
     expect(await run("SELECT c.wipe FROM customers c")).toContain("read-only transaction");
-    for (const source of ["customers c", "generate_series(1, 2) c"])
-      expect(await run(`INSERT INTO notes SELECT c.wipe FROM ${source}`)).toContain(
-        '"wipe" is a function, not a column',
-      );
+    for (const text of [
+      "INSERT INTO notes SELECT c.wipe FROM customers c",
+      "INSERT INTO notes SELECT c.wipe FROM generate_series(1, 2) c",
+      "INSERT INTO notes SELECT (c.n).wipe FROM customers c",
+      // A read-only transaction would let it end connections.
+      "SELECT (1).pg_terminate_backend",
+    ])
+      expect(await run(text)).toMatch(/"\w+" is a function, not a column/);
     expect(await query("SELECT * FROM customers")).toHaveLength(1);
     await run("INSERT INTO notes SELECT c.n FROM customers c");
     expect(await query("SELECT n FROM notes")).toEqual([{ n: 1 }]);

@@ -69,9 +69,11 @@ test("splits a text as PostgreSQL does, without comments between its statements"
   expect(statements).toEqual(["SELECT 'é;'", "SELECT 2 -- end"]);
 });
 
-test("what adds data first makes sure that its columns are no functions", async () => {
+test("what runs without a question first makes sure that its columns are no functions", async () => {
   const guardOf = async (sql: string) => (await judgeSql(sql)).guard;
   expect(await guardOf("SELECT c.wipe FROM customers c")).toBeUndefined();
   expect(await guardOf("INSERT INTO t SELECT id, c.* FROM customers c")).toBeUndefined();
   expect(await guardOf("SELECT (c).it FROM c; INSERT INTO t VALUES (1)")).toContain("IN ('it')");
+  expect(await guardOf("SELECT s.it FROM unnest(ARRAY['a']) s")).toContain("IN ('it')");
+  expect(await guardOf("SELECT ('a').it")).toContain("IN ('it')");
 });

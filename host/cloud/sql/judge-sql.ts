@@ -27,7 +27,10 @@ export async function judgeSql(text: string): Promise<SqlVerdict> {
   return {
     statements: parsed.map(({ sql }) => sql),
     effect,
-    guard: effect === "adds" ? guardAgainstCalls(parsed.map(({ tree }) => tree)) : undefined,
+    guard: guardAgainstCalls(
+      parsed.map(({ tree }) => tree),
+      effect,
+    ),
     changesSchema: verdicts.some(({ changesSchema }) => changesSchema),
     deletesData: verdicts.some(({ deletesData }) => deletesData),
   };
@@ -104,7 +107,7 @@ const callsOnly = (parts: SqlParts, isKnown: (name: string) => boolean): boolean
 const statementKinds = (parts: SqlParts) =>
   parts.names.filter((name) => /^[A-Z]\w*Stmt$/.test(name));
 
-/** What this overlooks is refused by the read-only transaction, as a function that looks like a column. */
+/** A change that this overlooks is refused by the read-only transaction. */
 const readsOnly = (parts: SqlParts): boolean =>
   statementKinds(parts).every((kind) => kind === "SelectStmt") &&
   !parts.names.some((name) => name === "intoClause" || name === "lockingClause") &&
@@ -143,8 +146,11 @@ function addsOnly(parts: SqlParts): boolean {
 /** It is evaluated when other roles use the table. */
 const isPolicy = ({ names }: SqlParts) => names[0] === "CreatePolicyStmt";
 
-/** PostgreSQL takes `c.wipe` for `wipe(c)` when the table has no such column. */
-function guardAgainstCalls(trees: Node[]): string | undefined {
+/**
+ * PostgreSQL takes `c.wipe` for `wipe(c)` when the table has no such column. In a read-only transaction
+ * that can do no harm, unless it takes a plain value, as `dblink_exec` does.
+ */
+function guardAgainstCalls(trees: Node[], effect: SqlVerdict["effect"]): string | undefined {
   const all = trees.map((tree) => new SqlParts(tree)).filter((parts) => !isPolicy(parts));
   const names = all.flatMap((parts) => [
     ...parts.all("ColumnRef").flatMap(({ fields = [] }) => fields.slice(1)),
@@ -153,13 +159,16 @@ function guardAgainstCalls(trees: Node[]): string | undefined {
   const literals = names.flatMap((name) =>
     "String" in name ? `'${(name.String.sval ?? "").replaceAll("'", "''")}'` : [],
   );
-  if (literals.length === 0) return undefined;
-  // The rows of a function may be plain values.
-  const rowsOnly = all.every((parts) => parts.all("RangeFunction").length === 0);
+  // Elsewhere the name of a row stands before the point.
+  const rowsOnly = !all.some(
+    (parts) => parts.names.includes("RangeFunction") || parts.names.includes("A_Indirection"),
+  );
+  if (literals.length === 0 || effect === "unknown" || (effect === "reads" && rowsOnly))
+    return undefined;
   return `SELECT ('"' || proname || '" is a function, not a column. Call it as one')::int
     FROM pg_catalog.pg_proc JOIN pg_catalog.pg_type ON pg_type.oid = proargtypes[0]
     WHERE proname IN (${[...new Set(literals)].join(", ")}) AND provolatile = 'v'
-    AND pronamespace <> 'pg_catalog'::regnamespace${rowsOnly ? " AND typtype IN ('c', 'd', 'p')" : ""}`;
+    AND typname <> 'internal'${rowsOnly ? " AND typtype IN ('c', 'd', 'p')" : ""}`;
 }
 
 const columnKey = (relation: UpdateStmt["relation"], column = "") =>
