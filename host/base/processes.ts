@@ -20,7 +20,7 @@ const running = new Set<ChildProcess>();
 
 /**
  * Like `spawn`, for a process that `killProcessTree` can end with all its descendants. It gets the
- * user's environment unless `env` is given, and it ends when the host exits.
+ * user's environment unless `env` is given, and it ends with the host.
  */
 export function startProcess(
   command: string,
@@ -56,7 +56,9 @@ export function startProcess(
   groupsOf.set(child, groups);
   if (running.size === 0) process.once("exit", killAllOnExit);
   running.add(child);
+  const watcher = isWindows ? null : watchForKilledHost(child.pid);
   child.once("close", () => {
+    watcher?.stdin.end("\n");
     running.delete(child);
     if (!isWindows) signalGroups(groups, probeSignal);
     if (running.size === 0) process.off("exit", killAllOnExit);
@@ -65,19 +67,18 @@ export function startProcess(
 }
 
 /**
- * Ends a child of `startProcess` also when the host is killed and can't do so itself: a small shell
- * waits on a pipe from the host, which the system then closes.
+ * A host that is killed can't end its children, and a command would go on to change a project. So a
+ * small shell waits on a pipe from the host, which the system then closes.
  */
-export function endWithKilledHost(child: ChildProcess): void {
-  if (isWindows || child.pid === undefined) return;
-  const watcher = spawn("/bin/sh", ["-c", `read -r line || kill -s KILL -- -${child.pid}`], {
+function watchForKilledHost(group: number) {
+  const watcher = spawn("/bin/sh", ["-c", `read -r line || kill -s KILL -- -${group}`], {
     cwd: "/",
     detached: true,
     stdio: ["pipe", "ignore", "ignore"],
   });
   // The child runs just as well without its watcher.
   for (const emitter of [watcher, watcher.stdin]) emitter.on("error", () => {});
-  child.once("close", () => watcher.stdin.end("\n"));
+  return watcher;
 }
 
 /** Signals a child of `startProcess` and all its descendants, also after it has exited. Never rejects. */

@@ -8,7 +8,7 @@ import {
 } from "@modelcontextprotocol/client";
 import { maskedMcpValue } from "#bridge/contracts/mcp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/processes.ts";
+import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { searchPathReady } from "#host/runner/node/search-path.ts";
@@ -55,7 +55,6 @@ export class StdioTransport implements Transport {
       env: { ...userEnvironment(), ...this.#program.env },
     });
     this.#child = child;
-    endWithKilledHost(child);
     child.stdout.on("data", (chunk: Buffer) => {
       this.#receive(chunk);
       // One chunk for each turn of the event loop, however fast the server writes.

@@ -2,7 +2,7 @@ import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { once } from "node:events";
 import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
-import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/processes.ts";
+import { killProcessTree, startProcess } from "#host/base/processes.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
@@ -36,8 +36,6 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   const { appId, output, previewUrl } = start;
   const child = spawnServer(start, mode, dev);
   if (child.pid === undefined) throw await spawnFailure(child, start, mode);
-  // The next start frees only our own port; an app's own commands may listen on any other.
-  endWithKilledHost(child);
 
   const closed = Promise.withResolvers<void>();
   const lastViewedAt = Date.now();

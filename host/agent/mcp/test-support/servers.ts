@@ -8,7 +8,7 @@ import {
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import { Provider } from "oidc-provider";
-import { endWithKilledHost, killProcessTree, startProcess } from "#host/base/processes.ts";
+import { killProcessTree, startProcess } from "#host/base/processes.ts";
 
 export const everythingScript = fileURLToPath(
   import.meta.resolve("@modelcontextprotocol/server-everything/dist/index.js"),
@@ -28,8 +28,6 @@ export async function startEverythingServer(mode: "sse" | "streamableHttp", port
   const child = startProcess(process.execPath, [everythingScript, mode], {
     env: { PORT: String(port) },
   });
-  // When a filter leaves none of a file's tests, its `afterAll` does not run and its worker is killed.
-  endWithKilledHost(child);
   child.stdout.resume();
   await new Promise<void>((resolve) =>
     child.stderr.on("data", (text) => String(text).includes(`port ${port}`) && resolve()),
