@@ -69,7 +69,8 @@ export async function findFileNews(
     unread.length > 0 && `Read these again before you use them: ${listNames(unread)}`,
     gone.length > 0 && `These are gone: ${listNames(gone)}`,
   ].filter(Boolean);
-  return parts.length > 0 ? { texts, note: [intro, ...parts].join("\n\n") } : { texts };
+  const onlyHeard = Object.keys(texts).filter((path) => !gone.includes(path));
+  return parts.length > 0 ? { texts, onlyHeard, note: [intro, ...parts].join("\n\n") } : { texts };
 }
 
 const intro =

@@ -22,10 +22,12 @@ test("a model hears what others have done since its last answer, and keeps it", 
 
   app.write({ "page.tsx": "<h1>My shop</h1>\r\n<p />", "long.ts": "const a = 1;\n".repeat(500) });
   rmSync(join(app.folder, "gone.ts"));
-  model.reply(write("long.ts", "2"), read("long.ts"), write("long.ts", "3"), "Done.");
+  const fromMemory = write("page.tsx", "<h1>Hi</h1>\n<p>New</p>\n");
+  const steps = [write("long.ts", "2"), read("long.ts"), write("long.ts", "3"), fromMemory];
+  model.reply(...steps, "Done.");
   await chat.send("Go on");
-  const [told, refused, , written] = model.requests
-    .slice(-4)
+  const [told, refused, , written, forgotten] = model.requests
+    .slice(-5)
     .map(({ messages }) => JSON.stringify(messages.at(-1)));
   expect(told).toMatch(
     /page\.tsx\\n@@ line 1\\n-<h1>Hi<\/h1>\\n\+<h1>My shop<\/h1>\\n <p \/>\\n.*again.*: long\.ts\\n.*gone: gone\.ts/,
@@ -33,6 +35,7 @@ test("a model hears what others have done since its last answer, and keeps it", 
   expect(refused).toContain("Read it again");
   expect(written).toContain("Wrote long.ts");
   expect(inApp("long.ts")).toBe("3\n");
+  expect(forgotten).toMatch(/nothing was written.*-<h1>Hi<\/h1>\\n\+<h1>My shop/);
 
   // While it works, and by one who only hears of it by the refusal.
   const slow = model.stream("Now");

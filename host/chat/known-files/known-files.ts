@@ -8,41 +8,56 @@ import { findFileNews } from "./file-news.ts";
 
 const log = createLogger("known_files");
 
-type KnownTexts = FileNews["texts"];
+type KnownTexts = Map<string, string | null>;
 
-/** What the model of a chat or of a sub-agent has last seen or written of each file. */
+/** What the model of a chat or of a sub-agent knows of each file. */
 export class KnownFiles {
-  readonly #texts: Map<string, string | null>;
-  readonly #learned: KnownTexts = {};
-  readonly #store: (learned: KnownTexts) => void;
+  /** See `FileNews`. */
+  readonly #texts: KnownTexts = new Map();
+  /** What it has last seen or written as a whole, and may write again from memory. */
+  readonly #seen: KnownTexts = new Map();
+  readonly #learned: FileNews = { texts: {} };
+  readonly #store: (learned: FileNews) => void;
 
-  constructor(earlier: KnownTexts = {}, store: (learned: KnownTexts) => void = () => {}) {
-    this.#texts = new Map(Object.entries(earlier));
+  constructor(earlier: readonly FileNews[] = [], store: (learned: FileNews) => void = () => {}) {
+    for (const { texts, onlyHeard } of earlier)
+      for (const [path, text] of Object.entries(texts)) {
+        this.#texts.set(path, text);
+        if (!onlyHeard?.includes(path)) this.#seen.set(path, text);
+      }
     this.#store = store;
   }
 
-  /** Undefined for a file that the model has never seen; for the others see `FileNews`. */
-  textOf(path: string): string | null | undefined {
-    return this.#texts.get(path);
+  get texts(): FileNews["texts"] {
+    return Object.fromEntries(this.#texts);
   }
 
-  learn(path: string, text: string | null): void {
-    if (this.textOf(path) === text) return;
+  /** The last text that the model has seen as a whole; undefined for a file that it has never seen. */
+  seenTextOf(path: string): string | null | undefined {
+    return this.#seen.get(path);
+  }
+
+  learn(path: string, text: string | null, { isSeen = true } = {}): void {
+    if (this.#texts.get(path) === text && this.#seen.get(path) === text) return;
     this.#texts.set(path, text);
-    this.#learned[path] = text;
-    this.#store(this.#learned);
+    if (isSeen) this.#seen.set(path, text);
+    const learned = this.#learned;
+    learned.texts[path] = text;
+    learned.onlyHeard = Object.keys(learned.texts).filter(
+      (one) => this.#seen.get(one) !== learned.texts[one],
+    );
+    this.#store(learned);
   }
 
   /** After a change by a tool. What it has moved or copied is as well known as before. */
   follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): void {
-    const seen = new Set(this.#texts.values());
+    const known = new Set(this.#texts.values());
     for (const { path, before, after } of changes) {
       if (isFolder(after ?? before)) continue;
-      const isKnown =
-        knows === "the text" ||
-        (knows === "the change" && this.textOf(path) === (before?.id ?? null)) ||
-        (after !== null && seen.has(after.id));
-      if (after && isKnown) this.learn(path, after.id);
+      const former = before?.id ?? null;
+      const isEdited = knows === "the change" && this.#texts.get(path) === former;
+      if (after && (knows === "the text" || isEdited || known.has(after.id)))
+        this.learn(path, after.id, { isSeen: !isEdited || this.#seen.get(path) === former });
       else if (!after && this.#texts.has(path)) this.learn(path, null);
     }
   }
@@ -63,14 +78,15 @@ export async function openKnownFiles({
 }: Pick<Turn, "chatId" | "userMessageId" | "assistantMessageId"> & {
   inFolder: InFolder;
 }): Promise<KnownFiles> {
-  const known = loadKnownTexts(chatId);
-  const news = await inFolder((folder) => findFileNews(folder, known)).catch((error: unknown) => {
+  const earlier = loadFileNews(chatId);
+  const { texts } = new KnownFiles(earlier);
+  const news = await inFolder((folder) => findFileNews(folder, texts)).catch((error: unknown) => {
     log.warn("Failed to look for files that others have changed:", error);
     return null;
   });
   if (news) updateMessage(userMessageId, { knownFiles: news });
-  return new KnownFiles({ ...known, ...news?.texts }, (texts) =>
-    updateMessage(assistantMessageId, { knownFiles: { texts } }),
+  return new KnownFiles(news ? [...earlier, news] : earlier, (learned) =>
+    updateMessage(assistantMessageId, { knownFiles: learned }),
   );
 }
 
@@ -78,18 +94,16 @@ export async function openKnownFiles({
 export function noteAppliedChanges(messageId: number, changes: readonly EntryChange[]): void {
   const { id, knownFiles } = messages;
   const answer = db.select({ knownFiles }).from(messages).where(eq(id, messageId)).get();
-  const texts = { ...answer?.knownFiles?.texts };
-  const known = new KnownFiles(texts, (learned) => Object.assign(texts, learned));
+  const known = new KnownFiles(answer?.knownFiles ? [answer.knownFiles] : []);
   known.follow(changes, "the text");
-  updateMessage(messageId, { knownFiles: { texts } });
+  updateMessage(messageId, { knownFiles: { texts: known.texts } });
 }
 
-function loadKnownTexts(chatId: number): KnownTexts {
-  const rows = db
+const loadFileNews = (chatId: number): FileNews[] =>
+  db
     .select({ knownFiles: messages.knownFiles })
     .from(messages)
     .where(and(eq(messages.chatId, chatId), isNotNull(messages.knownFiles)))
     .orderBy(asc(messages.createdAt), asc(messages.id))
-    .all();
-  return Object.assign({}, ...rows.map(({ knownFiles }) => knownFiles?.texts));
-}
+    .all()
+    .flatMap(({ knownFiles }) => knownFiles ?? []);

@@ -21,28 +21,43 @@ export async function noteReading(
 }
 
 /**
- * Says why a model must not replace a file: it does not know the text that is there. One that it has
- * never seen may be replaced if a commit holds it. Undefined when nothing would be lost.
+ * Says why a model must not replace a file by what it has written: it may have forgotten, or never
+ * heard, what others have changed. One that it has never seen may be replaced if a commit holds it.
+ * Undefined when nothing would be lost.
  */
 export async function describeUnseenText(
   known: KnownFiles,
   folder: string,
-  path: string,
+  { path, written }: { path: string; written: string },
 ): Promise<string | undefined> {
   const present = (await readPresentTexts(folder, [path])).get(path);
-  const text = known.textOf(path);
-  if (present === undefined || present === text) return undefined;
-  const difference = text === "changed" ? null : await findDifference(path, text ?? null, present);
+  const seen = known.seenTextOf(path);
+  if (present === undefined || present === seen) return undefined;
+  const difference = await findDifference(path, seen ?? null, present);
   if (difference === "") return undefined;
   const file = { path: folder, filepath: path };
-  if (text === undefined && (await gitIsPathClean(file).catch(() => false))) return undefined;
+  if (seen === undefined && (await gitIsPathClean(file).catch(() => false))) return undefined;
 
-  if (hidesSecrets(path, (await readPlainText(present)) ?? ""))
+  const text = (await readPlainText(present)) ?? "";
+  if (hidesSecrets(path, text))
     return `${path} has values that you cannot see, so nothing was written. Change or add single lines with search_replace.`;
-  if (text === undefined)
+  if (seen === undefined)
     return `${path} has a text that you have not seen, so nothing was written. Read it first.`;
   const refusal = `${path} has changed since you last saw it, so nothing was written.`;
   if (difference === null) return `${refusal} Read it again, and keep what others have changed.`;
+  if (keepsChanges(written, difference, text)) return undefined;
   known.learn(path, present);
   return `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
+}
+
+/** Whether a text has the lines that others have added, and none of those that they have removed. */
+function keepsChanges(written: string, difference: string, present: string): boolean {
+  const [own, others] = [written, present].map(
+    (text) => new Set(text.split("\n").map((line) => line.trim())),
+  ) as [Set<string>, Set<string>];
+  return difference.split("\n").every((change) => {
+    const line = change.slice(1).trim();
+    if (change.startsWith("+")) return own.has(line);
+    return !change.startsWith("-") || others.has(line) || !own.has(line);
+  });
 }

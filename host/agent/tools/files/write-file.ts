@@ -21,7 +21,8 @@ export const writeFileTool = defineTool({
     changeFiles(call, async (folder) => {
       const { relativePath } = await locateFile(folder, file_path);
       await assertKeepsMission(folder, relativePath, content);
-      const refusal = await describeUnseenText(call.knownFiles, folder, relativePath);
+      const text = { path: relativePath, written: content };
+      const refusal = await describeUnseenText(call.knownFiles, folder, text);
       if (refusal) throw new ToolFailure(refusal);
       await writeModelText(folder, relativePath, content);
       return {

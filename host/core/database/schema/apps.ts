@@ -128,6 +128,8 @@ export interface FileNews {
    * gone, and "changed" for one of which it only knows that its text is another by now.
    */
   texts: Record<string, string | null>;
+  /** Files of which it has heard what others have changed, and not seen the whole text since. */
+  onlyHeard?: string[];
   /** What a prompt tells of files that others have changed since the answer before it. */
   note?: string;
 }
