@@ -1,5 +1,25 @@
 import { expect, test } from "vitest";
-import { changeEnvText, parseEnvFile, revertEnvText, serializeEnvFile } from "./env-file.ts";
+import { startTestHost } from "#testing/host.ts";
+import {
+  changeEnvText,
+  parseEnvFile,
+  readEnvEntries,
+  revertEnvText,
+  rewriteEnvLocal,
+  serializeEnvFile,
+} from "./env-file.ts";
+
+const host = startTestHost();
+
+test("keys that are written at the same time are all there", async () => {
+  const { folder: appPath } = host.addApp();
+  const keys = ["A", "B", "C"];
+  const add = (key: string) =>
+    rewriteEnvLocal(appPath, (text) => changeEnvText(text ?? "", { [key]: "1" }));
+  await Promise.all(keys.map(add));
+  const stored = (await readEnvEntries({ appPath })).map(({ key }) => key);
+  expect(stored.toSorted()).toEqual(keys);
+});
 
 test("a file written by hand is read as its author meant it", () => {
   const text = `

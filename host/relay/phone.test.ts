@@ -325,8 +325,11 @@ describe("a relay that is not honest", () => {
     await phone.request("session.hello");
     expect(listCards(appId)).toHaveLength(1);
 
-    const restarted = new E2eeSessionManager(new KeyStore());
-    expect(() => restarted.decryptInboundFrame(frame)).toThrow("was received before");
+    const restart = () => new E2eeSessionManager(new KeyStore());
+    expect(() => restart().decryptInboundFrame(frame)).toThrow("was received before");
+    const newest = phone.frame(create, {});
+    restart().decryptInboundFrame(newest);
+    expect(() => restart().decryptInboundFrame(newest)).toThrow("was received before");
   });
 
   test("frames that change places each count once", async () => {

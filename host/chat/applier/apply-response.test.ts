@@ -165,17 +165,19 @@ test("two chats of one app get a commit each", async () => {
 });
 
 test("reports the tags that it skips and applies the rest", async () => {
-  const app = host.addApp({ "a.ts": "one" });
+  const app = host.addApp({ "a.ts": "one", "taken.ts": "two" });
   const edits = [edit("a.ts", "absent", "x"), edit("gone.ts", "one", "x")];
   const missing = { from: "gone.ts", to: "b.ts" };
   const { outputs } = await apply(app, [
     ...edits,
     tag("copy", missing),
     tag("rename", missing),
+    tag("rename", { from: "a.ts", to: "taken.ts" }),
     write("c.ts"),
   ]);
   expect(outputs).toEqual([
     "warning: Skipped renaming gone.ts to b.ts",
+    "warning: Skipped renaming a.ts to taken.ts",
     "warning: Skipped the edit of a.ts",
     "warning: Skipped the edit of gone.ts",
     "error: Failed to copy gone.ts to b.ts",

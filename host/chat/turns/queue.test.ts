@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { db, drafts } from "#host/core/database/index.ts";
@@ -9,7 +10,7 @@ import {
   dispatchScheduledTaskTurn,
   waitForChatActorIdle,
 } from "./dispatch.ts";
-import { holdAppStreamStarts, holdChatStreamStarts } from "./holds.ts";
+import { holdAppStreamStarts, holdChatStreamStarts, holdChatUnavailable } from "./holds.ts";
 import { abortStartedAppChatStreams } from "./running-streams.ts";
 
 const { model, host, openChat } = startTurnHost();
@@ -66,6 +67,20 @@ test.each([
   expect([chat.snapshot.phase, queued()]).toEqual([phase, ["Next"]]);
 
   await chat.changeQueue({ type: "RESUME_QUEUE" });
+  expect(await chat.completionOf(next)).toMatchObject({ outcome: "completed" });
+});
+
+test("the queue stands still for each of two holds that follow each other at once", async () => {
+  const { chat, stream, running, queued } = await openBusyChat();
+  const next = await chat.submit("Next");
+  const release = holdChatUnavailable(chat.id);
+  stream.end();
+  await chat.completionOf(running);
+  release();
+  const releaseSecond = holdChatUnavailable(chat.id);
+  await delay(50);
+  expect([chat.snapshot.phase, queued()]).toEqual(["idle", ["Next"]]);
+  releaseSecond();
   expect(await chat.completionOf(next)).toMatchObject({ outcome: "completed" });
 });
 

@@ -120,6 +120,11 @@ test("edits keep nobody in a preview, and are kept", async () => {
   const { message } = await preview.run({ type: "CLOSE" });
   expect([branch(), page(), preview.state.type]).toEqual(["main", "three", "closed"]);
   expect(message).toContain(`preview-${commitHash.slice(0, 7)}`);
+
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const beforeRestore = commit(app, { "page.txt": "committed before a restore" });
+  await preview.run({ type: "RESTORE", versionId: first });
+  expect(app.git("branch", "--contains", beforeRestore)).toContain("preview-");
 });
 
 test("a restore from a preview commits on the branch and rewinds the chat", async () => {

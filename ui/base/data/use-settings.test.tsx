@@ -58,6 +58,19 @@ test("a switch shows at once what was chosen, so that a second press switches it
   expect([isOn(), settings.enableAutoUpdate]).toEqual([false, false]);
 });
 
+test("a switch that could not be stored goes back", async () => {
+  const { last } = await renderHookInWindow(useSettings);
+  await expect.poll(() => last.current.settings).not.toBeNull();
+  const { promise, reject } = Promise.withResolvers<void>();
+  written = promise;
+  const isOn = () => last.current.settings?.enableAutoUpdate;
+  const press = last.current.updateSettings({ enableAutoUpdate: false });
+  await expect.poll(isOn).toBe(false);
+  reject(new Error("The disk is full"));
+  await expect(press).rejects.toThrow("The disk is full");
+  await expect.poll(isOn).toBe(true);
+});
+
 test("what could not be read is read again for the next view, and all of them show it", async () => {
   const host = new TestHost();
   let failure: Error | undefined = new Error("The file is locked");

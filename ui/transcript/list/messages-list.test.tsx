@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
+import { chatContracts } from "#bridge/contracts/chat.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { chatQuery } from "#ui/base/data/chat-cache.ts";
+import { queryClient } from "#ui/base/query-client.ts";
 import { distanceToEnd, nextFrame } from "#ui/shared/message-list.ts";
 import { renderChat } from "../test-support/render-chat.tsx";
 import { sampleTags, unclosed } from "../test-support/sample-tags.ts";
@@ -48,6 +51,22 @@ test("the list follows an answer until the user scrolls up, and again in the nex
 
   chat.startTurn("next");
   await expect.element(screen.getByText("Second end")).toBeInViewport();
+});
+
+test("what streams in is not replaced by the shorter text that was stored meanwhile", async () => {
+  const { chat, screen } = await showChat("Tell me", "The tide");
+  chat.startTurn();
+  chat.append(" turns twice");
+  const { appId, chatId: id } = chat;
+  const messages = [
+    { id: 1, role: "user" as const, content: "Tell me more" },
+    { id: 2, role: "assistant" as const, content: "The tide" },
+  ];
+  const stored = { id, appId, title: "", messages, chatMode: null, referencedApps: [] };
+  chat.host.answer(chatContracts.getChat, () => stored);
+  await queryClient.invalidateQueries(chatQuery(id));
+  await expect.element(screen.getByText("Tell me more")).toBeVisible();
+  await expect.element(screen.getByText("The tide turns twice")).toBeVisible();
 });
 
 test("an answer looks the same however it arrives, and what is on the page stays there", async () => {

@@ -49,3 +49,11 @@ test("a formula with a name of the file still counts after a sort", () => {
   session.setText({ row: 5, col: 0 }, "=SUM(Costs[Price])");
   expect(session.values[5]?.[0]).toBe(8);
 });
+
+test("what is being typed into a cell is not saved yet", () => {
+  const session = openCosts();
+  session.edit();
+  expect(session.isDirty).toBe(false);
+  session.edit("Prices");
+  expect(session.isDirty).toBe(true);
+});
