@@ -63,9 +63,10 @@ while (Date.now() < order.endsAt) {
   const delay = Math.round(Math.random() * maxDelayMs);
   const run: PairsRun = { pair: [pick(), pick()], delay, shop, written: [] };
   report({ type: "run", run });
-  const opened = await openShop(host, shop);
+  // Each has a turn of its own.
+  const opened = [await openShop(host, shop), await openShop(host, shop)] as const;
   const hasEnded = await Promise.race([
-    Promise.all([perform(opened, run, 0), perform(opened, run, 1)]),
+    Promise.all([perform(opened[0], run, 0), perform(opened[1], run, 1)]),
     wait(patienceMs, false),
   ]);
   if (hasEnded) await check(run, false);

@@ -73,7 +73,9 @@ const packages = "node_modules/";
 const secrets = [".env", ".env.local", ".env.*.local"];
 /** Such as the ledgers of missions, which no older version may replace. */
 const ownData = [".morvint/", ".velkrinStudio/"];
-const always = [...secrets, ...ownData];
+/** What a host that is killed while it writes a file leaves beside that. */
+const unfinishedWrites = ".????????-????-????-????-????????????.tmp";
+const always = [...secrets, ...ownData, unfinishedWrites];
 
 /**
  * Keeps packages, secrets and our own data out of every commit, and so of GitHub, in a project that

@@ -19,6 +19,7 @@ import { afterAll, beforeEach, expect, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
 import { keepCopies } from "./kept-copies.ts";
 import { readRecord, recordChange, wholeProject, writeBesideSteps } from "./record.ts";
+import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { carryOut, planReversal } from "./reversal.ts";
 
 const root = mkdtempSync(join(tmpdir(), "morvint-changes-"));
@@ -49,6 +50,25 @@ async function takeBack(record = `turn-${count}`) {
   const plan = await planReversal(folder, (await readRecord(record))!);
   return { ...plan, ...(await carryOut(folder, plan)) };
 }
+
+test("what somebody is saving when a command starts is not the command's", async () => {
+  const perform = (claim: "files" | "repository", work: () => Promise<unknown>) =>
+    appOperationCoordinator.run({ appId: 1, operation: "test", resources: [claim] }, work);
+  const save = perform("files", () =>
+    writeBesideSteps(folder, async () => {
+      await wait(200);
+      write({ "saved.txt": "by the user" });
+    }),
+  );
+  await perform("repository", () =>
+    change(wholeProject, async () => {
+      await save;
+      write({ "made.txt": "by the command" });
+    }),
+  );
+  await takeBack();
+  expect([read("saved.txt"), read("made.txt")]).toEqual(["by the user", null]);
+});
 
 test("a command is taken back, with what git ignores, and what others did stays", async () => {
   write({

@@ -5,10 +5,10 @@ import { isUtf8 } from "node:buffer";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
-import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { gitReadBlobs } from "#host/git/index.ts";
+import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { changesFolder, isKept, keepBytes, readContent } from "./contents.ts";
 import {
   compareEntries,
@@ -84,16 +84,20 @@ export async function recordChange<T>(
   places: readonly string[],
   change: () => Promise<T>,
 ): Promise<{ result: T; changes: EntryChange[] }> {
-  const own: Running = { step: await beginStep(place, places) };
   const isLong = places === wholeProject;
-  if (isLong) running.add(own);
-  const end = async () => {
-    if (!isLong) return endStep(own.step);
-    return withKeyedLock(lockOf(place.folder), () => {
+  // Nobody else writes while the project is listed: that would seem to be done by the change.
+  const list = <R>(work: () => Promise<R>) =>
+    isLong ? appOperationCoordinator.claimFiles(work) : work();
+  const own = await list(async () => {
+    const begun: Running = { step: await beginStep(place, places) };
+    if (isLong) running.add(begun);
+    return begun;
+  });
+  const end = () =>
+    list(() => {
       running.delete(own);
       return endStep(own.step);
     });
-  };
   try {
     const result = await enclosing.run(own, change);
     return { result, changes: await end() };
@@ -103,25 +107,26 @@ export async function recordChange<T>(
   }
 }
 
-const lockOf = (folder: string) => `changes-beside:${folder}`;
-
 /**
- * Runs a short write of somebody else, which may come in the middle of a command: what it changes is
- * not the command's. So the steps of commands end before it, and new ones begin after it.
+ * Runs a short write of somebody else, who has claimed the files. It may come in the middle of a command:
+ * what it changes is not the command's. So the steps of commands end before it, and new ones begin after.
  */
 export async function writeBesideSteps<T>(folder: string, write: () => Promise<T> | T): Promise<T> {
-  const findOthers = () =>
-    [...running].filter((one) => one !== enclosing.getStore() && one.step.folder === folder);
-  if (findOthers().length === 0) return write();
-  return withKeyedLock(lockOf(folder), async () => {
-    const others = findOthers();
-    for (const { step } of others) await endStep(step);
-    try {
-      return await write();
-    } finally {
-      for (const one of others) one.step = await beginStep(one.step, wholeProject);
+  const others = [...running].filter(
+    (one) => one !== enclosing.getStore() && one.step.folder === folder,
+  );
+  for (const other of others) {
+    running.delete(other);
+    await endStep(other.step);
+  }
+  try {
+    return await write();
+  } finally {
+    for (const other of others) {
+      other.step = await beginStep(other.step, wholeProject);
+      running.add(other);
     }
-  });
+  }
 }
 
 /** The files that no undo of a command could bring back: they are too large, or can't be read. */

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { keepBytes } from "#host/apps/changes/contents.ts";
@@ -144,7 +144,6 @@ test("amends outside edits into the commit, and commits nothing for identical co
   const app = host.addApp({ "a.ts": "same" });
   const leftByKill = `.${randomUUID()}.tmp`;
   app.write({ "by-hand.ts": "mine", [leftByKill]: "half" });
-  utimesSync(join(app.folder, leftByKill), 1, 1);
   expect(await apply(app, [write("a.ts", "same")])).toMatchObject({
     result: { updatedFiles: false },
     message: { approvalState: "approved", commitHash: null },

@@ -1,13 +1,8 @@
-import { stat } from "node:fs/promises";
-import { basename, join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { removeProjectEntry } from "#host/base/project-folder.ts";
-import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import {
   assertNoConflictMarkers,
   gitCommit,
   gitHasStagedChanges,
-  gitListProjectFiles,
   gitStageAll,
   gitStagePaths,
   gitUntrackPaths,
@@ -88,9 +83,7 @@ async function amendOtherChanges(
   message: string,
 ): Promise<Partial<Commit>> {
   const { path } = app;
-  let files = await listUncommittedPaths({ path });
-  if (files.length > 0 && (await removeUnfinishedWrites(path)))
-    files = await listUncommittedPaths({ path });
+  const files = await listUncommittedPaths({ path });
   if (files.length === 0) return {};
   const { names: extraFiles, isAllOurs } = await nameChatsOf(app.appId, files);
   const origin = isAllOurs ? "changed in other chats" : "edited outside of Velkrin Studio";
@@ -104,16 +97,4 @@ async function amendOtherChanges(
     logger.error(`Failed to commit other changes: ${extraFiles.join(", ")}`);
     return { extraFiles, extraFilesError: errorMessage(error) };
   }
-}
-
-/** What a killed host left half written must not enter the history. Returns whether there was any. */
-async function removeUnfinishedWrites(path: string): Promise<boolean> {
-  const files = await gitListProjectFiles({ path });
-  const unfinished = files.filter((file) => isUnfinishedWrite(basename(file)));
-  for (const file of unfinished) {
-    const status = await stat(join(path, file)).catch(() => null);
-    // A newer one belongs to a write of this host that is still running.
-    if (status && status.mtimeMs < performance.timeOrigin) await removeProjectEntry(path, file);
-  }
-  return unfinished.length > 0;
 }
