@@ -115,13 +115,14 @@ async function restoreAndFork(
     const isListed = version === point.version;
     const name = isListed ? version : (point.version ?? version);
     const restore = { app, version, name, targetBranch, wereRunning };
-    const { completedHead, warning, successMessage } = await restoreVersion(restore);
+    const { completedHead, files, warning, successMessage } = await restoreVersion(restore);
     const createdChatId = forkChat(point, isListed ? version : completedHead);
     const result = appliedResult(
       app,
       warning
         ? { kind: "warning", message: `Code restored, but: ${warning}` }
         : { kind: "success", message: successMessage },
+      files,
     );
     return { ...result, createdChatId };
   });

@@ -15,6 +15,7 @@ import {
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
+import { listChangedSince } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
 interface Restore {
@@ -80,6 +81,7 @@ async function restoreFiles(
     await ensureAppDataDirsGitignored(path);
     savedWork = await gitService.stageAllAndCommitIfChanged({ path, message: savedMessage });
   }
+  const shown = await gitResolveRef({ path });
   if (isDetached) {
     const { keepFiles, note } = keepFilesOf(path);
     await gitLeaveVersion({ path, ref: branch, keepFiles });
@@ -97,5 +99,6 @@ async function restoreFiles(
     savedMessage,
   });
   const completedHead = await gitResolveRef({ path });
-  return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings };
+  const files = await listChangedSince(path, shown);
+  return { preRestoreHead: head, targetHead, completedHead, revertCommit, files, warnings };
 }

@@ -42,21 +42,22 @@ export function revertVersion({
   const revert = async (wereRunning: boolean) => {
     const app = loadApp(appId);
     const restore = { app, version: versionId, targetBranch, wereRunning };
-    const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
+    const { targetHead, revertCommit, files, warning, successMessage } =
+      await restoreVersion(restore);
     const author = findAuthor(appId, targetHead);
     if (author) {
       const path = resolveAppDirectory(app);
       const filesBefore =
         revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
-      const files = { filesBefore, filesAfter: revertCommit, revertCommit };
-      removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...files });
+      const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
+      removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
     }
 
     const notification = {
       kind: warning ? "warning" : "success",
       message: warning || successMessage,
     } as const;
-    return { ...appliedResult(app, notification), affectedChatId: author?.chatId ?? null };
+    return { ...appliedResult(app, notification, files), affectedChatId: author?.chatId ?? null };
   };
   return withTurnsStopped(appId, (wereRunning) =>
     appOperationCoordinator.run(request, () => revert(wereRunning)),
