@@ -30,6 +30,8 @@ export interface Slide extends WithSourceId {
   master?: string;
   layout?: string;
   notes?: string;
+  /** The `sourceId` of a parsed slide, of which a new one takes the design and the shapes. */
+  like?: string;
 }
 
 export type ShapeElement = { shape: Shape };
@@ -46,6 +48,8 @@ export interface Shape extends Frame, WithSourceId {
   /** The direction is in degrees, the opacity in percent. */
   shadow?: { blur: number; distance: number; direction: number; color: string; opacity: number };
   textBody?: { bodyProperties?: { anchor?: string }; paragraphs: TextParagraph[] };
+  /** For reading: what the shape is for, such as "title" or "body". */
+  placeholder?: string;
 }
 
 /**
@@ -62,6 +66,8 @@ export interface TextParagraph extends WithSourceId {
     spaceBefore?: number;
   };
   children: TextRun[];
+  /** The `sourceId` of another paragraph of the shape, whose looks a new one has. */
+  like?: string;
 }
 
 export interface TextFormat {
@@ -82,6 +88,8 @@ export interface TextRun extends TextFormat {
 export interface SlideTable extends Frame, WithSourceId {
   columnWidths: number[];
   rows: { cells: { text: string; fill?: Fill }[] }[];
+  /** A new one in the colours of the file's theme. */
+  isThemed?: boolean;
 }
 
 /** A column chart of one series. */

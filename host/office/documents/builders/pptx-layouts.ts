@@ -54,6 +54,24 @@ const bodyTexts = ({ items, bullets, paragraphs, content, text }: LooseRecord): 
   ...[content, text].filter(isFilledText),
 ];
 
+/** What a slide says, whatever its layout: lines below a title, or a table. */
+export function outlineOf(spec: LooseRecord): { lines: string[]; rows: string[][] } {
+  const panels = [spec.left, spec.right].filter(Boolean).flatMap((panel) => {
+    const { title, ...body } = isRecord(panel) ? panel : { text: textOf(panel) };
+    return [textOf(title), ...bodyTexts(body)];
+  });
+  const stats = listOf(spec.stats).map((one) =>
+    isRecord(one) ? [one.value, one.label].map(textOf).join(" ") : textOf(one),
+  );
+  const quote = textOf(spec.quote) && `“${textOf(spec.quote)}”`;
+  const author = textOf(spec.author) && `— ${textOf(spec.author)}`;
+  const lines = [textOf(spec.subtitle ?? spec.desc), quote, author, ...stats, ...bodyTexts(spec)];
+  return {
+    lines: [...lines, ...panels].filter(Boolean),
+    rows: tableRowsOf(spec).filter((row) => row.length > 0),
+  };
+}
+
 const eyebrowOf = ({ eyebrow, category }: SlideSpec) => textOf(eyebrow ?? category).toUpperCase();
 
 function slideHeader(spec: SlideSpec, scheme: OfficeColorScheme): SlideElement[] {
@@ -169,9 +187,13 @@ export const statsLayout: SlideLayout = (spec, scheme) => {
   return [...slideHeader(spec, scheme), ...cards];
 };
 
+function tableRowsOf({ data, headers, rows }: LooseRecord): string[][] {
+  const [firstRow, ...otherRows] = listOf(data);
+  return [headers ?? firstRow, ...listOf(rows ?? otherRows)].map(textsOf);
+}
+
 export const tableLayout: SlideLayout = (spec, scheme) => {
-  const [firstRow, ...otherRows] = listOf(spec.data);
-  const rows = [spec.headers ?? firstRow, ...listOf(spec.rows ?? otherRows)].map(textsOf);
+  const rows = tableRowsOf(spec);
   const count = longestRow(rows);
   const widths =
     widthsOf(spec.columnWidths, count) ??

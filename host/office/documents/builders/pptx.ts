@@ -7,6 +7,7 @@ import {
   bulletsLayout,
   closingLayout,
   coverLayout,
+  outlineOf,
   quoteLayout,
   sectionLayout,
   type SlideLayout,
@@ -59,6 +60,14 @@ const isSlideTree = (spec: unknown): spec is Slide => hasChildWith(spec, "shape"
 /** Models write Markdown, whose marks a slide would show. Inside of 2**10 they are none. */
 const withoutMarks = (text: string) =>
   text.replaceAll(/(?<![\w/])(\*\*|`)(?=\S)(.*?\S)\1(?![\w/])/gs, "$2");
+
+/** A slide in words, for a presentation with a design of its own. Undefined for one that is drawn. */
+export function readOutline(given: unknown) {
+  if (isSlideTree(given)) return undefined;
+  const spec = recordOf(mapTexts(given, withoutMarks));
+  const title = textOf(spec.title ?? spec.heading);
+  return { title, ...outlineOf(spec), notes: textOf(spec.notes) || undefined };
+}
 
 export function buildSlide(given: unknown, scheme = resolveColorScheme({})): Slide {
   if (isSlideTree(given)) return given;

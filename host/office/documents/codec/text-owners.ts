@@ -7,9 +7,11 @@ const maxChangedWords = 1000;
 export function findOwners(oldTexts: string[], newText: string): number[] {
   const oldOwners = oldTexts.flatMap((text, index) => Array<number>(text.length).fill(index));
   const [before, after] = [splitWords(oldTexts.join("")), splitWords(newText)];
-  const changes = diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [
-    { value: after, added: true, removed: false },
-  ];
+  const changes = joinAdditions(
+    diffArrays(before, after, { maxEditLength: maxChangedWords }) ?? [
+      { value: after, added: true, removed: false },
+    ],
+  );
   const owners: number[] = [];
   let at = 0;
   // New words take the place of those that they replace, or else continue the word before them.
@@ -25,6 +27,36 @@ export function findOwners(oldTexts: string[], newText: string): number[] {
     if (!added) at += length;
   }
   return owners;
+}
+
+type Change = { value: string[]; added: boolean; removed: boolean };
+
+/**
+ * Where "Ann" becomes "Ann Lee", the blank after it may count as the old one, and "Lee" as a new word
+ * behind that. What can as well stand right after the changed words belongs to them.
+ */
+function joinAdditions(changes: Change[]): Change[] {
+  const joined: Change[] = [];
+  for (const change of changes) {
+    const [former, kept] = joined.slice(-2);
+    const isKept = kept && !kept.added && !kept.removed;
+    const rest = change.value.length - (kept?.value.length ?? 0);
+    const canMove =
+      isKept &&
+      (former?.added || former?.removed) &&
+      change.added &&
+      rest > 0 &&
+      kept.value.every((word, index) => word === change.value[rest + index]);
+    if (canMove)
+      joined.splice(
+        -1,
+        1,
+        { ...change, value: [...kept.value, ...change.value.slice(0, rest)] },
+        kept,
+      );
+    else joined.push(change);
+  }
+  return joined;
 }
 
 /** Scripts without blanks between their words are compared character by character. */

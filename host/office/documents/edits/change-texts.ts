@@ -136,7 +136,11 @@ function changeElement(element: SlideElement, change: ChangeParagraphs): SlideEl
     ...paragraph,
     children: [{ text }],
   });
-  const paragraphs = changeParagraphs(textBody.paragraphs, change, write);
+  const copy = ({ sourceId, like = sourceId }: TextParagraph, text: string): TextParagraph => ({
+    like,
+    children: [{ text }],
+  });
+  const paragraphs = changeParagraphs(textBody.paragraphs, change, write, copy);
   if (paragraphs === textBody.paragraphs) return element;
   return { shape: { ...element.shape, textBody: { ...textBody, paragraphs: [...paragraphs] } } };
 }

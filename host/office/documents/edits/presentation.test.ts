@@ -1,17 +1,51 @@
 import { expect, test } from "vitest";
 import { slideSizeInEmu } from "#bridge/shared/office/presentation-tree.ts";
-import { parseOfficePresentation } from "../codec/index.ts";
-import { readForeignFile } from "../test-support/office-files.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
+import { generateOfficePresentation, parseOfficePresentation } from "../codec/index.ts";
+import {
+  changedParts,
+  partsOf,
+  readForeignFile,
+  validationErrors,
+} from "../test-support/office-files.ts";
 import { changePresentation } from "./presentation.ts";
 
-test("a new slide fits the size of its file, and others keep their place", async () => {
-  const tree = await parseOfficePresentation(await readForeignFile("quarters.pptx"));
-  const content = { layout: "bullets", title: "Outlook", items: ["One", "Two"] };
-  const { slides } = [{ after_slide: 1, content }, { delete_slide: 3 }].reduce(
-    changePresentation,
-    tree,
+const bullets = { layout: "bullets", title: "Outlook", items: ["One", "Two"] };
+
+test("new slides have the design of their neighbours, and others stay as they are", async () => {
+  const original = await readForeignFile("quarters.pptx");
+  const tree = await parseOfficePresentation(original);
+  const table = { title: "Prices", headers: ["Name", "Price"], rows: [["Rent", "900 €"]] };
+  const written = await generateOfficePresentation(
+    [
+      { after_slide: 1, content: bullets },
+      { after_slide: 2, content: table },
+    ].reduce(changePresentation, tree),
   );
-  expect([slides.length, slides[0], slides[2]]).toEqual([3, tree.slides[0], tree.slides[2]]);
+  const { slides } = await parseOfficePresentation(written);
+  expect(slides.map((slide) => collectOfficeText(slide).slice(0, 3))).toEqual([
+    ["Folie 1: Quartal 1", "Umsatz", " 100.000 €"],
+    ["Outlook", "One", "Two"],
+    ["Prices", "Name", "Price"],
+    ["Folie 2: Quartal 2", "Umsatz", " 200.000 €"],
+    ["Folie 3: Quartal 3", "Umsatz", " 300.000 €"],
+  ]);
+  const framesOf = (index: number) =>
+    slides[index]!.children.map((element) => {
+      const { x, y, width } = Object.values(element)[0]!;
+      return [x, y, width];
+    });
+  expect([framesOf(1), framesOf(2)]).toEqual([framesOf(0), framesOf(0)]);
+  // The picture on each of the old slides is their logo.
+  expect(partsOf(written)["ppt/slides/_rels/slide4.xml.rels"]).toContain("media/image1.png");
+  expect(changedParts(original, written)).not.toContain("ppt/slides/slide1.xml");
+  expect(await validationErrors(written, "pptx")).toEqual(await validationErrors(original, "pptx"));
+});
+
+test("a new slide fits the size of a file that has no slide to follow", async () => {
+  const tree = await parseOfficePresentation(await readForeignFile("quarters.pptx"));
+  const empty = { ...tree, slides: tree.slides.map((slide) => ({ ...slide, children: [] })) };
+  const { slides } = changePresentation(empty, { after_slide: 1, content: bullets });
   const right = slides[1]!.children.flatMap((element) =>
     Object.values(element).map(({ x, width }) => x + width),
   );

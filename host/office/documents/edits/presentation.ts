@@ -2,10 +2,12 @@
 import { isRecord } from "#bridge/shared/json.ts";
 import {
   type PresentationTree,
+  type Shape,
   type Slide,
   slideSizeInEmu,
+  type SlideTable,
 } from "#bridge/shared/office/presentation-tree.ts";
-import { buildSlide } from "../builders/pptx.ts";
+import { buildSlide, readOutline } from "../builders/pptx.ts";
 import { changeSlideTexts } from "./change-texts.ts";
 import { replaceOnce } from "./replace-once.ts";
 
@@ -40,15 +42,64 @@ export function changePresentation(
       ),
     }));
   if (content && slide !== undefined)
-    return { ...tree, slides: slides.with(slide - 1, fitToSize(buildSlide(content), tree)) };
+    return { ...tree, slides: slides.with(slide - 1, newSlide(tree, slide - 1, content)) };
   if (content && afterSlide !== undefined)
     return {
       ...tree,
-      slides: slides.toSpliced(afterSlide, 0, fitToSize(buildSlide(content), tree)),
+      slides: slides.toSpliced(afterSlide, 0, newSlide(tree, afterSlide - 1, content)),
     };
   throw new Error(
     'A change is { "slide", "find", "replace" }, { "slide", "content" }, { "after_slide", "content" } or { "delete_slide" }.',
   );
+}
+
+/** In the design of the nearest slide that has a title and a text. */
+function newSlide(tree: PresentationTree, near: number, content: unknown): Slide {
+  const outline = readOutline(content);
+  const models = tree.slides
+    .map((slide, index) => ({ ...findParts(slide), slide, distance: Math.abs(index - near) }))
+    .toSorted((a, b) => a.distance - b.distance);
+  const model = models.find(({ title, body }) => title && body);
+  if (!outline || !model?.title || !model.body) return fitToSize(buildSlide(content), tree);
+
+  const { title, body, others, slide } = model;
+  const { lines, rows, notes } = outline;
+  const { x, y, width, height } = body;
+  const columns = Math.max(...rows.map((row) => row.length));
+  const table: SlideTable = {
+    x,
+    y,
+    width,
+    height,
+    isThemed: true,
+    columnWidths: Array<number>(columns > 0 ? columns : 0).fill(width / columns),
+    rows: rows.map((row) => ({ cells: row.map((text) => ({ text })) })),
+  };
+  const main = rows.length > 0 ? { table } : { shape: withLines(body, lines) };
+  const children = [{ shape: withLines(title, [outline.title]) }, main, ...others];
+  return { children, notes, like: slide.sourceId ?? slide.like };
+}
+
+function findParts({ children, sourceId, like }: Slide) {
+  const shapes = children.flatMap((each) => ("shape" in each ? [each.shape] : []));
+  const hasText = ({ textBody }: Shape) =>
+    textBody?.paragraphs.some((paragraph) => paragraph.children.length > 0);
+  const isParsed = Boolean(sourceId ?? like);
+  const find = (kind: string) =>
+    shapes.find((shape) => isParsed && shape.placeholder === kind && hasText(shape));
+  const others = shapes.filter(({ placeholder = "" }) => /^(?:dt|ftr|sldNum)$/.test(placeholder));
+  return { title: find("title"), body: find("body"), others: others.map((shape) => ({ shape })) };
+}
+
+function withLines(shape: Shape, lines: string[]): Shape {
+  const { paragraphs = [], ...body } = shape.textBody ?? {};
+  const [first] = paragraphs;
+  const { sourceId, like = sourceId } =
+    paragraphs.find(({ properties }) => properties?.bullet) ?? first ?? {};
+  return {
+    ...shape,
+    textBody: { ...body, paragraphs: lines.map((text) => ({ like, children: [{ text }] })) },
+  };
 }
 
 /** The builder's slides are 16:9. Those of a file may be of any size. */

@@ -29,8 +29,12 @@ export function toPlaceholderValues(record: Record<string, unknown> = {}): Place
   );
 }
 
-/** Those that people write into their own files: [Name], {Name}, {{Name}}, <<Name>> and «Name». */
-export const ownPlaceholder = /\[[^[\]\n]+\]|\{\{?[^{}\n]+\}?\}|<<[^<>\n]+>>|«[^«»\n]+»/g;
+/**
+ * Those that people write into their own files: [Name], {Name}, {{Name}}, <<Name>> and «Name». A box to
+ * tick, as [ ] or [x], and a number, as [1], are none.
+ */
+export const ownPlaceholder =
+  /\[(?=[^\]]*(?:\p{L}{2}|\p{Lo}))[^[\]\n]+\]|\{\{?[^{}\n]+\}?\}|<<[^<>\n]+>>|«[^«»\n]+»/gu;
 
 /** "Client Name" and "client_name" both mean "[Client Name]". */
 export const nameOfPlaceholder = (text: string): string =>

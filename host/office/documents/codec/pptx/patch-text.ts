@@ -6,7 +6,7 @@ import type {
 } from "#bridge/shared/office/presentation-tree.ts";
 import { findOwners } from "../text-owners.ts";
 import { isSameData } from "../values.ts";
-import { child, childrenNamed, descendants, type XmlElement } from "../xml-reader.ts";
+import { child, childrenNamed, descendants, isTrue, type XmlElement } from "../xml-reader.ts";
 import {
   escapeXml,
   innerXml,
@@ -72,6 +72,8 @@ function patchParagraphs(
 ): Replacement[] | undefined {
   const elements = childrenNamed(body, "p");
   const written = edited.map((paragraph) => {
+    const model = elements[Number(paragraph.like ?? -1)];
+    if (model) return writeLikeParagraph(model, paragraph);
     const at = Number(paragraph.sourceId ?? -1);
     const element = elements[at];
     if (!element) return writeTextParagraph(paragraph);
@@ -85,6 +87,23 @@ function patchParagraphs(
   if (!written.every((markup) => markup !== undefined)) return undefined;
   return replaceList(elements, written.length > 0 ? written : [tag("a:p")]);
 }
+
+/** All of its text looks like the plain words of the other one. */
+function writeLikeParagraph(model: XmlElement, { children }: TextParagraph): string {
+  const [properties, end] = [child(model, "pPr"), child(model, "endParaRPr")];
+  const formats = childrenNamed(model, "r").map((run) => child(run, "rPr"));
+  const format = formats.find((each) => !isTrue(each?.attributes.b)) ?? formats[0];
+  const own = format ? tag("a:rPr", format.attributes, withoutLinks(innerXml(format))) : undefined;
+  return rewrite(model, {}, [
+    properties && outerXml(properties),
+    writeLines(children.map(({ text }) => text).join(""), own),
+    end && outerXml(end),
+  ]);
+}
+
+/** Of a shape or its words. They lead to what only the old slide is related to. */
+export const withoutLinks = (markup: string): string =>
+  markup.replaceAll(/<a:(hlink\w+)\b[^>]*?(?:\/>|>.*?<\/a:\1>)/gs, "");
 
 function patchParagraph(element: XmlElement, text: string): string {
   const runs = element.children.filter(({ name }) => ["r", "br", "fld"].includes(name));

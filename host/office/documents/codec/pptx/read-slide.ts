@@ -102,6 +102,12 @@ function placementOf(group: XmlElement, placeGroup: Placement): Placement {
     });
 }
 
+/** One for any content counts as one for text. */
+function placeholderKind(shape: XmlElement): string | undefined {
+  const own = placeholderOf(shape);
+  return own && (own.type === undefined || own.type === "obj" ? "body" : own.type);
+}
+
 /** The master has one placeholder for all kinds of titles, and one for all kinds of content. */
 function masterTypeOf(type = "body"): string {
   if (type === "title" || type === "ctrTitle") return "title";
@@ -139,6 +145,7 @@ function readShape(element: XmlElement, design: Design, place: Placement): Shape
   const anchor = firstOf(inherited("txBody", "bodyPr"), ({ attributes }) => attributes.anchor);
   return withoutUndefined<Shape>({
     ...place(readFrame(inherited("spPr", "xfrm").find(Boolean))),
+    placeholder: placeholderKind(element),
     geometry: child(element, "spPr", "prstGeom")?.attributes.prst ?? "rect",
     fill: firstOf(inherited("spPr"), (each) => readFill(each, readColor)) ?? styleFill("fillRef"),
     outline: lineColor ? { color: lineColor, width: toNumber(line?.attributes.w) } : {},

@@ -14,7 +14,7 @@ import { listSlides, readSlideSize } from "./read-presentation.ts";
 import { readSlide } from "./read-slide.ts";
 import { addMasters, writeTextLevel } from "./write-master.ts";
 import { setNotes } from "./write-notes.ts";
-import { addSlide, patchSlide } from "./write-slide.ts";
+import { addSlide, addSlideLike, patchSlide } from "./write-slide.ts";
 
 const presentationOrder = words(
   "sldMasterIdLst notesMasterIdLst handoutMasterIdLst sldIdLst sldSz notesSz",
@@ -27,18 +27,29 @@ export function writePresentation(tree: PresentationTree): Uint8Array {
   const archive = tree.source ? OfficePackage.open(tree.source) : emptyPresentation(masters);
   const path = archive.mainPart("presentation");
   const root = archive.xml(path);
+  const oldPaths = listSlides(archive, path).map((old) => old.path);
   const unclaimed = new Map(listSlides(archive, path).map((old) => [old.path, old.element]));
   const oldIds = [...unclaimed.values()].map(({ attributes }) => toNumber(attributes.id) ?? 0);
   let lastId = Math.max(firstSlideId - 1, ...oldIds);
 
+  /** As they are before this changes them. */
+  const models = new Map(
+    tree.slides.flatMap(({ like = "" }) =>
+      unclaimed.has(like) ? [[like, readSlide(archive, like)]] : [],
+    ),
+  );
   const entries = tree.slides.map((slide, index) => {
     const { sourceId = "", notes } = slide;
     const oldEntry = unclaimed.get(sourceId);
     const old = oldEntry && readSlide(archive, sourceId);
     unclaimed.delete(sourceId);
     if (old) patchSlide(archive, slide, old);
+    const model = models.get(slide.like ?? "");
     const slidePath =
-      old?.path ?? addSlide(archive, slide, findLayout(archive, path, masters, slide));
+      old?.path ??
+      (model
+        ? addSlideLike(archive, slide, model, oldPaths)
+        : addSlide(archive, slide, findLayout(archive, path, masters, slide)));
     if (notes !== old?.slide.notes)
       setNotes(archive, path, { path: slidePath, number: index + 1, notes: notes ?? "" });
     if (oldEntry) return outerXml(oldEntry);

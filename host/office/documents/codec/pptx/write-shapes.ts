@@ -86,7 +86,7 @@ export function writeTable(table: SlideTable, id: number): string {
   const content = tag(
     "a:tbl",
     {},
-    tag("a:tblPr", { firstRow: true }),
+    tag("a:tblPr", { firstRow: true, bandRow: table.isThemed }, table.isThemed && themedStyle),
     tag(
       "a:tblGrid",
       {},
@@ -96,13 +96,28 @@ export function writeTable(table: SlideTable, id: number): string {
       tag(
         "a:tr",
         { h: rowHeight },
-        widths.map((_, column) => writeCell(cells[column] ?? {}, { size, bold: row === 0 })),
+        widths.map((_, column) =>
+          table.isThemed
+            ? writePlainCell(cells[column]?.text, size)
+            : writeCell(cells[column] ?? {}, { size, bold: row === 0 }),
+        ),
       ),
     ),
   );
   const frame = { ...table, height: rowHeight * rows.length };
   return writeGraphicFrame({ id, name: `Table ${id - 2}` }, frame, namespaces.table, content);
 }
+
+/** The style that a new table has by itself. Office programs know it by this number. */
+const themedStyle = tag("a:tableStyleId", {}, "{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}");
+
+const writePlainCell = (text = "", size: number) =>
+  tag(
+    "a:tc",
+    {},
+    writeTextBody("a:txBody", tag("a:bodyPr"), [{ children: [{ text, size }] }]),
+    tag("a:tcPr", { anchor: "ctr" }),
+  );
 
 function writeCell(
   { text = "", fill }: { text?: string; fill?: Fill },

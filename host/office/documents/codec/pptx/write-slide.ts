@@ -1,10 +1,17 @@
 import type { Slide, SlideElement } from "#bridge/shared/office/presentation-tree.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { isSameData } from "../values.ts";
-import { child, descendants, toNumber } from "../xml-reader.ts";
+import {
+  child,
+  childrenNamed,
+  descendants,
+  prefixedAttribute,
+  toNumber,
+  type XmlElement,
+} from "../xml-reader.ts";
 import { outerXml, replaceInside, replaceList, rewrite, setChildren, tag } from "../xml-writer.ts";
 import { contentType, followMasterColors, prefixes, shapeTree, solidFill } from "./markup.ts";
-import { patchTexts } from "./patch-text.ts";
+import { patchTexts, withoutLinks } from "./patch-text.ts";
 import type { ParsedSlide } from "./read-slide.ts";
 import { addChart } from "./write-chart.ts";
 import { writeShape, writeTable } from "./write-shapes.ts";
@@ -19,6 +26,77 @@ export function addSlide(archive: OfficePackage, slide: Slide, layoutPath: strin
   return path;
 }
 
+/**
+ * The same for one that looks like another: it has the shapes of `slide`, and the pictures that the other
+ * one shares with one of `slidePaths`, such as a logo.
+ */
+export function addSlideLike(
+  archive: OfficePackage,
+  slide: Slide,
+  model: ParsedSlide,
+  slidePaths: string[],
+): string {
+  const root = archive.xml(model.path);
+  const [common, tree] = [child(root, "cSld"), child(root, "cSld", "spTree")];
+  const path = archive.freePath("ppt/slides/slide#.xml");
+  const layout = archive.relatedPart(model.path, "slideLayout");
+  if (layout) archive.relate(path, "slideLayout", layout);
+
+  let lastId = lastShapeId(tree);
+  const shapes = slide.children.map((node) => {
+    const origin = model.elements.find((each) => sourceIdOf(each.node) === sourceIdOf(node));
+    const markup = origin && patchElement(origin, node);
+    return markup === undefined
+      ? writeElement(archive, path, node, ++lastId)
+      : withoutLinks(markup);
+  });
+  const group = tree?.children.filter(({ name }) => /^(?:nvGrpSpPr|grpSpPr)$/.test(name)) ?? [];
+  const shared = new Set(
+    slidePaths
+      .filter((each) => each !== model.path)
+      .flatMap((each) => [...picturesOf(archive, each).keys()]),
+  );
+  const pictures = [...picturesOf(archive, model.path)].flatMap(([key, picture]) =>
+    shared.has(key) ? withoutLinks(outerXml(picture)) : [],
+  );
+  const spTree = tag("p:spTree", {}, group.map(outerXml), pictures, shapes);
+  const content = setChildren(common, ["bg", "spTree"], { spTree, extLst: "" });
+  const related = archive.relationships(model.path);
+  const markup = content.replaceAll(
+    /(\br:(?:embed|link)=")([^"]+)/g,
+    (whole, start: string, id) => {
+      const part = related.find((each) => each.id === id);
+      return part ? start + archive.relate(path, part.type, part.target) : whole;
+    },
+  );
+  const colors = child(root, "clrMapOvr");
+  archive.add(
+    path,
+    contentType("slide"),
+    rewrite(root, { ...prefixes, show: undefined }, [
+      tag("p:cSld", {}, markup),
+      colors ? outerXml(colors) : followMasterColors,
+    ]),
+  );
+  return path;
+}
+
+/** By the file and the place of each. */
+function picturesOf(archive: OfficePackage, path: string): Map<string, XmlElement> {
+  const targets = new Map(archive.relationships(path).map(({ id, target }) => [id, target]));
+  const pictures = childrenNamed(child(archive.xml(path), "cSld", "spTree"), "pic");
+  return new Map(
+    pictures.map((picture) => {
+      const image = prefixedAttribute(child(picture, "blipFill", "blip"), "embed") ?? "";
+      const place = child(picture, "spPr", "xfrm");
+      return [`${targets.get(image)} ${place && outerXml(place)}`, picture];
+    }),
+  );
+}
+
+const lastShapeId = (tree: XmlElement | undefined) =>
+  Math.max(1, ...descendants(tree, "cNvPr").map((each) => toNumber(each.attributes.id) ?? 0));
+
 /** Rewrites the shapes that were edited. All others stay, also those that the tree does not show. */
 export function patchSlide(archive: OfficePackage, slide: Slide, old: ParsedSlide): void {
   const root = archive.xml(old.path);
@@ -26,10 +104,7 @@ export function patchSlide(archive: OfficePackage, slide: Slide, old: ParsedSlid
   const tree = child(common, "spTree");
   if (!common || !tree || isSameData(slide, old.slide)) return;
 
-  let lastId = Math.max(
-    1,
-    ...descendants(tree, "cNvPr").map((each) => toNumber(each.attributes.id) ?? 0),
-  );
+  let lastId = lastShapeId(tree);
   /** The markup of the elements that stay at their place. */
   const kept = new Map<ParsedSlide["elements"][number], string>();
   const topLevel = slide.children.flatMap((node) => {

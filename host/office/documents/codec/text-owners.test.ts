@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { findOwners } from "./text-owners.ts";
+
+test.each([
+  [["«Name»", " aus «Ort»"], "Ann Lee aus Bonn", ["Ann Lee", " aus Bonn"]],
+  [["[Weg]", ", Bonn"], "Weg 1, links, Bonn", ["Weg 1, links", ", Bonn"]],
+  [["Miete:", " 500 €"], "Pacht: 600 €", ["Pacht:", " 600 €"]],
+  [["Miete", " 500 €"], "Miete 500 € netto", ["Miete", " 500 € netto"]],
+])("the runs %j share %j", (runs, text, expected) => {
+  const owners = findOwners(runs, text);
+  const shares = runs.map((_, run) =>
+    Array.from(text)
+      .filter((__, at) => owners[at] === run)
+      .join(""),
+  );
+  expect(shares).toEqual(expected);
+});
