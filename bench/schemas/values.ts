@@ -33,10 +33,15 @@ export async function readValues(
   was: DevelopmentState,
 ): Promise<ProductionColumn[]> {
   const columns: ProductionColumn[] = [];
+  const is = await readDevelopment(development);
   for (const { name: table, columns: list } of await database.tables()) {
     for (const { name, type } of list) {
-      const key = findByName(was, { table, name })?.key ?? "";
-      const { type: newType, valueOf } = development.conversions.get(key) ?? {
+      const old = findByName(was, { table, name });
+      const next = old && successorOf(old, findByName(is, old), was);
+      const [conversion] = [old, next].flatMap(
+        (column) => development.conversions.get(column?.key ?? "") ?? [],
+      );
+      const { type: newType, valueOf } = conversion ?? {
         type,
         valueOf: (column: string) => column,
       };

@@ -115,7 +115,10 @@ function inlineColumns({ old, next, dropped, inlined }: Changes): void {
       const table = tableOf(object);
       const created = isNew(table) ? table : column;
       const others = [...object.uses.keys()].filter((used) => used !== column);
-      if (isNew(column) && !others.some((used) => needs(next, used, created))) inlined.add(id);
+      const owner = next.get(column);
+      const isLater = !isNew(table) && owner?.kind === "column" && owner.valueBefore !== null;
+      if (!isLater && isNew(column) && !others.some((used) => needs(next, used, created)))
+        inlined.add(id);
     }
   }
 }

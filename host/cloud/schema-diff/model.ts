@@ -122,6 +122,8 @@ export interface Column extends ObjectBase {
   collation: string | null;
   isRequired: boolean;
   identity: Identity | null;
+  /** What rows have that are older than the column, unless that is its default. */
+  valueBefore: string | null;
   /** The expression of a generated column. */
   generated: string | null;
   /** It is generated when it is read, and stores nothing. */

@@ -88,7 +88,14 @@ export class NotedChanges {
 
   #valueOf(column: Column, nameOf: NameOf): Value | undefined {
     const { table, position, name, type } = column;
-    return this.#valueBefore(this.#changesOf(table).length, column, [position, name, type], nameOf);
+    const place: Place = [position, name, type];
+    let readsOld = this.#originOf(table, place) !== undefined;
+    const value = this.#valueBefore(this.#changesOf(table).length, column, place, (one) => {
+      readsOld ||= one.name === name;
+      return nameOf(one);
+    });
+    // One that was added with the name of another, and not filled from it, may be another thing.
+    return readsOld ? value : undefined;
   }
 
   /** Returns what a column held before a change, where the values of `target` come from it. */
@@ -117,7 +124,8 @@ export class NotedChanges {
         (one) => one.position === position,
       );
       const hasDefault = column && this.#next.has(idOf({ kind: "default", target: column.target }));
-      return hasDefault ? undefined : { sql: "NULL", isPlain: false };
+      const sql = column?.valueBefore ?? (hasDefault ? undefined : "NULL");
+      return sql === undefined ? undefined : { sql, isPlain: false };
     }
     // Production may have been converted by hand, up to this point.
     if (!origin || origin.type !== type) return undefined;
@@ -227,10 +235,11 @@ export class NotedChanges {
     });
     if (isVisible || isOver || (added.length === 0 && !isGeneral)) return undefined;
 
-    const gone = read.filter((name) => find(name).old && !find(name).next);
+    const isKept = (name: string) => find(name).next ?? this.#next.has(columnId(table, name));
+    const gone = read.filter((name) => find(name).old && !isKept(name));
     const list = (names: string[]) => [...new Set(names)].map(quoteIdentifier).join(", ");
-    const hasDefault = added.some(({ target }) =>
-      this.#next.has(idOf({ kind: "default", target })),
+    const hasDefault = added.some(
+      ({ target, valueBefore }) => valueBefore ?? this.#next.has(idOf({ kind: "default", target })),
     );
     const isEmpty = `will ${hasDefault ? "have only the default" : "be empty"} in production`;
     return describeStatement(

@@ -12,49 +12,52 @@ import {
 import { keptRows, knownRenames, refusedChanges, schemaPairs, swap } from "./test-support/cases.ts";
 import { randomSchema } from "./test-support/random-schema.ts";
 
-let postgres: TestPostgres;
-let current: string;
-let desired: string;
+const versions = [...new Set(["system", newestPostgres] as const)];
 
-/** Production and development. */
-async function setUp(currentSql: string, desiredSql: string) {
-  const empty =
-    "DROP SCHEMA IF EXISTS public, extra, morvint_studio CASCADE; CREATE SCHEMA public;";
-  await Promise.all([
-    postgres.query(current, empty + currentSql),
-    postgres.query(desired, empty + desiredSql),
-  ]);
-}
+// The versions beside each other, with one test at a time in each.
+describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
+  let postgres: TestPostgres;
+  let current: string;
+  let desired: string;
 
-const databases = () => ({
-  currentDatabaseUrl: postgres.url(current),
-  desiredDatabaseUrl: postgres.url(desired),
-  excludeSchemas: ["morvint_studio"],
-});
+  /** Production and development. */
+  async function setUp(currentSql: string, desiredSql: string) {
+    const empty =
+      "DROP SCHEMA IF EXISTS public, extra, morvint_studio CASCADE; CREATE SCHEMA public;";
+    await Promise.all([
+      postgres.query(current, empty + currentSql),
+      postgres.query(desired, empty + desiredSql),
+    ]);
+  }
 
-function plan(options: Partial<SchemaMigrationRequest> = {}) {
-  return planSchemaMigration({ ...databases(), ...options });
-}
-
-/** The oracle is PostgreSQL itself. */
-async function expectExactMigration() {
-  const planned = await plan();
-  const { statements, committedFirst } = planned;
-  const sql = statements.map((statement) => statement.sql);
-  await postgres.withClient(current, async (client) => {
-    await applyInTransaction(client, sql.slice(0, committedFirst));
-    await applyInTransaction(client, sql.slice(committedFirst));
+  const databases = () => ({
+    currentDatabaseUrl: postgres.url(current),
+    desiredDatabaseUrl: postgres.url(desired),
+    excludeSchemas: ["morvint_studio"],
   });
-  const [migrated, wanted, again] = await Promise.all([dump(current), dump(desired), plan()]);
-  expect(migrated).toEqual(wanted);
-  expect(again.statements).toEqual([]);
-  return planned;
-}
 
-/** Grants are dumped in the order in which they were given. */
-const dump = async (database: string) => (await postgres.dumpSchema(database)).toSorted();
+  function plan(options: Partial<SchemaMigrationRequest> = {}) {
+    return planSchemaMigration({ ...databases(), ...options });
+  }
 
-describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL %s", (version) => {
+  /** The oracle is PostgreSQL itself. */
+  async function expectExactMigration() {
+    const planned = await plan();
+    const { statements, committedFirst } = planned;
+    const sql = statements.map((statement) => statement.sql);
+    await postgres.withClient(current, async (client) => {
+      await applyInTransaction(client, sql.slice(0, committedFirst));
+      await applyInTransaction(client, sql.slice(committedFirst));
+    });
+    const [migrated, wanted, again] = await Promise.all([dump(current), dump(desired), plan()]);
+    expect(migrated).toEqual(wanted);
+    expect(again.statements).toEqual([]);
+    return planned;
+  }
+
+  /** Grants are dumped in the order in which they were given. */
+  const dump = async (database: string) => (await postgres.dumpSchema(database)).toSorted();
+
   beforeAll(async () => {
     postgres = await new TestPostgres(version).start();
     await postgres.query("postgres", "CREATE ROLE reader; CREATE ROLE writer");
@@ -63,331 +66,359 @@ describe.each([...new Set(["system", newestPostgres] as const)])("on PostgreSQL 
   });
   afterAll(() => postgres.stop());
 
-  test.each(Object.entries(schemaPairs))(
-    "migrates %s",
-    async (_, { shared = "", a = "", b, oneWay }) => {
-      await setUp(shared + a, shared + b);
-      await expectExactMigration();
-      if (oneWay) return;
-      await setUp(shared + b, shared + a);
-      await expectExactMigration();
-    },
-  );
+  describe("a plan", { concurrent: false }, () => {
+    test.each(Object.entries(schemaPairs))(
+      "migrates %s",
+      async (_, { shared = "", a = "", b, oneWay }) => {
+        await setUp(shared + a, shared + b);
+        await expectExactMigration();
+        if (oneWay) return;
+        await setUp(shared + b, shared + a);
+        await expectExactMigration();
+      },
+    );
 
-  test.runIf(version === "18")(
-    "migrates virtual columns, and what is set for a column",
-    async () => {
-      const virtual = "CREATE TABLE t (a int, b int GENERATED ALWAYS AS (a * 2) VIRTUAL)";
-      const stored = "CREATE TABLE t (a int, b int GENERATED ALWAYS AS (a * 2) STORED)";
-      await setUp(stored, `${virtual}; ALTER TABLE t ALTER a SET (n_distinct = 5)`);
-      await expectExactMigration();
+    test.runIf(version === "18")(
+      "migrates virtual columns, and what is set for a column",
+      async () => {
+        const virtual = "CREATE TABLE t (a int, b int GENERATED ALWAYS AS (a * 2) VIRTUAL)";
+        const stored = "CREATE TABLE t (a int, b int GENERATED ALWAYS AS (a * 2) STORED)";
+        await setUp(stored, `${virtual}; ALTER TABLE t ALTER a SET (n_distinct = 5)`);
+        await expectExactMigration();
+        expect(
+          await postgres.query(
+            current,
+            "SELECT attgenerated FROM pg_attribute WHERE attrelid = 't'::regclass AND attname = 'b'",
+          ),
+        ).toEqual([{ attgenerated: "v" }]);
+      },
+    );
+
+    const seeds = Array.from({ length: Number(process.env.SCHEMA_DIFF_RUNS ?? 8) }, (_, n) => n);
+    test.each(seeds)("random schemas %i, whose rows survive", async (seed) => {
+      await setUp(randomSchema(`${seed}a`), randomSchema(`${seed}b`));
+      const { statements } = await expectExactMigration();
       expect(
-        await postgres.query(
-          current,
-          "SELECT attgenerated FROM pg_attribute WHERE attrelid = 't'::regclass AND attname = 'b'",
-        ),
-      ).toEqual([{ attgenerated: "v" }]);
-    },
-  );
+        await postgres.query(current, "SELECT id, amount::int FROM first ORDER BY id"),
+      ).toEqual([
+        { id: 1, amount: 10 },
+        { id: 2, amount: 20 },
+      ]);
+      const unmarked = statements.filter(({ type }) => type === "additive").map(({ sql }) => sql);
+      expect(unmarked.filter((sql) => /\bDROP\b|SET DATA TYPE/.test(sql))).toEqual([]);
+    });
 
-  const seeds = Array.from({ length: Number(process.env.SCHEMA_DIFF_RUNS ?? 8) }, (_, n) => n);
-  test.each(seeds)("random schemas %i, whose rows survive", async (seed) => {
-    await setUp(randomSchema(`${seed}a`), randomSchema(`${seed}b`));
-    const { statements } = await expectExactMigration();
-    expect(await postgres.query(current, "SELECT id, amount::int FROM first ORDER BY id")).toEqual([
-      { id: 1, amount: 10 },
-      { id: 2, amount: 20 },
-    ]);
-    const unmarked = statements.filter(({ type }) => type === "additive").map(({ sql }) => sql);
-    expect(unmarked.filter((sql) => /\bDROP\b|SET DATA TYPE/.test(sql))).toEqual([]);
-  });
-
-  test.each(keptRows)("keeps %s", async (_, before, change, query, rows, own = "") => {
-    await setUp(before + own, before);
-    // Later than the tables themselves, as it is in development.
-    await postgres.query(desired, change);
-    await expectExactMigration();
-    expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
-  });
-
-  test.each(knownRenames)("knows %s", async (_, before, changes, query, rows, byHand = "") => {
-    await setUp("", "");
-    for (const change of [before, ...changes]) {
+    test.each(keptRows)("keeps %s", async (_, before, change, query, rows, own = "") => {
+      await setUp(before + own, before);
+      // Later than the tables themselves, as it is in development.
       await postgres.query(desired, change);
+      await expectExactMigration();
+      expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
+    });
+
+    test.each(knownRenames)("knows %s", async (_, before, changes, query, rows, byHand = "") => {
+      await setUp("", "");
+      for (const change of [before, ...changes]) {
+        await postgres.query(desired, change);
+        await rememberMigration(databases(), await expectExactMigration());
+        if (change === before)
+          await postgres.query(current, `INSERT INTO t VALUES (1, 'a', 'b'); ${byHand}`);
+      }
+      expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
+    });
+
+    test("knows what was renamed where production takes no list of names", async () => {
+      const taken = "CREATE SCHEMA morvint_studio; CREATE TABLE morvint_studio.last_migration ()";
+      await setUp(taken, "CREATE TABLE t (a text, b text)");
+      await expect(rememberMigration(databases(), await expectExactMigration())).rejects.toThrow();
+      await postgres.query(current, "INSERT INTO t VALUES ('a', 'b')");
+      await postgres.query(desired, swap);
+      await expectExactMigration();
+      expect(await postgres.query(current, "TABLE t")).toEqual([{ a: "b", b: "a" }]);
+    });
+
+    test("leaves names alone that were exchanged in production by hand", async () => {
+      await setUp("", "CREATE TABLE t (a int, b int)");
       await rememberMigration(databases(), await expectExactMigration());
-      if (change === before)
-        await postgres.query(current, `INSERT INTO t VALUES (1, 'a', 'b'); ${byHand}`);
-    }
-    expect(JSON.stringify(await postgres.query(current, query))).toBe(rows);
-  });
+      await postgres.query(current, swap);
+      expect((await plan()).statements).toEqual([]);
+    });
 
-  test("knows what was renamed where production takes no list of names", async () => {
-    const taken = "CREATE SCHEMA morvint_studio; CREATE TABLE morvint_studio.last_migration ()";
-    await setUp(taken, "CREATE TABLE t (a text, b text)");
-    await expect(rememberMigration(databases(), await expectExactMigration())).rejects.toThrow();
-    await postgres.query(current, "INSERT INTO t VALUES ('a', 'b')");
-    await postgres.query(desired, swap);
-    await expectExactMigration();
-    expect(await postgres.query(current, "TABLE t")).toEqual([{ a: "b", b: "a" }]);
-  });
+    test("refuses a table's new name that an index of production still has", async () => {
+      await setUp("", "CREATE TABLE t (a int); CREATE INDEX u ON t (a)");
+      await rememberMigration(databases(), await expectExactMigration());
+      await postgres.query(desired, "DROP INDEX u; ALTER TABLE t RENAME TO u");
+      await expect(plan()).rejects.toThrow("an index or type has that name in production");
+    });
 
-  test("leaves names alone that were exchanged in production by hand", async () => {
-    await setUp("", "CREATE TABLE t (a int, b int)");
-    await rememberMigration(databases(), await expectExactMigration());
-    await postgres.query(current, swap);
-    expect((await plan()).statements).toEqual([]);
-  });
-
-  test("refuses a table's new name that an index of production still has", async () => {
-    await setUp("", "CREATE TABLE t (a int); CREATE INDEX u ON t (a)");
-    await rememberMigration(databases(), await expectExactMigration());
-    await postgres.query(desired, "DROP INDEX u; ALTER TABLE t RENAME TO u");
-    await expect(plan()).rejects.toThrow("an index or type has that name in production");
-  });
-
-  const prices = "CREATE TABLE products (price numeric(10,2), paid boolean, city text);";
-  test.each<[change: string[], rows: object, examples: [string, string][]]>([
-    [
+    const prices = "CREATE TABLE products (price numeric(10,2), paid boolean, city text);";
+    test.each<[change: string[], rows: object, examples: [string, string][]]>([
       [
+        [
+          "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)",
+          "ALTER TABLE products RENAME price TO cents",
+        ],
+        { cents: 3000, paid: true, city: "Rom" },
+        [["30.00", "3000"]],
+      ],
+      [
+        [
+          `ALTER TABLE products ALTER paid TYPE text USING CASE WHEN products.paid THEN city || ', "yes"' ELSE 'no' END, ALTER price TYPE int`,
+          "ALTER TABLE products ALTER paid TYPE varchar(50) USING upper(paid), ALTER price TYPE bigint USING price + 1",
+        ],
+        { price: "31", paid: 'ROM, "YES"', city: "Rom" },
+        [
+          ["30.00", "31"],
+          ["true", 'ROM, "YES"'],
+        ],
+      ],
+      [
+        [
+          "CREATE TYPE size AS ENUM ('small', 'large')",
+          "ALTER TABLE products ALTER price TYPE size USING CASE WHEN price > 9 THEN 'large'::size ELSE 'small' END",
+        ],
+        { price: "large", paid: true, city: "Rom" },
+        [["30.00", "large"]],
+      ],
+      [
+        [
+          "ALTER TABLE products ALTER price TYPE text USING coalesce(price, 0)",
+          "ALTER TABLE products ALTER price SET NOT NULL",
+          "ALTER TABLE products ALTER price TYPE text[] USING string_to_array(price, '.')",
+        ],
+        { price: ["30", "00"], paid: true, city: "Rom" },
+        [["30.00", "{30,00}"]],
+      ],
+      // Into a column of its own, which gets the name of the old one.
+      [
+        [
+          "ALTER TABLE products ADD cities text[]",
+          "UPDATE products AS p SET cities = ARRAY[p.city, 'x'], paid = false WHERE city IS NOT NULL",
+          "ALTER TABLE products DROP city",
+          "ALTER TABLE products RENAME cities TO city",
+        ],
+        { price: "30.00", paid: true, city: ["Rom", "x"] },
+        [["Rom", "{Rom,x}"]],
+      ],
+    ])("converts values as development did by %j", async (change, rows, examples) => {
+      await setUp("", prices);
+      await rememberMigration(databases(), await expectExactMigration());
+      await postgres.query(current, "INSERT INTO products VALUES (30, true, 'Rom')");
+      await postgres.query(desired, (await withNotedChanges(change)).join("; "));
+      const { effects } = await expectExactMigration();
+      expect(effects).toEqual(
+        examples.map((example) => expect.objectContaining({ isKnown: true, examples: [example] })),
+      );
+      expect(await postgres.query(current, "TABLE products")).toEqual([rows]);
+    });
+
+    test("asks whether values are right whose conversion nobody knows", async () => {
+      await setUp(`${prices} INSERT INTO products VALUES (30), (80)`, prices);
+      const convert = "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)";
+      await postgres.query(desired, convert);
+      const examples = [
+        ["30.00", "30"],
+        ["80.00", "80"],
+      ];
+      const effect = {
+        kind: "converts",
+        object: '"price" of "products"',
+        isKnown: false,
+        examples,
+      };
+      expect((await plan()).effects).toEqual([effect]);
+
+      // Here it would apply, but the values were already others.
+      await setUp(`${prices} INSERT INTO products VALUES (30), (80)`, prices);
+      const statements = ["UPDATE products SET price = price * 2", convert];
+      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+      expect((await plan()).effects).toMatchObject([
+        { isKnown: false, examples: [["30.00", "3000"], {}] },
+      ]);
+
+      // It may be another thing, of the same name.
+      await setUp("", prices);
+      await rememberMigration(databases(), await expectExactMigration());
+      await postgres.query(current, "INSERT INTO products VALUES (30)");
+      const anew = ["ALTER TABLE products DROP price", "ALTER TABLE products ADD price int"];
+      await postgres.query(
+        desired,
+        (await withNotedChanges([...anew, "UPDATE products SET price = 0"])).join("; "),
+      );
+      expect((await plan()).effects).toMatchObject([
+        { isKnown: false, examples: [["30.00", "30"]] },
+      ]);
+
+      // The last conversion is one that nobody has noted.
+      await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
+      await postgres.query(desired, (await withNotedChanges([convert])).join("; "));
+      await postgres.query(
+        desired,
+        "ALTER TABLE products ALTER price TYPE numeric USING price / 100.0",
+      );
+      expect((await plan()).effects).toMatchObject([
+        { isKnown: false, examples: [["30.00", "30.00"]] },
+      ]);
+    });
+
+    test.each([
+      ["price / 100.0", []],
+      [
+        "price / 10.0",
+        [
+          expect.stringContaining(
+            'TYPE numeric(10,2) USING (round("price" * 100))::integer / 10.0\nIf',
+          ),
+        ],
+      ],
+    ])("says what %s leaves of a conversion in the former type", async (back, notes) => {
+      await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
+      const change = [
         "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)",
-        "ALTER TABLE products RENAME price TO cents",
-      ],
-      { cents: 3000, paid: true, city: "Rom" },
-      [["30.00", "3000"]],
-    ],
-    [
-      [
-        `ALTER TABLE products ALTER paid TYPE text USING CASE WHEN products.paid THEN city || ', "yes"' ELSE 'no' END, ALTER price TYPE int`,
-        "ALTER TABLE products ALTER paid TYPE varchar(50) USING upper(paid), ALTER price TYPE bigint USING price + 1",
-      ],
-      { price: "31", paid: 'ROM, "YES"', city: "Rom" },
-      [
-        ["30.00", "31"],
-        ["true", 'ROM, "YES"'],
-      ],
-    ],
-    [
-      [
-        "CREATE TYPE size AS ENUM ('small', 'large')",
-        "ALTER TABLE products ALTER price TYPE size USING CASE WHEN price > 9 THEN 'large'::size ELSE 'small' END",
-      ],
-      { price: "large", paid: true, city: "Rom" },
-      [["30.00", "large"]],
-    ],
-    [
-      [
-        "ALTER TABLE products ALTER price TYPE text",
-        "ALTER TABLE products ALTER price TYPE text[] USING string_to_array(price, '.')",
-      ],
-      { price: ["30", "00"], paid: true, city: "Rom" },
-      [["30.00", "{30,00}"]],
-    ],
-    // Into a column of its own, which gets the name of the old one.
-    [
-      [
-        "ALTER TABLE products ADD cities text[]",
-        "UPDATE products AS p SET cities = ARRAY[p.city, 'x'], paid = false WHERE city IS NOT NULL",
-        "ALTER TABLE products DROP city",
-        "ALTER TABLE products RENAME cities TO city",
-      ],
-      { price: "30.00", paid: true, city: ["Rom", "x"] },
-      [["Rom", "{Rom,x}"]],
-    ],
-  ])("converts values as development did by %j", async (change, rows, examples) => {
-    await setUp("", prices);
-    await rememberMigration(databases(), await expectExactMigration());
-    await postgres.query(current, "INSERT INTO products VALUES (30, true, 'Rom')");
-    await postgres.query(desired, (await withNotedChanges(change)).join("; "));
-    const { effects } = await expectExactMigration();
-    expect(effects).toEqual(
-      examples.map((example) => expect.objectContaining({ isKnown: true, examples: [example] })),
-    );
-    expect(await postgres.query(current, "TABLE products")).toEqual([rows]);
-  });
+        `ALTER TABLE products ALTER price TYPE numeric(10,2) USING ${back}`,
+      ];
+      await postgres.query(desired, (await withNotedChanges(change)).join("; "));
+      expect(await plan()).toMatchObject({ statements: [], notes });
+    });
 
-  test("asks whether values are right whose conversion nobody knows", async () => {
-    await setUp(`${prices} INSERT INTO products VALUES (30), (80)`, prices);
-    const convert = "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)";
-    await postgres.query(desired, convert);
-    const examples = [
-      ["30.00", "30"],
-      ["80.00", "80"],
-    ];
-    const effect = { kind: "converts", object: '"price" of "products"', isKnown: false, examples };
-    expect((await plan()).effects).toEqual([effect]);
-
-    // Here it would apply, but the values were already others.
-    await setUp(`${prices} INSERT INTO products VALUES (30), (80)`, prices);
-    const statements = ["UPDATE products SET price = price * 2", convert];
-    await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
-    expect((await plan()).effects).toMatchObject([
-      { isKnown: false, examples: [["30.00", "3000"], {}] },
-    ]);
-
-    // The last conversion is one that nobody has noted.
-    await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
-    await postgres.query(desired, (await withNotedChanges([convert])).join("; "));
-    await postgres.query(
-      desired,
-      "ALTER TABLE products ALTER price TYPE numeric USING price / 100.0",
-    );
-    expect((await plan()).effects).toMatchObject([
-      { isKnown: false, examples: [["30.00", "30.00"]] },
-    ]);
-  });
-
-  test.each([
-    ["price / 100.0", []],
-    [
-      "price / 10.0",
-      [
+    test("says which changes of rows a migration leaves out", async () => {
+      const people = "CREATE TABLE people (id int, name text);";
+      await setUp(`${people} INSERT INTO people VALUES (1, 'Ada Lovelace')`, people);
+      const split = "UPDATE people SET first = split_part(name, ' ', 1)";
+      const statements = [
+        "INSERT INTO people VALUES (1, 'Example')",
+        "UPDATE people SET name = 'Example 2' WHERE id = 1",
+        "ALTER TABLE people ADD first text",
+        split,
+        "ALTER TABLE people ALTER id TYPE int USING id * 10",
+        "ALTER TABLE people DROP name",
+      ];
+      await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
+      const planned = await plan();
+      expect(planned.notes).toContainEqual(
         expect.stringContaining(
-          'TYPE numeric(10,2) USING (round("price" * 100))::integer / 10.0\nIf',
+          `will be empty in production. A migration does not repeat the statement that has filled the rows of development:\n${split}\nIt needs "name"`,
         ),
+      );
+      expect(planned.notes).toContainEqual(expect.stringContaining('USING "id" * 10\nIf the rows'));
+      expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
+    });
+
+    test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
+      await setUp(currentSql, desiredSql);
+      const error = await plan().catch((thrown: unknown) => thrown);
+      expect(error).toBeInstanceOf(NotImplementedMigrationError);
+      expect((error as Error).message).toContain(reason);
+    });
+
+    const anew = "ALTER TABLE t DROP b; ALTER TABLE t ADD b text;";
+    test.each([
+      [
+        swap,
+        "public.t seem to have taken each other's names in development: a is b now, b is a now",
       ],
-    ],
-  ])("says what %s leaves of a conversion in the former type", async (back, notes) => {
-    await setUp(`${prices} INSERT INTO products VALUES (30)`, prices);
-    const change = [
-      "ALTER TABLE products ALTER price TYPE integer USING round(price * 100)",
-      `ALTER TABLE products ALTER price TYPE numeric(10,2) USING ${back}`,
-    ];
-    await postgres.query(desired, (await withNotedChanges(change)).join("; "));
-    expect(await plan()).toMatchObject({ statements: [], notes });
-  });
+      [anew, undefined],
+      [
+        `${anew} ALTER TABLE t RENAME b TO d`,
+        "Column b of public.t is dropped with its values. If d is that column",
+      ],
+      // Here a was replaced before.
+      [
+        "ALTER TABLE t RENAME b TO d",
+        "Column b of public.t is dropped with its values. If d is that column",
+        "id int, b text, a text",
+      ],
+      ["ALTER TABLE t DROP a; ALTER TABLE t RENAME b TO a", "If a is that column"],
+      [
+        "ALTER TABLE t DROP a; ALTER TABLE t RENAME b TO a; ALTER TABLE t ADD c text",
+        "Column b of public.t is dropped with its values. If c or a is that column",
+      ],
+      // A column that was replaced and then renamed, before one that was not.
+      [
+        "ALTER TABLE t DROP a; ALTER TABLE t ADD d text; ALTER TABLE t ADD c text",
+        "Column a of public.t is dropped with its values. If d is that column",
+        "id int, a text, b text, c text",
+      ],
+    ])("notes what may be renamed after %s", async (change, note, inProduction = "") => {
+      const columns = "id int, a text, b text";
+      await setUp(`CREATE TABLE t (${inProduction || columns})`, `CREATE TABLE t (${columns})`);
+      await postgres.query(desired, change);
+      expect((await plan()).notes).toEqual(note ? [expect.stringContaining(note)] : []);
+    });
 
-  test("says which changes of rows a migration leaves out", async () => {
-    const people = "CREATE TABLE people (id int, name text);";
-    await setUp(`${people} INSERT INTO people VALUES (1, 'Ada Lovelace')`, people);
-    const split = "UPDATE people SET first = split_part(name, ' ', 1)";
-    const statements = [
-      "INSERT INTO people VALUES (1, 'Example')",
-      "UPDATE people SET name = 'Example 2' WHERE id = 1",
-      "ALTER TABLE people ADD first text",
-      split,
-      "ALTER TABLE people ALTER id TYPE int USING id * 10",
-      "ALTER TABLE people DROP name",
-    ];
-    await postgres.query(desired, (await withNotedChanges(statements)).join("; "));
-    const planned = await plan();
-    expect(planned.notes).toContainEqual(
-      expect.stringContaining(
-        `will be empty in production. A migration does not repeat the statement that has filled the rows of development:\n${split}\nIt needs "name"`,
-      ),
-    );
-    expect(planned.notes).toContainEqual(expect.stringContaining('USING "id" * 10\nIf the rows'));
-    expect(planned.effects).toEqual([{ kind: "drops", object: '"name" of "people"', rows: 1 }]);
-  });
+    test.each([
+      ["b int, a text", "ALTER TABLE t DROP a; ALTER TABLE t ADD c text; ALTER TABLE t ADD a text"],
+      // In development, a was replaced before.
+      ["a text, b int", "ALTER TABLE t RENAME a TO c; ALTER TABLE t ADD a text"],
+    ])("refuses to guess which column of %s has the values after %s", async (columns, change) => {
+      await setUp(`CREATE TABLE t (${columns})`, "CREATE TABLE t (b int, a text)");
+      await postgres.query(desired, change);
+      await expect(plan()).rejects.toThrow(
+        "Column c of public.t is new in development, and may be",
+      );
+      await postgres.query(current, "ALTER TABLE t RENAME a TO c");
+      expect((await plan()).notes).toEqual([]);
+    });
 
-  test.each(refusedChanges)("refuses %#: %s", async (currentSql, desiredSql, reason) => {
-    await setUp(currentSql, desiredSql);
-    const error = await plan().catch((thrown: unknown) => thrown);
-    expect(error).toBeInstanceOf(NotImplementedMigrationError);
-    expect((error as Error).message).toContain(reason);
-  });
+    test("converts epoch milliseconds to timestamps, and marks the conversion", async () => {
+      await setUp(
+        "CREATE TABLE t (at bigint); INSERT INTO t VALUES (1700000000123)",
+        "CREATE TABLE t (at timestamptz DEFAULT now())",
+      );
+      const { statements } = await expectExactMigration();
+      expect(statements.map(({ type }) => type)).toEqual(["destructive", "additive", "additive"]);
+      expect(await postgres.query(current, "TABLE t")).toEqual([{ at: new Date(1700000000123) }]);
+    });
 
-  const anew = "ALTER TABLE t DROP b; ALTER TABLE t ADD b text;";
-  test.each([
-    [swap, "public.t seem to have taken each other's names in development: a is b now, b is a now"],
-    [anew, undefined],
-    [
-      `${anew} ALTER TABLE t RENAME b TO d`,
-      "Column b of public.t is dropped with its values. If d is that column",
-    ],
-    // Here a was replaced before.
-    [
-      "ALTER TABLE t RENAME b TO d",
-      "Column b of public.t is dropped with its values. If d is that column",
-      "id int, b text, a text",
-    ],
-    ["ALTER TABLE t DROP a; ALTER TABLE t RENAME b TO a", "If a is that column"],
-    [
-      "ALTER TABLE t DROP a; ALTER TABLE t RENAME b TO a; ALTER TABLE t ADD c text",
-      "Column b of public.t is dropped with its values. If c or a is that column",
-    ],
-    // A column that was replaced and then renamed, before one that was not.
-    [
-      "ALTER TABLE t DROP a; ALTER TABLE t ADD d text; ALTER TABLE t ADD c text",
-      "Column a of public.t is dropped with its values. If d is that column",
-      "id int, a text, b text, c text",
-    ],
-  ])("notes what may be renamed after %s", async (change, note, inProduction = "") => {
-    const columns = "id int, a text, b text";
-    await setUp(`CREATE TABLE t (${inProduction || columns})`, `CREATE TABLE t (${columns})`);
-    await postgres.query(desired, change);
-    expect((await plan()).notes).toEqual(note ? [expect.stringContaining(note)] : []);
-  });
+    const identity = "GENERATED BY DEFAULT AS IDENTITY";
+    test.each([
+      ["serial", `int ${identity}`, 4],
+      [`int ${identity}`, "serial", 4],
+      [`int ${identity}`, `bigint ${identity}`, 1],
+      ["int", "bigserial", 4],
+      ["text", `int ${identity} (START 100)`, 100],
+      ["int", `int ${identity} (INCREMENT -1 MAXVALUE 9)`, 1],
+    ])("a column that turns from %s into %s counts on at %i", async (from, to, id) => {
+      await setUp(
+        `CREATE TABLE "it's" ("Id" ${from}); INSERT INTO "it's" VALUES (2), (3)`,
+        `CREATE TABLE "it's" ("Id" ${to})`,
+      );
+      await expectExactMigration();
+      const insert = `INSERT INTO "it's" DEFAULT VALUES RETURNING "Id"::int AS id`;
+      expect(await postgres.query(current, insert)).toEqual([{ id }]);
+    });
 
-  test.each([
-    ["b int, a text", "ALTER TABLE t DROP a; ALTER TABLE t ADD c text; ALTER TABLE t ADD a text"],
-    // In development, a was replaced before.
-    ["a text, b int", "ALTER TABLE t RENAME a TO c; ALTER TABLE t ADD a text"],
-  ])("refuses to guess which column of %s has the values after %s", async (columns, change) => {
-    await setUp(`CREATE TABLE t (${columns})`, "CREATE TABLE t (b int, a text)");
-    await postgres.query(desired, change);
-    await expect(plan()).rejects.toThrow("Column c of public.t is new in development, and may be");
-    await postgres.query(current, "ALTER TABLE t RENAME a TO c");
-    expect((await plan()).notes).toEqual([]);
-  });
+    test("leaves schemas alone that are not selected", async () => {
+      await setUp("CREATE SCHEMA extra; CREATE TABLE extra.t (id serial)", "");
+      expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
+      expect((await plan({ excludeSchemas: ["extra"] })).statements).toEqual([]);
 
-  test("converts epoch milliseconds to timestamps, and marks the conversion", async () => {
-    await setUp(
-      "CREATE TABLE t (at bigint); INSERT INTO t VALUES (1700000000123)",
-      "CREATE TABLE t (at timestamptz DEFAULT now())",
-    );
-    const { statements } = await expectExactMigration();
-    expect(statements.map(({ type }) => type)).toEqual(["destructive", "additive", "additive"]);
-    expect(await postgres.query(current, "TABLE t")).toEqual([{ at: new Date(1700000000123) }]);
-  });
+      // Not even a rename: the tables may belong to a service, such as that of the sign-in.
+      const table = "CREATE SCHEMA extra; CREATE TABLE extra.t (id int, a int, b int);";
+      const index = "CREATE INDEX i ON extra.t (b);";
+      await setUp(table + index, `${table + index} ALTER TABLE extra.t RENAME a TO c`);
+      expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
+      await setUp(table + index, `${table + index} ALTER INDEX extra.i RENAME TO j`);
+      expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
+    });
 
-  const identity = "GENERATED BY DEFAULT AS IDENTITY";
-  test.each([
-    ["serial", `int ${identity}`, 4],
-    [`int ${identity}`, "serial", 4],
-    [`int ${identity}`, `bigint ${identity}`, 1],
-    ["int", "bigserial", 4],
-    ["text", `int ${identity} (START 100)`, 100],
-    ["int", `int ${identity} (INCREMENT -1 MAXVALUE 9)`, 1],
-  ])("a column that turns from %s into %s counts on at %i", async (from, to, id) => {
-    await setUp(
-      `CREATE TABLE "it's" ("Id" ${from}); INSERT INTO "it's" VALUES (2), (3)`,
-      `CREATE TABLE "it's" ("Id" ${to})`,
-    );
-    await expectExactMigration();
-    const insert = `INSERT INTO "it's" DEFAULT VALUES RETURNING "Id"::int AS id`;
-    expect(await postgres.query(current, insert)).toEqual([{ id }]);
-  });
+    test("finds rows that would refer to nothing in a schema that is not selected", async () => {
+      const users = "CREATE SCHEMA extra; CREATE TABLE extra.users (id text PRIMARY KEY);";
+      await setUp(
+        `${users} CREATE TABLE t (a text); INSERT INTO t VALUES ('gone')`,
+        `${users} CREATE TABLE t (a text CONSTRAINT c REFERENCES extra.users)`,
+      );
+      await expect(plan({ includeSchemas: ["public"] })).rejects.toThrow(
+        'Constraint "c" of "t" refers to rows that production does not have',
+      );
+    });
 
-  test("leaves schemas alone that are not selected", async () => {
-    await setUp("CREATE SCHEMA extra; CREATE TABLE extra.t (id serial)", "");
-    expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
-    expect((await plan({ excludeSchemas: ["extra"] })).statements).toEqual([]);
-
-    // Not even a rename: the tables may belong to a service, such as that of the sign-in.
-    const table = "CREATE SCHEMA extra; CREATE TABLE extra.t (id int, a int, b int);";
-    const index = "CREATE INDEX i ON extra.t (b);";
-    await setUp(table + index, `${table + index} ALTER TABLE extra.t RENAME a TO c`);
-    expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
-    await setUp(table + index, `${table + index} ALTER INDEX extra.i RENAME TO j`);
-    expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
-  });
-
-  test("finds rows that would refer to nothing in a schema that is not selected", async () => {
-    const users = "CREATE SCHEMA extra; CREATE TABLE extra.users (id text PRIMARY KEY);";
-    await setUp(
-      `${users} CREATE TABLE t (a text); INSERT INTO t VALUES ('gone')`,
-      `${users} CREATE TABLE t (a text CONSTRAINT c REFERENCES extra.users)`,
-    );
-    await expect(plan({ includeSchemas: ["public"] })).rejects.toThrow(
-      'Constraint "c" of "t" refers to rows that production does not have',
-    );
-  });
-
-  test("names the side that could not be read", async () => {
-    await setUp("", "");
-    await expect(plan({ desiredDatabaseUrl: postgres.url("missing") })).rejects.toMatchObject({
-      message: "Failed to introspect desired database schema",
-      cause: { message: 'database "missing" does not exist' },
+    test("names the side that could not be read", async () => {
+      await setUp("", "");
+      await expect(plan({ desiredDatabaseUrl: postgres.url("missing") })).rejects.toMatchObject({
+        message: "Failed to introspect desired database schema",
+        cause: { message: 'database "missing" does not exist' },
+      });
     });
   });
 });

@@ -40,7 +40,8 @@ export class ProductionRows {
       const name = quoteIdentifier(next.name);
       if (old?.kind === "column") return `${this.#valueAfter(old, next)} AS ${name}`;
       const added = this.#next.get(idOf({ kind: "default", target: next.target }));
-      const value = next.generated ?? (added?.kind === "default" ? added.expression : "NULL");
+      const byDefault = added?.kind === "default" ? added.expression : "NULL";
+      const value = next.generated ?? next.valueBefore ?? byDefault;
       return `(${value})::${next.type} AS ${name}`;
     });
     const isNew = !this.#old.has(idOf({ kind: "table", target: table }));

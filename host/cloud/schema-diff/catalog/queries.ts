@@ -105,7 +105,8 @@ export const catalogQueries = {
         SELECT format('%I.%I', ${schemaOf("collnamespace")}, collname) FROM pg_collation WHERE oid = a.attcollation
       ) END AS collation,
       a.attnotnull AS "isRequired", a.attidentity AS identity, a.attgenerated AS generation,
-      d.oid AS "defaultOid", pg_get_expr(d.adbin, d.adrelid) AS expression, a.attinhcount > 0 AS "isInherited",
+      d.oid AS "defaultOid", pg_get_expr(d.adbin, d.adrelid) AS expression,
+      (a.attmissingval::text::text[])[1] AS "valueBefore", a.attinhcount > 0 AS "isInherited",
       a.attstorage AS storage, t.typstorage AS "usualStorage", a.attcompression AS compression,
       coalesce(a.attstattarget, -1) AS statistics, ${columnOptions} AS options,
       ${grants("a.attacl", "c.relowner")}, ${isYoungerThanTable("a")}

@@ -1,5 +1,5 @@
 import type { Identity, Sequence } from "../model.ts";
-import { columnId, idOf, quoteIdentifier } from "../names.ts";
+import { columnId, idOf, quoteIdentifier, quoteLiteral } from "../names.ts";
 import type { Reading, Relation } from "./reading.ts";
 import type { ColumnRow, SequenceRow } from "./rows.ts";
 
@@ -62,6 +62,22 @@ function readTable(reading: Reading, { row, target, columns }: Relation): void {
   reading.add({ kind: "partition", target, uses, parent, bound, parts: [] });
 }
 
+/** A default may have been dropped since, or may be another one for new rows. */
+function readValueBefore({ valueBefore, expression, type }: ColumnRow): string | null {
+  if (valueBefore === null) return null;
+  const constant = /^\(?(?:'((?:[^']|'')*)'|(-?[\d.]+|true|false))\)?(::.*)?$/s.exec(
+    expression ?? "''",
+  );
+  // One that is calculated, such as the time, is meant for each row.
+  if (!constant) return null;
+  const words: Record<string, string> = { t: "true", f: "false" };
+  const value = constant[1]?.replaceAll("''", "'") ?? constant[2] ?? "";
+  const isSame =
+    expression !== null &&
+    (value === (words[valueBefore] ?? valueBefore) || Number(value) === Number(valueBefore));
+  return isSame ? null : `${quoteLiteral(valueBefore)}::${type}`;
+}
+
 function readColumn(
   reading: Reading,
   { row: { oid, parents, partitionKey }, target: table }: Relation,
@@ -91,6 +107,7 @@ function readColumn(
       collation: row.collation,
       isRequired: row.isRequired,
       identity: identity && sequence ? toIdentity(row, identity, sequence) : null,
+      valueBefore: readValueBefore(row),
       generated,
       isVirtual: row.generation === "v",
       isInherited: row.isInherited,

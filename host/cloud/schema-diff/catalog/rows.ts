@@ -80,6 +80,8 @@ export interface ColumnRow extends Granted {
   /** Generated when it is written, or when it is read. */
   generation: "" | "s" | "v";
   defaultOid: number | null;
+  /** In rows that are older than the column. */
+  valueBefore: string | null;
   expression: string | null;
   isInherited: boolean;
   storage: "p" | "e" | "m" | "x";

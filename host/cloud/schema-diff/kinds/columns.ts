@@ -9,13 +9,15 @@ import { type Changes, isKept, type KindRules } from "./context.ts";
 /** With its default, if that can be there at the same time. */
 export function columnDefinition(column: Column, { next, inlined }: Changes): string {
   const id = idOf({ kind: "default", target: column.target });
-  const added = inlined.has(id) && next.get(id);
+  const added = inlined.has(id) ? next.get(id) : undefined;
+  const expression = added?.kind === "default" ? added.expression : undefined;
+  const value = inlined.has(idOf(column)) ? expression : (column.valueBefore ?? expression);
   return [
     `${quoteIdentifier(column.name)} ${column.type}`,
     column.collation && `COLLATE ${column.collation}`,
     column.generated !== null &&
       `GENERATED ALWAYS AS (${column.generated}) ${column.isVirtual ? "VIRTUAL" : "STORED"}`,
-    added && added.kind === "default" && `DEFAULT ${added.expression}`,
+    value !== undefined && `DEFAULT ${value}`,
     column.isRequired && "NOT NULL",
     column.identity && identityClause(column, column.identity),
   ]
@@ -28,12 +30,15 @@ export const columnRules: KindRules<Column> = {
     const settings = changeSettings(null, column);
     if (changes.inlined.has(idOf(column)) || followsParent(column, changes)) return settings;
     const sql = `ALTER TABLE ${column.table} ADD COLUMN ${columnDefinition(column, changes)}`;
+    const hasDefault = changes.next.has(idOf({ kind: "default", target: column.target }));
     const isFilled =
-      column.generated !== null ||
-      column.identity !== null ||
-      changes.next.has(idOf({ kind: "default", target: column.target }));
+      [column.generated, column.identity, column.valueBefore].some(Boolean) || hasDefault;
     const check = column.isRequired && !isFilled ? requireNoRows(column, changes) : undefined;
-    return [{ sql, isRisky: column.generated !== null && !column.isVirtual, check }, ...settings];
+    return [
+      { sql, isRisky: column.generated !== null && !column.isVirtual, check },
+      ...(column.valueBefore && !hasDefault ? [safe(`${prefixOf(column)} DROP DEFAULT`)] : []),
+      ...settings,
+    ];
   },
 
   drop(column, { production }) {
@@ -53,7 +58,7 @@ export const columnRules: KindRules<Column> = {
       ...(old.isRequired && !next.isRequired ? [safe(`${prefix} DROP NOT NULL`)] : []),
       ...(isConverted ? convertColumn(prefix, old, next, changes) : []),
       ...(!old.isRequired && next.isRequired
-        ? [{ ...safe(`${prefix} SET NOT NULL`), check: requireValues(old, next, changes) }]
+        ? [{ ...safe(`${prefix} SET NOT NULL`), check: requireValues(next, changes) }]
         : []),
       ...(next.identity ? changeIdentity(prefix, old, next, next.identity) : []),
       ...changeSettings(old, next, isConverted),
@@ -116,11 +121,10 @@ END`)}`,
   );
 }
 
-function requireValues(old: Column, next: Column, { production }: Changes): RowCheck {
-  const column = production.columnNow(old);
+function requireValues(next: Column, { production }: Changes): RowCheck {
   return production.find(
-    production.tableNow(old.table),
-    `${column} IS NULL`,
+    `${production.rowsAfter(next.table)} AS row`,
+    `${quoteIdentifier(next.name)} IS NULL`,
     "''",
     (count) =>
       `${describeObject(next)} is required in development, but empty in ${rowsInProduction(count)}. Fill those rows, or make the column optional in development.`,

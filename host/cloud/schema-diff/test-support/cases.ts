@@ -242,6 +242,13 @@ export const keptRows: [
     '[{"id":2,"sum":"5"}]',
   ],
   [
+    "what older rows got with a column, whatever new ones get",
+    "CREATE TABLE t (id int); INSERT INTO t VALUES (1);",
+    "ALTER TABLE t ADD a text NOT NULL DEFAULT 'it''s', ADD b int NOT NULL DEFAULT 5, ADD c text[] DEFAULT '{x}', ADD d boolean DEFAULT true; ALTER TABLE t ALTER a SET DEFAULT 'new', ALTER b DROP DEFAULT, ALTER c DROP DEFAULT;",
+    "SELECT * FROM t",
+    `[{"id":1,"a":"it's","b":5,"c":["x"],"d":true}]`,
+  ],
+  [
     "renamed required columns, one of them a key",
     "CREATE TABLE t (id int PRIMARY KEY, a int NOT NULL, x int); CREATE TABLE c (t int REFERENCES t); INSERT INTO t VALUES (1, 2, 3); INSERT INTO c VALUES (1);",
     "ALTER TABLE t RENAME id TO number; ALTER TABLE t RENAME a TO b; ALTER TABLE t RENAME CONSTRAINT t_pkey TO key; ALTER TABLE t DROP x; ALTER TABLE t ADD y int;",
