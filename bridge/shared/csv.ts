@@ -22,16 +22,27 @@ export function findCsvDelimiter(text: string): string | undefined {
 /** Reads CSV as spreadsheet programs write it. Fields are not trimmed; rows may differ in length. */
 export function parseCsvRows(
   text: string,
-  { delimiter = findCsvDelimiter(text) ?? ",", keepBlankLines = false } = {},
+  {
+    delimiter = findCsvDelimiter(text) ?? ",",
+    keepBlankLines = false,
+    onField,
+  }: {
+    delimiter?: string;
+    keepBlankLines?: boolean;
+    onField?(text: string, hadQuotes: boolean): void;
+  } = {},
 ): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   let field = "";
   let isQuoted = false;
+  let hadQuotes = false;
 
   const endField = () => {
+    onField?.(field, hadQuotes);
     row.push(field);
     field = "";
+    hadQuotes = false;
   };
   const endRow = () => {
     endField();
@@ -54,7 +65,8 @@ export function parseCsvRows(
     else if (isQuoted && character === '"') isQuoted = false;
     else if (isQuoted) field += character;
     // After text it is an inch mark, as in 27" monitor.
-    else if (character === '"' && field.trim() === "" && opensField(at)) isQuoted = true;
+    else if (character === '"' && field.trim() === "" && opensField(at))
+      isQuoted = hadQuotes = true;
     else if (character === delimiter) endField();
     else if (character === "\n") endRow();
     else if (character !== "\r") field += character;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeText, encodeLike } from "./text-encoding.ts";
+import { decodeText, encodeLike, oldEncodingOf } from "./text-encoding.ts";
 
 const bytes = (...codes: number[]) => Buffer.from(codes);
 const utf16 = (text: string) => Buffer.from(`\uFEFF${text}`, "utf16le");
@@ -29,3 +29,18 @@ test.each([
   ["control characters beside high bytes", bytes(0x1f, 0x8b, 0x08, 0x00)],
   ["a picture", bytes(0xff, 0xd8, 0xff, 0xe0, 0x10, 0x4a)],
 ])("%s is no text", (_, file) => expect(decodeText(file)).toBeNull());
+
+test.each([
+  ["pl", "BF F3 B3 E6", "żółć"],
+  ["ru-RU", "CC EE F1 EA E2 E0", "Москва"],
+  ["ko", "B1 DD BE D7", "금액"],
+  ["ja", "8B E0 8A 7A", "金額"],
+  ["zh-CN", "BD F0 B6 EE", "金额"],
+  ["zh-TW", "AA F7 C3 42", "金額"],
+  ["de-DE", "FC 80", "ü€"],
+])("what programs wrote in %s is read there, and written back", (locale, codes, text) => {
+  const file = Buffer.from(codes.replaceAll(" ", ""), "hex");
+  const local = oldEncodingOf(locale);
+  expect(decodeText(file, local)?.text).toBe(text);
+  expect(encodeLike(file, `${text};1`, local)).toEqual(Buffer.concat([file, Buffer.from(";1")]));
+});

@@ -1,16 +1,47 @@
 /** How a text file stores its characters. No text begins with a byte-order mark: the file keeps it. */
-export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | "windows-1252";
+export type TextEncoding = "utf-8" | "utf-16le" | "utf-16be" | OldEncoding;
+
+/** What programs on Windows write in each language, as Excel and many banks do with CSV. */
+const languagesByEncoding = {
+  "windows-1252": "",
+  "windows-1250": "bs cs hr hu pl ro sk sl sq",
+  "windows-1251": "be bg mk ru sr uk",
+  "windows-1253": "el",
+  "windows-1254": "az tr",
+  "windows-1255": "he",
+  "windows-1256": "ar fa ur",
+  "windows-1257": "et lt lv",
+  "euc-kr": "ko",
+  shift_jis: "ja",
+  big5: "zh-Hant",
+  gbk: "zh",
+};
+type OldEncoding = keyof typeof languagesByEncoding;
+
+export function oldEncodingOf(locale = new Intl.NumberFormat().resolvedOptions().locale) {
+  const { language, script } = new Intl.Locale(locale).maximize();
+  const find = (name: string) =>
+    (Object.keys(languagesByEncoding) as OldEncoding[]).find((encoding) =>
+      languagesByEncoding[encoding].split(" ").includes(name),
+    );
+  return find(`${language}-${script}`) ?? find(language) ?? "windows-1252";
+}
 
 const byteOrderMark = "\uFEFF";
 // oxlint-disable-next-line no-control-regex
 const controlCharacter = /[\0-\x08\x0e-\x1a\x1c-\x1f]/;
-/** Places that Windows-1252 leaves empty. */
-const unassigned = /[\x81\x8d\x8f\x90\x9d]/;
+/** Places that an old encoding leaves empty. */
+const unassigned = /[\x80-\x9f]/;
 
 /** The encodings that a text may be in, by its first bytes. Only UTF-16 has to say what it is. */
-export function possibleEncodings([first, second]: Uint8Array): TextEncoding[] {
+export function possibleEncodings(
+  [first, second]: Uint8Array,
+  local = oldEncodingOf(),
+): TextEncoding[] {
   if (first === 0xff && second === 0xfe) return ["utf-16le"];
-  return first === 0xfe && second === 0xff ? ["utf-16be"] : ["utf-8", "windows-1252"];
+  return first === 0xfe && second === 0xff
+    ? ["utf-16be"]
+    : ["utf-8", ...new Set([local, "windows-1252" as const])];
 }
 
 /** Decodes a text piece by piece, and throws for what is none in this encoding. */
@@ -25,10 +56,10 @@ export class StrictDecoder {
 
   decode(bytes: Uint8Array): string {
     const text = this.#decoder.decode(bytes, { stream: true });
-    // Any bytes are characters of Windows-1252, also those of a picture.
+    // Any bytes are characters of an old encoding, also those of a picture.
     const isBinary =
       text.includes("\0") ||
-      (this.#encoding === "windows-1252" && (controlCharacter.test(text) || unassigned.test(text)));
+      (!this.#encoding.startsWith("utf") && (controlCharacter.test(text) || unassigned.test(text)));
     if (isBinary) throw new TypeError("The data is no text");
     return text;
   }
@@ -40,11 +71,14 @@ export class StrictDecoder {
 }
 
 /**
- * Returns null for what is no text. What is not in UTF-8 is mostly from a program that saves in
- * Windows-1252, as Excel and many banks do with CSV.
+ * Returns null for what is no text. What is not in UTF-8 is mostly from a program that saves in the old
+ * encoding of the user's language.
  */
-export function decodeText(bytes: Uint8Array): { text: string; encoding: TextEncoding } | null {
-  for (const encoding of possibleEncodings(bytes))
+export function decodeText(
+  bytes: Uint8Array,
+  local?: OldEncoding,
+): { text: string; encoding: TextEncoding } | null {
+  for (const encoding of possibleEncodings(bytes, local))
     try {
       const decoder = new StrictDecoder(encoding);
       return { text: decoder.decode(bytes) + decoder.end(), encoding };
@@ -54,35 +88,59 @@ export function decodeText(bytes: Uint8Array): { text: string; encoding: TextEnc
   return null;
 }
 
-/** The bytes of Windows-1252 that are not those of the character's own code. */
-const windowsBytes = new Map(
-  Array.from({ length: 32 }, (_, index) => 0x80 + index).map((byte) => [
-    new TextDecoder("windows-1252").decode(Uint8Array.of(byte)),
-    byte,
-  ]),
-);
+const tables = new Map<OldEncoding, Map<string, number[]>>();
 
-function toWindowsBytes(text: string): Buffer | null {
-  const bytes = Buffer.alloc(text.length);
+/** The bytes of each character beyond ASCII. JavaScript only decodes such a text. */
+function tableOf(encoding: OldEncoding): Map<string, number[]> {
+  const known = tables.get(encoding);
+  if (known) return known;
+  const high = Array.from({ length: 128 }, (_, index) => 0x80 + index);
+  const second = encoding.startsWith("windows")
+    ? []
+    : Array.from({ length: 0xbf }, (_, index) => 0x40 + index);
+  const codes = [
+    ...high.map((byte) => [byte]),
+    ...high.flatMap((byte) => second.map((next) => [byte, next])),
+  ];
+  const lines = Buffer.from(codes.flatMap((code) => [...code, 0x0a]));
+  const characters = new TextDecoder(encoding).decode(lines).split("\n");
+  const table = new Map<string, number[]>();
+  for (const [index, code] of codes.entries()) {
+    const character = characters[index] ?? "";
+    if (
+      character.length === 1 &&
+      character > "\x9f" &&
+      character !== "\uFFFD" &&
+      !table.has(character)
+    )
+      table.set(character, code);
+  }
+  tables.set(encoding, table);
+  return table;
+}
+
+function toOldBytes(text: string, encoding: OldEncoding): Buffer | null {
+  const table = tableOf(encoding);
+  const bytes: number[] = [];
   for (let index = 0; index < text.length; index++) {
     const code = text.charCodeAt(index);
-    const byte =
-      code < 0x80 || (code > 0x9f && code < 0x100) ? code : windowsBytes.get(text[index]!);
-    if (byte === undefined) return null;
-    bytes[index] = byte;
+    const own = code < 0x80 ? [code] : table.get(text.charAt(index));
+    if (!own) return null;
+    bytes.push(...own);
   }
-  return bytes;
+  return Buffer.from(bytes);
 }
 
 const hasMark = (bytes: Uint8Array) => Buffer.from(byteOrderMark).equals(bytes.subarray(0, 3));
 
 /** Encodes a text as the file that it replaces, so that the programs that read that go on doing so. */
-export function encodeLike(previous: Uint8Array, text: string): Uint8Array {
-  const encoding = decodeText(previous)?.encoding ?? "utf-8";
+export function encodeLike(previous: Uint8Array, text: string, local?: OldEncoding): Uint8Array {
+  const encoding = decodeText(previous, local)?.encoding ?? "utf-8";
   const marked = text.startsWith(byteOrderMark) ? text : byteOrderMark + text;
   if (encoding === "utf-8") return Buffer.from(hasMark(previous) ? marked : text);
   // A program that expects the old encoding sees by the mark that it is another one now.
-  if (encoding === "windows-1252") return toWindowsBytes(text) ?? Buffer.from(marked);
+  if (encoding !== "utf-16le" && encoding !== "utf-16be")
+    return toOldBytes(text, encoding) ?? Buffer.from(marked);
   const bytes = Buffer.from(marked, "utf16le");
   return encoding === "utf-16be" ? bytes.swap16() : bytes;
 }

@@ -1,4 +1,4 @@
-import type { DecimalSign } from "./typed-text.ts";
+import { type DecimalSign, currencyCode } from "./typed-text.ts";
 
 /** How a country writes dates and numbers. */
 export interface CountryForms {
@@ -7,6 +7,42 @@ export interface CountryForms {
   decimalSign: DecimalSign;
   /** Such as "dd.mm.yyyy". */
   dateFormat: string;
+  /** Such as "#,##0.00 €". */
+  currencyFormat: string;
+}
+
+/** All others that are not listed get dollars. */
+const countriesByCurrency = {
+  EUR: "AT BE BG CY DE EE ES FI FR GR HR IE IT LT LU LV MT NL PT SI SK",
+  GBP: "GB",
+  CHF: "CH LI",
+  JPY: "JP",
+  CNY: "CN",
+  KRW: "KR",
+  INR: "IN",
+  BRL: "BR",
+  PLN: "PL",
+  CZK: "CZ",
+  HUF: "HU",
+  RON: "RO",
+  SEK: "SE",
+  NOK: "NO",
+  DKK: "DK",
+  TRY: "TR",
+  UAH: "UA",
+};
+
+function currencyFormatOf(locale: string): string {
+  const country = new Intl.Locale(locale).maximize().region ?? "";
+  const [currency = "USD"] =
+    Object.entries(countriesByCurrency).find(([, countries]) => countries.includes(country)) ?? [];
+  const amount = new Intl.NumberFormat(locale, { style: "currency", currency });
+  const parts = amount.formatToParts(1).map(({ type, value }) => ({ type, value }));
+  const symbol = parts.find(({ type }) => type === "currency")?.value ?? "$";
+  return currencyCode(symbol, {
+    isBehind: parts.at(-1)?.type === "currency",
+    hasCents: parts.some(({ type }) => type === "fraction"),
+  });
 }
 
 export function formsOfLocale(locale?: string): CountryForms {
@@ -20,6 +56,7 @@ export function formsOfLocale(locale?: string): CountryForms {
     isDayFirst: order[0] === "day",
     decimalSign: numbers.format(0.5).includes(",") ? "," : ".",
     dateFormat: byFirst[order[0] as keyof typeof byFirst] ?? "m/d/yyyy",
+    currencyFormat: currencyFormatOf(numbers.resolvedOptions().locale),
   };
 }
 

@@ -7,8 +7,11 @@ export interface TypedText {
 
 /** In a format code, letters would mean parts of a date. */
 const codeOf = (currency: string) => (currency.length > 1 ? `[$${currency}]` : currency);
-export const currencyCode = (currency: string): string =>
-  `${codeOf(currency)}${currency.length > 1 ? " " : ""}#,##0.00`;
+export function currencyCode(currency: string, { isBehind = false, hasCents = true } = {}): string {
+  const amount = hasCents ? "#,##0.00" : "#,##0";
+  if (isBehind) return `${amount} ${codeOf(currency)}`;
+  return `${codeOf(currency)}${currency.length > 1 ? " " : ""}${amount}`;
+}
 /** Spreadsheet programs show it in the order of their own country. */
 export const localDateFormat = "m/d/yyyy";
 
@@ -138,7 +141,7 @@ function readFigure(text: string, decimalSign: DecimalSign = "."): TypedText | u
   const value = isNegative ? -number : number;
   const decimals = "0".repeat(read.decimals.length);
   if (before) return { value, format: currencyCode(before) };
-  if (after) return { value, format: `#,##0.00 ${codeOf(after)}` };
+  if (after) return { value, format: currencyCode(after, { isBehind: true }) };
   if (percent) return { value, format: decimals ? `0.${decimals}%` : "0%" };
   if (read.isGrouped) return { value, format: decimals ? "#,##0.00" : "#,##0" };
   // Else spreadsheets shorten it, as in 1.23E+12.
@@ -200,4 +203,24 @@ function readDate(text: string, isDayFirst = false): TypedText | undefined {
     return { value: date + offset.value, format: timeOfDay ? `${format} h:mm` : format };
   }
   return undefined;
+}
+
+/**
+ * A formula as files hold it. Where the comma stands before the decimals, people type
+ * "=ROUND(A1*1,19;2)"; without a semicolon, a comma is clear only outside of all functions.
+ */
+export function toFileFormula(typed: string): string {
+  const pieces: string[] =
+    typed.match(/"[^"]*"?|'[^']*'?|\{[^}]*\}?|[\p{L}\d_.]+\(|\d,(?=\d)|[^]/gu) ?? [];
+  const hasSemicolons = pieces.includes(";");
+  const calls: boolean[] = [];
+  return pieces
+    .map((piece) => {
+      if (piece.endsWith("(")) calls.push(piece.length > 1);
+      if (piece === ")") calls.pop();
+      if (/^\d,$/.test(piece) && (hasSemicolons || !calls.includes(true)))
+        return piece.replace(",", ".");
+      return hasSemicolons && piece === ";" ? "," : piece;
+    })
+    .join("");
 }

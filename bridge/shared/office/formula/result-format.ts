@@ -1,4 +1,5 @@
-import { currencyCode, localDateFormat } from "../typed-text.ts";
+import { userForms } from "../local-forms.ts";
+import { localDateFormat } from "../typed-text.ts";
 import { type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
 import { formatKind, general, widestFormat, withDecimals } from "./number-formats.ts";
 import { type FormulaNode, parseFormula } from "./parser.ts";
@@ -57,7 +58,7 @@ function formatOf(node: FormulaNode | undefined, formatAt: FormatAt): string | u
     case "call": {
       if (dateFunctions.has(node.name)) return localDateFormat;
       if (node.name === "NOW") return `${localDateFormat} h:mm`;
-      if (node.name === "PMT") return currencyCode("$");
+      if (node.name === "PMT") return userForms.currencyFormat;
       if (node.name === "MOD") {
         // The hours of a shift beyond midnight. What is left of a date or an amount is a plain number.
         const divided = formatOf(node.args[0], formatAt);

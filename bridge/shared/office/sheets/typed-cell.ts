@@ -1,11 +1,13 @@
 import { constantOf, isFormula, readTypedCell } from "../formula/cell-values.ts";
 import { formatKind, general, withDecimals } from "../formula/number-formats.ts";
 import { userForms } from "../local-forms.ts";
+import { toFileFormula } from "../typed-text.ts";
 import { resultFormat } from "../formula/result-format.ts";
 import { cellAt, type Grid, isFormulaText, type SheetCell } from "../formula/sheet.ts";
 
 /** The cell after a text was typed into it. Without a number format it gets the one of the text. */
-export function withTypedText(cell: SheetCell, typed: string, grid: Grid): SheetCell {
+export function withTypedText(cell: SheetCell, text: string, grid: Grid): SheetCell {
+  const typed = isFormulaText(text) ? toFileFormula(text) : text;
   const code = cell.style?.numberFormat;
   if (code && !isFormulaText(typed) && !isClockTooShort(code, typed))
     return { ...cell, text: inPercent(typed, code) };

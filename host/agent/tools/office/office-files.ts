@@ -1,3 +1,4 @@
+import { stat } from "node:fs/promises";
 import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
@@ -57,7 +58,13 @@ export async function patchOfficeFile(
   kind: OfficeKind,
   change: (bytes: Uint8Array, isSealed: boolean) => Promise<Uint8Array>,
 ): Promise<string> {
-  const { relativePath } = await locateFile(appPath, withOfficeExtension(name, kind));
+  const { relativePath, fullPath } = await locateFile(appPath, withOfficeExtension(name, kind));
+  const attachment = attachmentPrefix.test(name) && (await resolveAttachment(appPath, name));
+  const lastChange = await stat(fullPath).catch(() => null);
+  if (attachment && lastChange && lastChange.mtimeMs < Date.parse(attachment.createdAt))
+    throw new ToolFailure(
+      `Nothing was changed: the project already had another ${relativePath} when ${name} was attached. Copy the attachment to a new name, or over that file if it is its new version, and change the copy.`,
+    );
   // After its first change, an attachment has a file in the project.
   const bytes =
     (await readProjectFile(appPath, relativePath, { maxBytes: largeFileLimit })) ??

@@ -117,6 +117,15 @@ test("the model hears which amounts stayed texts", async () => {
   expect(result).toMatch(/amounts are texts.*\n- column B of "Data": 1.450,00 S, 2.300,00 H$/);
 });
 
+test("formulas may be written as in Germany, and the model hears which have no result", async () => {
+  const { call, textOf } = open();
+  const data = [["Preis"], [100], ["=A2*1,19"], ["=IF(A2>1;2;3)"], ["=SUMME(A2:A3)"]];
+  expect(await call("create_spreadsheet", { filename: "a", data })).toMatch(
+    /\nNot calculated here: =SUMME\(A2:A3\)\. The names/,
+  );
+  expect(await textOf("a.xlsx")).toContain("A3: =A2*1.19 -> 119\nA4: =IF(A2>1,2,3) -> 2\n");
+});
+
 test("a file without content is not written", async () => {
   const { call } = open();
   expect(await call("create_spreadsheet", { filename: "a" })).toMatch(/^Nothing was written/);
@@ -264,6 +273,22 @@ test("an attached file is read by the name of the prompt, and changed in the pro
     );
   expect(await textOf("Vertrag.docx")).toContain("2026-0817");
   expect(bytesOf(".morvint/media/1.docx")).toEqual(original);
+
+  await storeMediaManifestEntries(folder, [
+    {
+      ...entry,
+      requestedLogicalName: "New.docx",
+      storedFileName: "2.docx",
+      mimeType: "",
+      sizeBytes: 1,
+      createdAt: "9999",
+    },
+  ]);
+  for (const path of ["New.docx", ".morvint/media/2.docx"]) put(path, original);
+  const changes = [{ find: "2026-0815", replace: "" }];
+  expect(await call("edit_document", { filename: "attachments:New.docx", changes })).toContain(
+    "already had another New.docx",
+  );
 });
 
 test("paths outside the app, in its repository or outside the task's files are refused", async () => {

@@ -22,9 +22,13 @@ const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
   generate: async (input) => {
     // Brings the calculation of formulas.
     const { buildXlsxFromToolInput } = await import("#host/office/documents/builders/xlsx.ts");
-    const { describeTextAmounts } = await import("#host/office/documents/builders/xlsx-table.ts");
+    const { describeOpenFormulas, describeTextAmounts } =
+      await import("#host/office/documents/builders/xlsx-table.ts");
     const tree = fillContent(buildXlsxFromToolInput(input), input.values);
-    const remark = describeTextAmounts(tree.worksheets);
+    const remarks = [describeTextAmounts, describeOpenFormulas].map((describe) =>
+      describe(tree.worksheets),
+    );
+    const remark = remarks.filter(Boolean).join("\n");
     return { bytes: await generateOfficeWorkbook(tree), remark };
   },
   change: async (bytes, changes, isSealed) => {

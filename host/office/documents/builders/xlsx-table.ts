@@ -8,6 +8,7 @@ import {
   findDecimalSign,
   type LocalForms,
   readTypedText,
+  toFileFormula,
 } from "#bridge/shared/office/typed-text.ts";
 import { isDateFormat } from "../codec/xlsx/dates.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
@@ -144,7 +145,7 @@ function typedValue(raw: unknown, local: LocalForms): TypedValue {
   const text = textOf(raw).trim();
   // An empty text is no number, so formulas that read the cell would fail.
   if (text === "") return { value: null };
-  if (/^=./.test(text)) return { value: null, formula: text.slice(1) };
+  if (/^=./.test(text)) return { value: null, formula: toFileFormula(text).slice(1) };
   const { value, format } = readTypedText(text, local);
   if (typeof value === "string" || value === null) return { value: textOf(raw) };
   if (typeof value === "number" && !format) return typedNumber(value);
@@ -152,6 +153,20 @@ function typedValue(raw: unknown, local: LocalForms): TypedValue {
 }
 
 const amountInText = /[$€£¥]\s?\d|\d\s?[$€£¥]|\d[.,]\d\d(?!\d|\.)/;
+
+/** For a model: which formulas have no result. Empty when all have one. */
+export function describeOpenFormulas(worksheets: Worksheet[]): string {
+  const open = worksheets.flatMap(({ rows }) =>
+    rows.flatMap(({ cells }) =>
+      cells.flatMap(({ formula, value }) =>
+        typeof formula === "string" && (value ?? null) === null ? `=${formula}` : [],
+      ),
+    ),
+  );
+  return open.length > 0
+    ? `Not calculated here: ${open.slice(0, 3).join(" and ")}. The names of functions have to be English.`
+    : "";
+}
 
 /** For a model: which columns of amounts no formula can add up. Empty when there are none. */
 export function describeTextAmounts(worksheets: Worksheet[]): string {

@@ -5,9 +5,13 @@ import { csvDialect, readCsvSheet, writeCsvSheet } from "./csv-sheet.ts";
 
 test.each([
   ["a.csv", 'id,"a,""b"""\r\n007,"x\ny"\r\n', '2,"a,""b"""\r\n007,"x\ny"\r\n'],
-  ["a.tsv", "id\t1,5\n\n=FOO(1)\n", "2\t1,5\n\t\n=FOO(1)\t\n"],
+  ["a.tsv", "id\t1,5\n\n=FOO(1)\n", "2\t1,5\n\n=FOO(1)\n"],
   ["a.csv", '"id, old";Price\nA;1,5\n', "2;Price\nA;1,5\n"],
   ["a.csv", "", "2\n"],
+  // As banks write them: everything in quotes, or texts only, and a heading of fewer fields.
+  ["a.csv", '"id";"b"\n"A";"1,50"\n"";""\n"B";""\n', '"2";"b"\n"A";"1,50"\n"";""\n"B";""\n'],
+  ["a.csv", 'id;"b"\n"A";1,50\n', '2;"b"\n"A";1,50\n'],
+  ["a.csv", "id;b\n\nA;1;;\nB;2;;\n", "2;b\n\nA;1;;\nB;2;;\n"],
 ])("%s with %j keeps all but the edited cell", (path, text, expected) => {
   const dialect = csvDialect(path, text);
   const sheet = readCsvSheet(text, dialect);

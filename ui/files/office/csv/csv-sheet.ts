@@ -33,29 +33,58 @@ export interface CsvDialect {
   delimiter: string;
   decimalSign: DecimalSign;
   lineEnd: string;
+  /** What stands in quotes without need. */
+  quoted: ReadonlySet<FieldKind>;
+  /** Whether the lines have different numbers of fields, as below a heading of the bank. */
+  isRagged: boolean;
 }
+
+type FieldKind = "empty" | "number" | "text";
+
+const kindOf = (field: string): FieldKind =>
+  field === "" ? "empty" : /^[^\p{L}]*\d[^\p{L}]*$/u.test(field) ? "number" : "text";
 
 /** A file that does not show its ways yet gets those of the user. */
 export function csvDialect(filePath: string, text: string): CsvDialect {
   const usual = userForms.decimalSign === "," ? ";" : ",";
   const delimiter = /\.tsv$/i.test(filePath) ? "\t" : (findCsvDelimiter(text) ?? usual);
-  const decimalSign = findDecimalSign(parseCsvRows(text, { delimiter }).flat());
+  const counts = { empty: 0, number: 0, text: 0 };
+  const rows = parseCsvRows(text, {
+    delimiter,
+    onField(field, hadQuotes) {
+      if (!field.includes(delimiter)) counts[kindOf(field)] += hadQuotes ? 1 : -1;
+    },
+  });
+  const decimalSign = findDecimalSign(rows.flat());
+  const kinds = Object.keys(counts) as FieldKind[];
   return {
     delimiter,
     decimalSign:
       decimalSign ?? (delimiter === ";" ? "," : delimiter === "," ? "." : userForms.decimalSign),
     lineEnd: /\r?\n/.exec(text)?.[0] ?? "\n",
+    quoted: new Set(kinds.filter((kind) => counts[kind] > 0)),
+    isRagged: new Set(rows.map((row) => row.length)).size > 1,
   };
 }
 
+/** The file has it, though it holds nothing. */
+const emptyField: SheetCell = { text: "", loaded: { text: "" } };
+
+/** A number with the decimal sign of somebody else, and without signs between its thousands. */
+const withSign = (number: string, from: DecimalSign, to: DecimalSign) =>
+  number
+    .replaceAll(/(?<=\d)[\s'’](?=\d)/g, "")
+    .replaceAll(/[.,]/g, (sign) => (sign === from ? to : ""));
+
 /** A number is shown as the user writes it, whatever the file does. */
 function toCell(text: string | undefined, decimalSign: DecimalSign): SheetCell {
-  if (!text) return blankCell;
+  if (text === undefined) return blankCell;
+  if (text === "") return emptyField;
   if (isFormulaText(text)) return { text, loaded: { text } };
   if (decimalSign === userForms.decimalSign) return { text };
   const { value, format } = readTypedText(text, { ...userForms, decimalSign });
   const isFigure = typeof value === "number" && !isDateOrTime(format);
-  const shown = isFigure ? editTextOf(value, format) : text;
+  const shown = isFigure ? withSign(text, decimalSign, userForms.decimalSign) : text;
   return { text: shown, loaded: { text: shown, record: { value }, written: text } };
 }
 
@@ -72,9 +101,10 @@ export function readCsvSheet(text: string, { delimiter, decimalSign }: CsvDialec
   return { id: "csv", name: "Sheet1", grid };
 }
 
-/** A file of plain text cannot say that a result is missing. */
-function resultText(value: FormulaValue, format: string | undefined, sign: DecimalSign): string {
-  if (!isCalculated(value)) return "";
+/** A formula that is not calculated here is kept for the next program. */
+function resultText({ text: formula, style }: SheetCell, value: FormulaValue, sign: DecimalSign) {
+  const format = style?.numberFormat;
+  if (!isCalculated(value)) return formula;
   if (typeof value !== "number") return valueToText(value);
   if (isDateOrTime(format)) return editTextOf(value, format);
   const text = valueToText(value);
@@ -87,28 +117,34 @@ function writeConstant(cell: SheetCell, decimalSign: DecimalSign): string {
   const value = constantOf(cell);
   const isSame = decimalSign === userForms.decimalSign || typeof value !== "number";
   if (isSame || isDateOrTime(readTypedCell(cell.text).format)) return cell.text;
-  return cell.text
-    .replaceAll(/(?<=\d)[\s'’](?=\d)/g, "")
-    .replaceAll(/[.,]/g, (sign) => (sign === userForms.decimalSign ? decimalSign : ""));
+  return withSign(cell.text, userForms.decimalSign, decimalSign);
 }
 
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
 export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: CsvDialect): string {
-  const { decimalSign, delimiter, lineEnd } = dialect;
+  const { decimalSign, delimiter, lineEnd, quoted, isRagged } = dialect;
   const lines = sheet.grid.map((cells, row) =>
     cells.map((cell, col) => {
       const origin = uneditedOrigin(cell);
       if (origin) return origin.written ?? cell.text;
       return isFormula(cell)
-        ? resultText(values[row]?.[col] ?? null, cell.style?.numberFormat, decimalSign)
+        ? resultText(cell, values[row]?.[col] ?? null, decimalSign)
         : writeConstant(cell, decimalSign);
     }),
   );
-  const lengths = lines.map((fields) => fields.findLastIndex((field) => field.trim() !== "") + 1);
+  const hasText = (field: string) => field.trim() !== "";
+  const lengths = sheet.grid.map(
+    (cells, row) =>
+      cells.findLastIndex((cell, col) => cell === emptyField || hasText(lines[row]?.[col] ?? "")) +
+      1,
+  );
   const cols = lengths.reduce((most, length) => Math.max(most, length), 1);
-  const rows = Math.max(lengths.findLastIndex(Boolean) + 1, 1);
+  const rows = Math.max(lines.findLastIndex((fields) => fields.some(hasText)) + 1, 1);
   return lines
     .slice(0, rows)
-    .map((fields) => joinFields(fields.slice(0, cols), delimiter) + lineEnd)
+    .map((fields, row) => {
+      const written = fields.slice(0, isRagged ? lengths[row] : cols);
+      return joinFields(written, delimiter, (field) => quoted.has(kindOf(field))) + lineEnd;
+    })
     .join("");
 }

@@ -34,6 +34,18 @@ test.each([
   expect([constantOf(cell), shownText(cell, value)]).toEqual([value, shown]);
 });
 
+test.each([
+  ["=A1*1,5", "=A1*1.5"],
+  ["=(A1+1,5)*2", "=(A1+1.5)*2"],
+  ['=IF(A1>1,5;"a;1,5";ROUND(A1;2))', '=IF(A1>1.5,"a;1,5",ROUND(A1,2))'],
+  ["=SUM(1,5)", "=SUM(1,5)"],
+  ["=SUM({1,2;3,4})", "=SUM({1,2;3,4})"],
+])("the formula %s is stored as %s", (typed, stored) => {
+  const session = openSheet();
+  session.setText({ row: 1, col: 0 }, typed);
+  expect(cellAt(session.grid, { row: 1, col: 0 }).text).toBe(stored);
+});
+
 test("a total shows the cents of all that it adds, with the signs of the country", () => {
   const session = openSheet();
   for (const [row, text] of ["1.000", "800,50", "=SUM(A1:A2)"].entries())

@@ -1,6 +1,6 @@
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { userForms } from "#bridge/shared/office/local-forms.ts";
-import { currencyCode, localDateFormat } from "#bridge/shared/office/typed-text.ts";
+import { localDateFormat } from "#bridge/shared/office/typed-text.ts";
 
 export type NumberFormat = "general" | "number" | "integer" | "currency" | "percent" | "date";
 
@@ -8,7 +8,7 @@ export const numberFormatCodes: Record<NumberFormat, string | undefined> = {
   general: undefined,
   number: "#,##0.00",
   integer: "#,##0",
-  currency: currencyCode("$"),
+  currency: userForms.currencyFormat,
   percent: "0.00%",
   date: localDateFormat,
 };
