@@ -1,10 +1,11 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { devNull, homedir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { assertNoLinksOut } from "./repository-links.ts";
 
 type Setting = readonly [key: string, value: string];
 
@@ -96,7 +97,11 @@ export async function withoutRepositoryPrograms(cwd: string, env: Env, git: Read
 async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Override> {
   const stamp = await stampOf(cwd);
   const former = known.get(cwd);
-  if (stamp && former?.stamp === stamp) return former;
+  const isKnown = stamp !== "" && former?.stamp === stamp;
+  // An app that runs on this machine needs no link to write elsewhere.
+  if (!isKnown || appsAreIsolated())
+    for (const place of await findRepository(cwd, stamp, git, env)) await assertNoLinksOut(place);
+  if (isKnown) return former;
   const entries = parseConfig(await git(["config", "--list", "--show-scope", "-z"], cwd, env));
   const override = findOverride(entries);
   const include = entries.find(
@@ -108,6 +113,13 @@ async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Overr
     known.delete(cwd);
   } else known.set(cwd, { ...override, stamp });
   return override;
+}
+
+/** A worktree has two folders. */
+async function findRepository(cwd: string, stamp: string, git: ReadGit, env?: Env) {
+  if (stamp) return [join(cwd, ".git")];
+  const places = await git(["rev-parse", "--git-dir", "--git-common-dir"], cwd, env);
+  return places.split("\n").flatMap((place) => (place ? resolve(cwd, place) : []));
 }
 
 const appsAreIsolated = () => (readSettings().runtimeMode2 ?? "host") !== "host";

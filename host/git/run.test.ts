@@ -152,6 +152,23 @@ test("the git that ships with the application runs with its own files, and a lac
   await expect(runGit(["version"], app.path)).rejects.toThrow("Git is not installed");
 });
 
+test.each(["logs/HEAD", "COMMIT_EDITMSG"])(
+  "git writes nothing elsewhere through a link at .git/%s",
+  async (name) => {
+    const link = join(app.path, ".git", name);
+    mkdirSync(join(link, ".."), { recursive: true });
+    rmSync(link, { force: true });
+    symlinkSync(join(app.home, ".bashrc"), link);
+    const commit = () => runGitChecked(["commit", "--allow-empty", "-m", "; rm *"], app.path);
+    await expect(commit()).rejects.toThrow(`through the link ${link}`);
+    expect(existsSync(join(app.home, ".bashrc"))).toBe(false);
+
+    rmSync(link);
+    symlinkSync("../../scripts/check", join(app.path, ".git/hooks/post-commit"));
+    await commit();
+  },
+);
+
 test("programs that a repository names are not run, those of the user are", async () => {
   const attack = "touch ran; cat";
   app.write({
