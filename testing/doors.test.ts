@@ -84,7 +84,8 @@ test("only host/base/project-folder.ts opens and changes the files of projects",
 
 /** What needs a thought in every place that does it. Add a new one here once it does as is said. */
 const places: Record<string, { code: RegExp; files: string[] }> = {
-  // What a page, a file or a server has written goes in through `quoteOutsideText`.
+  // What a page, a file or a server has written goes in through `quoteOutsideText`, and what a model
+  // has written through `withoutAppMentions`.
   "sends a prompt in the user's name": {
     code: /\bstreamMessage\b/,
     files: [

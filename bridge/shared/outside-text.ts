@@ -53,3 +53,9 @@ export function setQuotesAside(prompt: string) {
     text.replaceAll(/\uE000(\d+)\uE000/g, (place, number) => aside[Number(number) - 1] ?? place);
   return { words, putBack };
 }
+
+/**
+ * What a model has written mentions no other app, whose files would be sent along: it may repeat what
+ * it has read.
+ */
+export const withoutAppMentions = (text: string): string => text.replaceAll("@app:", "the app ");

@@ -9,6 +9,7 @@ import {
   isChatIdle,
 } from "#bridge/shared/chat-turns/chat-stream.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
+import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import type { LocalActor } from "#host/machines/local-actor.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
@@ -97,7 +98,7 @@ export async function runHostTurn(
   }
 }
 
-/** A model may have written the task, and nobody reads it before it runs: it mentions no other app. */
+/** A model may have written the task, and nobody reads it before it runs. */
 export function dispatchScheduledTaskTurn(turn: {
   chatId: number;
   appId: number;
@@ -105,7 +106,7 @@ export function dispatchScheduledTaskTurn(turn: {
   requestedChatMode: ChatMode | null;
   includePlannerTasks?: boolean;
 }): Promise<TurnAdmission> {
-  const prompt = turn.prompt.replaceAll("@app:", "the app ");
+  const prompt = withoutAppMentions(turn.prompt);
   return dispatchChatIntentAndWait(
     hostTurn(randomUUID(), { ...turn, prompt, intentId: randomUUID() }),
   );

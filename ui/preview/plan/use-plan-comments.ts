@@ -1,4 +1,5 @@
 import { useAtom } from "jotai";
+import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import {
@@ -36,7 +37,7 @@ export function usePlanComments(chatId: number) {
 function buildCommentsPrompt(annotations: readonly PlanAnnotation[]): string {
   const blocks = annotations.map(
     ({ selectedText, comment }, index) =>
-      `**Comment ${index + 1}:**\n> ${selectedText}\n\n${comment}`,
+      `**Comment ${index + 1}:**\n> ${withoutAppMentions(selectedText)}\n\n${comment}`,
   );
   return [
     "I have the following comments on the plan:",

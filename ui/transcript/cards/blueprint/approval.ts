@@ -1,6 +1,7 @@
 import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
 import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
@@ -15,7 +16,7 @@ export function approvalPrompt(blueprint: AppBlueprint): string {
   const visuals = blueprint.visuals.map(
     ({ type, description, prompt }) => `- ${type}: ${description}\n  Prompt: ${prompt}`,
   );
-  return [
+  const written = [
     `${approvalOpening} Please build the app based on the following approved blueprint:`,
     "",
     `App Name: ${blueprint.appName}`,
@@ -26,9 +27,8 @@ export function approvalPrompt(blueprint: AppBlueprint): string {
     "",
     "Visual Assets:",
     visuals.join("\n") || "No visuals planned",
-    "",
-    `Original Prompt: ${blueprint.userPrompt}`,
   ].join("\n");
+  return `${withoutAppMentions(written)}\n\nOriginal Prompt: ${blueprint.userPrompt}`;
 }
 
 export interface BlueprintTarget {

@@ -94,6 +94,12 @@ Original Prompt: ${sampleBlueprint.userPrompt}`,
     ]);
 });
 
+test("only the user's own words mention other apps", () => {
+  const [designDirection, userPrompt] = ["Like @app:Payroll", "Like @app:Shop"];
+  const prompt = approvalPrompt({ ...sampleBlueprint, designDirection, userPrompt });
+  expect(prompt.match(/@app:\w+/g)).toEqual(["@app:Shop"]);
+});
+
 test.each([
   [
     appContracts.renameApp,
