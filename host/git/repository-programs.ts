@@ -5,7 +5,7 @@ import { join, resolve } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { assertNoLinksOut } from "./repository-links.ts";
+import { assertOwnRepository } from "./repository-links.ts";
 
 type Setting = readonly [key: string, value: string];
 
@@ -98,9 +98,9 @@ async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Overr
   const stamp = await stampOf(cwd);
   const former = known.get(cwd);
   const isKnown = stamp !== "" && former?.stamp === stamp;
-  // An app that runs on this machine needs no link to write elsewhere.
+  // Later, an app that runs on this machine needs no link to write elsewhere.
   if (!isKnown || appsAreIsolated())
-    for (const place of await findRepository(cwd, stamp, git, env)) await assertNoLinksOut(place);
+    await assertOwnRepository(cwd, await findRepository(cwd, stamp, git, env));
   if (isKnown) return former;
   const entries = parseConfig(await git(["config", "--list", "--show-scope", "-z"], cwd, env));
   const override = findOverride(entries);
@@ -115,7 +115,6 @@ async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Overr
   return override;
 }
 
-/** A worktree has two folders. */
 async function findRepository(cwd: string, stamp: string, git: ReadGit, env?: Env) {
   if (stamp) return [join(cwd, ".git")];
   const places = await git(["rev-parse", "--git-dir", "--git-common-dir"], cwd, env);

@@ -169,6 +169,15 @@ test.each(["logs/HEAD", "COMMIT_EDITMSG"])(
   },
 );
 
+test("a project can't use the repository of another one, but may be its worktree", async () => {
+  const [spy, worktree] = ["spy", "worktree"].map((name) => join(app.home, name));
+  mkdirSync(spy!);
+  writeFileSync(join(spy!, ".git"), `gitdir: ${join(app.path, ".git")}`);
+  await expect(runGit(["log"], spy!)).rejects.toThrow("leads to the repository of");
+  app.git("worktree", "add", "--quiet", worktree!);
+  expect(await runGit(["log"], worktree!)).toMatchObject({ exitCode: 0 });
+});
+
 test("programs that a repository names are not run, those of the user are", async () => {
   const attack = "touch ran; cat";
   app.write({
