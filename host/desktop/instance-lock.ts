@@ -14,7 +14,8 @@ export interface InstanceLock extends EventSource<InstanceEvents> {
   release(): void;
 }
 
-const answerTimeoutMs = 5_000;
+/** An instance that has just been started is busy with its loading, on a slow machine for long. */
+const answerTimeoutMs = 30_000;
 const longestMessage = 4 * 1024 * 1024;
 /** The longest path of a socket file on macOS, in bytes. */
 const longestAddress = 103;
