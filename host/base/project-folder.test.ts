@@ -14,7 +14,9 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import {
+  locateEntry,
   readProjectFile,
   readProjectText,
   readProjectTextSync,
@@ -114,3 +116,34 @@ test.runIf(process.platform === "linux")(
     }
   },
 );
+
+const throughLink = "Cannot modify through symlink: ";
+const elsewhere = "Cannot modify files outside the app: ";
+
+test.each([
+  ["src/new/deep.txt", "src/new/deep.txt", "src/new/deep.txt"],
+  ["inner/a.ts", "src/a.ts", "src/a.ts"],
+  ["inner/", "src", "inner"],
+  ["outer", `${elsewhere}outer`, "outer"],
+  ["outer/new/x", `${elsewhere}outer/new/x`, `${elsewhere}outer/new/x`],
+  ["dangling", `${throughLink}dangling`, "dangling"],
+  ["dangling/x", `${throughLink}dangling/x`, `${throughLink}dangling/x`],
+  [
+    "src/..",
+    "Cannot modify the app root: src/..",
+    'Refusing to delete project root for path: "src/.."',
+  ],
+])("a change to %s lands where it may, or nowhere", async (path, followed, itself) => {
+  mkdirSync(join(project, "src"));
+  writeFileSync(join(project, "src/a.ts"), "");
+  link("inner", "src");
+  link("outer", outside);
+  link("dangling", "nowhere");
+  const locate = (followFinalSymlink: boolean) =>
+    locateEntry(project, path, { followFinalSymlink }).then(
+      ({ relativePath }) => relativePath,
+      errorMessage,
+    );
+  expect(await locate(true)).toBe(followed);
+  expect(await locate(false)).toBe(itself);
+});

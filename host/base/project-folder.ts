@@ -2,9 +2,14 @@
 // has made it decides what lies there: links to anywhere, devices, pipes, endless and enormous files.
 import { closeSync, constants, fstatSync, lstatSync, mkdirSync, openSync, readSync } from "node:fs";
 import { type FileHandle, mkdir, open, readlink, realpath, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
-import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { isMissing, isWithin, resolveModifiablePath } from "./safe-paths.ts";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
+import {
+  ErrorKind,
+  isVelkrinStudioError,
+  validationError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
+import { findEntry, isMissing, isWithin, safeJoin } from "./safe-paths.ts";
 import { decodeText } from "./text-encoding.ts";
 import { type WriteOptions, writeWholeFile, writeWholeFileSync } from "./write-whole-file.ts";
 
@@ -25,19 +30,39 @@ export interface ProjectEntry {
 
 /**
  * Finds the place in a project that a path from outside stands for, whether something is there or not.
- * With `followFinalSymlink` false, a link at the end stands for itself.
+ * Links are followed. For what is to be deleted or moved, `followFinalSymlink` is false: a link at the
+ * end then stands for itself.
  */
 export async function locateEntry(
   folder: string,
   path: string,
   { followFinalSymlink = true } = {},
 ): Promise<ProjectEntry> {
-  const relativePath = await resolveModifiablePath({
-    appPath: folder,
-    relativePath: path,
-    followFinalSymlink,
-  });
-  return { relativePath, fullPath: join(await realpath(folder), relativePath) };
+  const refuse = (what: string) =>
+    new VelkrinStudioError(`Cannot modify ${what}: ${path}`, ErrorKind.Precondition);
+
+  /** The real place of a path of which the last parts may not exist yet. */
+  const realPlace = async (place: string): Promise<string> => {
+    try {
+      return await realpath(place);
+    } catch (error) {
+      const parent = dirname(place);
+      if (!isMissing(error) || parent === place) throw error;
+      if ((await findEntry(place))?.isSymbolicLink()) throw refuse("through symlink");
+      return join(await realPlace(parent), basename(place));
+    }
+  };
+
+  const wanted = resolve(safeJoin(folder, path));
+  if (wanted === resolve(folder) && !followFinalSymlink)
+    throw validationError(`Refusing to delete project root for path: "${path}"`);
+  const root = await realpath(folder);
+  const fullPath = followFinalSymlink
+    ? await realPlace(wanted)
+    : join(await realPlace(dirname(wanted)), basename(wanted));
+  if (fullPath === root) throw refuse("the app root");
+  if (!isWithin(root, fullPath)) throw refuse("files outside the app");
+  return { relativePath: relative(root, fullPath).replaceAll(sep, "/"), fullPath };
 }
 
 export interface FileToRead {

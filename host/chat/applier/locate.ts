@@ -3,7 +3,7 @@ import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { locateEntry, type ProjectEntry } from "#host/base/project-folder.ts";
-import { findEntry, resolveExistingAppEntry, safeJoin } from "#host/base/safe-paths.ts";
+import { findEntry, safeJoin } from "#host/base/safe-paths.ts";
 
 /** Where a write to the path lands, links followed. */
 export async function locateFile(appPath: string, path: string): Promise<ProjectEntry> {
@@ -32,7 +32,9 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Pr
 
 /** What is to be deleted or moved: a link stands for itself. */
 export async function locateRemovable(appPath: string, path: string): Promise<ProjectEntry> {
-  return outsideRepository(await resolveExistingAppEntry(appPath, fromAppRoot(appPath, path)));
+  return outsideRepository(
+    await locateEntry(appPath, fromAppRoot(appPath, path), { followFinalSymlink: false }),
+  );
 }
 
 /** What is to be deleted or renamed. No undo takes that back for a repository inside of it. */

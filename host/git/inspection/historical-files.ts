@@ -1,10 +1,8 @@
 import { isUtf8 } from "node:buffer";
-import { chmod, lstat, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
 import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { locateEntry, removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
+import { findEntry as findOnDisk } from "#host/base/safe-paths.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
-import { renamePath } from "#host/base/rename.ts";
-import { resolveModifiablePath } from "#host/base/safe-paths.ts";
 import { toGitPath } from "../arguments.ts";
 import { type BoundedGitOutput, boundOutput } from "./bounded-output.ts";
 import { checkPath, inspect, resolveRevision, splitRecords } from "./inspect.ts";
@@ -59,22 +57,13 @@ export async function restoreGitFile(
     throw validationError(`Only regular files can be restored: ${file}`);
   const bytes = await readBlob(wanted.path, entry, "restore");
 
-  const place = { appPath: wanted.path, relativePath: file, followFinalSymlink: false };
-  const target = join(wanted.path, await resolveModifiablePath(place));
-  const existing = await lstat(target).catch(() => null);
+  const target = await locateEntry(wanted.path, file, { followFinalSymlink: false });
+  const existing = await findOnDisk(target.fullPath);
   if (existing?.isDirectory())
     throw validationError(`Cannot restore a file over a directory: ${file}`);
-
-  await mkdir(dirname(target), { recursive: true });
-  const folder = await mkdtemp(join(dirname(target), ".velkrin-studio-git-restore-"));
-  try {
-    const written = join(folder, "file");
-    await writeFile(written, bytes);
-    await chmod(written, permissions);
-    await renamePath(written, target);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  // Not what it leads to.
+  if (existing?.isSymbolicLink()) await removeProjectEntry(wanted.path, file);
+  await writeProjectFile(wanted.path, file, bytes, { mode: permissions });
   return { oid: entry.commit, mode, path: file };
 }
 

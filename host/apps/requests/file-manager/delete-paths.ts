@@ -1,6 +1,6 @@
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
 import { removeTree } from "../../folders/staging.ts";
 import type { ChangeProject } from "./project.ts";
 import { runBatch } from "./run-batch.ts";
@@ -13,7 +13,9 @@ export function registerDeletePaths(changeProject: ChangeProject): void {
         paths,
         (path) => ({ path }),
         async (path) => {
-          const { relativePath, fullPath } = await resolveExistingAppEntry(folder, path);
+          const { relativePath, fullPath } = await locateEntry(folder, path, {
+            followFinalSymlink: false,
+          });
           await removeTree(fullPath);
           await stage(relativePath);
         },

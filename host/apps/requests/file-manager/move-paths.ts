@@ -1,6 +1,5 @@
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
 import { isOtherSpelling, moveEntry } from "../../files/transfer.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 import type { ChangeProject } from "./project.ts";
@@ -13,7 +12,7 @@ export function registerMovePaths(changeProject: ChangeProject): void {
         entries,
         ({ to }) => ({ path: to }),
         async ({ from, to, overwrite }) => {
-          const source = await resolveExistingAppEntry(folder, from);
+          const source = await locateEntry(folder, from, { followFinalSymlink: false });
           const target = await locateEntry(folder, to, { followFinalSymlink: false });
           await moveEntry(folder, source, target, { overwrite, displayPath: to });
           // Git would find the file by its old spelling, and keep that.

@@ -3,8 +3,7 @@ import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { removeProjectEntry } from "#host/base/project-folder.ts";
-import { resolveExistingAppEntry } from "#host/base/safe-paths.ts";
+import { locateEntry, removeProjectEntry } from "#host/base/project-folder.ts";
 import { projectFolder } from "./project-folder.ts";
 
 const log = createLogger("symlink_handlers");
@@ -13,7 +12,9 @@ const log = createLogger("symlink_handlers");
 export function registerRemoveSymlink(): void {
   registerContractHandler(symlinkContracts.remove, async (_event, { appId, path }) => {
     const folder = projectFolder(appId);
-    const { relativePath, fullPath } = await resolveExistingAppEntry(folder, path);
+    const { relativePath, fullPath } = await locateEntry(folder, path, {
+      followFinalSymlink: false,
+    });
     if (!lstatSync(fullPath, { throwIfNoEntry: false })?.isSymbolicLink())
       throw new VelkrinStudioError(`Not a symlink: ${path}`, ErrorKind.Validation);
     await removeProjectEntry(folder, relativePath);
