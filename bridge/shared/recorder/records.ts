@@ -28,8 +28,13 @@ const locatorInPage = z.object({
   exact: z.boolean().optional(),
   /** Which one of several matches. */
   nth: z.int().nonnegative().optional(),
-  /** The row of a list or table that holds the element, by a text in it. */
-  within: z.object({ role: z.string().max(1024), text: z.string().max(1024) }).optional(),
+  /**
+   * What holds the element, by a text in it: a row of a list or table, or, without a role, the
+   * smallest part of the page with this text and such an element.
+   */
+  within: z
+    .object({ role: z.string().max(1024).optional(), text: z.string().max(1024) })
+    .optional(),
 });
 
 /** How a recorded element is found again. */

@@ -25,10 +25,10 @@ export function playwrightLocatorCode(locator: RecorderLocator): string {
   const call = `${locatorMethods[locator.kind]}(${quote(locator.value)}${options && `, { ${options} }`})`;
   const { nth, within, frames = [] } = locator;
   const page = frames.map((frame) => `${playwrightLocatorCode(frame)}.contentFrame().`).join("");
-  const row = within
-    ? `getByRole(${quote(within.role)}).filter({ hasText: ${quote(within.text)} }).`
-    : "";
-  return `${page}${row}${call}${nth === undefined ? "" : `.nth(${nth})`}`;
+  const place = within?.role ? `getByRole(${quote(within.role)})` : 'locator("*")';
+  const filter = within ? `${place}.filter({ hasText: ${quote(within.text)} }).` : "";
+  const part = within && !within.role ? `${filter}filter({ has: page.${call} }).last().` : filter;
+  return `${page}${part}${call}${nth === undefined ? "" : `.nth(${nth})`}`;
 }
 
 function locatorOptions({ kind, name, exact }: RecorderLocator): string[] {
@@ -52,8 +52,20 @@ export function recordedActionStatement(
   const calls = isAnswer(action)
     ? answerCalls([action])
     : [...answerCalls(answers), callCode(action)];
-  return `await ${together(calls)};`;
+  return `await ${together(calls)};${mayFail(action) ? ` ${unsureNote}` : ""}`;
 }
+
+/** Ends a statement that the next change of the page may break. */
+export const unsureNote = "// Found only by its position.";
+
+function mayFail(action: RecordedAction): boolean {
+  const { locator, to } = { locator: undefined, to: undefined, ...action };
+  return [locator, to].some((one) => one !== undefined && isUnsure(one));
+}
+
+/** Whether it finds the element only by its place among others. */
+export const isUnsure = ({ kind, value, nth, within }: RecorderLocator): boolean =>
+  nth === undefined ? value.includes(" > ") && kind === "css" : !within || kind === "css";
 
 /** The test waits for each question, or the next step would answer a late one. */
 function answerCalls([first, ...others]: readonly Answer[]): string[] {

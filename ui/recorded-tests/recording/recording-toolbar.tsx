@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import { CircleDot, Square, X } from "lucide-react";
 import { maxRecordedActions } from "#bridge/shared/recorder/records.ts";
-import { recordedActionStatement } from "#bridge/shared/recorder/statements.ts";
+import { recordedActionStatement, unsureNote } from "#bridge/shared/recorder/statements.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -57,6 +57,7 @@ export function RecordingToolbar({ controller }: Pick<RowProps, "controller">) {
 function RecordingRow({ controller, state: { actions, isolation, authMode } }: RowProps) {
   const { t } = useTranslator("home");
   const latest = actions.at(-1);
+  const code = latest && recordedActionStatement(latest);
   return (
     <>
       <IconButton
@@ -80,9 +81,11 @@ function RecordingRow({ controller, state: { actions, isolation, authMode } }: R
         className="min-w-0 flex-1 truncate border-l border-line-2 pl-2 @max-md:sr-only"
       >
         <span className="sr-only">{t("tests.recording.latestGeneratedTestCode")}</span>
-        {latest ? (
+        {code ? (
           <code className="font-mono text-code">
-            <Statement code={recordedActionStatement(latest)} />
+            {/* At the end, it would be cut off. */}
+            {code.endsWith(unsureNote) && <span className="text-warn">{unsureNote} </span>}
+            <Statement code={code.replace(unsureNote, "")} />
           </code>
         ) : (
           <span className="text-small text-3 italic">

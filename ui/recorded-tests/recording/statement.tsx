@@ -1,3 +1,5 @@
+import { unsureNote } from "#bridge/shared/recorder/statements.ts";
+
 const token = /("(?:[^"\\]|\\.)*"|\b(?:await|page)\b)/;
 
 function colorOf(text: string): string {
@@ -9,6 +11,14 @@ function colorOf(text: string): string {
 export function Statement({ code }: { code: string }) {
   // What could not be recorded stands there as a comment.
   if (code.startsWith("//")) return <span className="text-warn">{code}</span>;
+  if (code.endsWith(unsureNote)) {
+    return (
+      <>
+        <Statement code={code.slice(0, -unsureNote.length)} />
+        <span className="text-warn">{unsureNote}</span>
+      </>
+    );
+  }
   // Splitting at a captured pattern puts the matches at the odd positions.
   return code.split(token).map((text, index) =>
     index % 2 === 0 ? (

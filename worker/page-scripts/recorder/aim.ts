@@ -21,6 +21,8 @@ const middleRadius = 10;
 /** An element that was used, with the locators that were valid before the app reacted. */
 export interface Aim extends ClickPlace {
   element: Element;
+  /** What the pointer was on: the element, or something in it. */
+  target: Element;
   /** What has to be hovered first. */
   hover?: RecorderLocator | undefined;
   /** What has to be scrolled before that. */
@@ -39,7 +41,7 @@ export function aimOfClick(target: Element, at: Point | undefined): Aim | undefi
   const element =
     at && isToggle(control) && !isHitInTheMiddle(control) ? retarget(target) : control;
   const position = at && element.contains(target) ? positionIn(element, at) : undefined;
-  return { element, locator: selectorFor(element), ...(position && { position }) };
+  return { element, target, locator: selectorFor(element), ...(position && { position }) };
 }
 
 /** Playwright clicks in the middle. A place is needed where that would do or hit something else. */

@@ -1,4 +1,5 @@
-import type { RecordedAction, RecorderLocator } from "#bridge/shared/recorder/records.ts";
+import type { RecordedAction } from "#bridge/shared/recorder/records.ts";
+import { isUnsure } from "#bridge/shared/recorder/statements.ts";
 import { type Aim, isSurface } from "./aim.ts";
 import { allElements, isContentEditable, isEditable } from "./elements.ts";
 import type { Point } from "./hit-test.ts";
@@ -9,6 +10,8 @@ import { selectorFor } from "./locator.ts";
 const minDistance = 6;
 /** Inside of one element, it is not a drag before this. */
 const minDistanceInside = 20;
+
+type Target = Pick<Aim, "element" | "locator">;
 
 /**
  * One press that may become a drag. Boards and lists move their items while the pointer does, but a
@@ -22,6 +25,7 @@ export class Drag {
   readonly #observer = new MutationObserver((changes) => this.#changes.push(...changes));
   readonly #changes: MutationRecord[] = [];
   #places: Map<Element, DOMRect> | undefined;
+  #hasBegun = false;
 
   constructor(source: Aim, start: Point) {
     this.#source = source;
@@ -30,21 +34,28 @@ export class Drag {
   }
 
   move({ x, y }: Point): void {
+    this.#measure();
     if (Math.hypot(x - this.#start.x, y - this.#start.y) > minDistance) this.begin();
   }
 
   begin(): void {
-    if (this.#places) return;
-    this.#places = new Map(
+    if (this.#hasBegun) return;
+    this.#hasBegun = true;
+    this.#measure();
+    this.#observer.observe(document.body, { subtree: true, childList: true, attributes: true });
+  }
+
+  /** Some handles follow the pointer from its first pixel on. */
+  #measure(): void {
+    this.#places ??= new Map(
       allElements().map((element) => [element, element.getBoundingClientRect()]),
     );
-    this.#observer.observe(document.body, { subtree: true, childList: true, attributes: true });
   }
 
   /** Whether the press ended elsewhere: then it was no click on its element, even without a drag. */
   hasLeft(point: Point): boolean {
     const place = this.#places?.get(this.#source.element);
-    return place !== undefined && !contains(place, point);
+    return this.#hasBegun && place !== undefined && !contains(place, point);
   }
 
   /** Undefined when nothing was dragged: then it was a click, or text was selected. */
@@ -54,18 +65,54 @@ export class Drag {
     const { element, locator } = this.#source;
     const place = this.#places?.get(element);
     const isFormatted = isContentEditable(element);
-    if (!place || (isEditable(element) && !isFormatted)) return undefined;
-    const isSelected = getSelection()?.type === "Range";
+    if (!this.#hasBegun || !place) return undefined;
+    const isSelected = getSelection()?.type === "Range" || (isEditable(element) && !isFormatted);
     const isInside = contains(place, point);
     // A map or a picture moves in its frame, and what is selected in a text may get a format.
     const isOwn =
-      element.localName === "canvas" || (isFormatted ? isSelected : isInside && this.#isPan(point));
-    const isMoved = this.#changes.length > 0 && !isSelected;
+      element.localName === "canvas" ||
+      (isFormatted ? isSelected : isInside && (this.#isPan(point) || this.#hasFollowed()));
+    const isMoved = this.#changes.length > 0 && (!isSelected || this.#hasMovedAny());
     if (!isDropped && !isOwn && (!isMoved || isInside)) return undefined;
-    const hit = isOwn ? undefined : this.#elementAt(point);
-    const to = hit ? this.#locate(hit) : this.#source;
+    const to = (!isOwn && this.#targetAt(point)) || this.#source;
     const at = within(this.#places!.get(to.element)!, point);
     return { kind: "drag", locator, from: this.#from, to: to.locator, at };
+  }
+
+  /** Undefined where the drop counts from where the drag began. */
+  #targetAt(point: Point): Target | undefined {
+    const hit = this.#elementAt(point);
+    const target = hit && this.#locate(hit);
+    const isFree =
+      this.#hasFollowed() && (!hit || this.#isCarried(hit) || isUnsure(target!.locator));
+    return isFree ? undefined : target;
+  }
+
+  /** How far a corner of the element has moved since the drag began. */
+  #moved(element: Element, x: "left" | "right", y: "top" | "bottom"): Point {
+    const before = this.#places!.get(element)!;
+    const now = element.getBoundingClientRect();
+    return { x: now[x] - before[x], y: now[y] - before[y] };
+  }
+
+  /** Whoever only selects a text moves nothing. */
+  #hasMovedAny(): boolean {
+    return [...this.#places!.keys()].some((element) => this.#hasMoved(element));
+  }
+
+  #hasFollowed = () => this.#hasMoved(this.#source.element);
+
+  #hasMoved(element: Element): boolean {
+    const { x, y } = this.#moved(element, "left", "top");
+    return element.getClientRects().length > 0 && Math.hypot(x, y) > minDistance;
+  }
+
+  /** Whether it moves with its handle, as a dialog with its title, or one side of it does. */
+  #isCarried(element: Element): boolean {
+    const handle = this.#moved(this.#source.element, "left", "top");
+    return [this.#moved(element, "left", "top"), this.#moved(element, "right", "bottom")].some(
+      ({ x, y }) => Math.hypot(x - handle.x, y - handle.y) < 1,
+    );
   }
 
   #isPan({ x, y }: Point): boolean {
@@ -76,15 +123,14 @@ export class Drag {
   }
 
   /** A position among others counts for nothing where the app has moved them already. */
-  #locate(element: Element): { element: Element; locator: RecorderLocator } {
+  #locate(element: Element): Target {
     const locator = selectorFor(element);
-    const isByPosition = locator.kind === "css" || locator.nth !== undefined;
     // What came or went at the end of a container has moved nothing in it.
     const moved = this.#changes.filter(
       ({ type, nextSibling }) => type === "childList" && nextSibling,
     );
     const container =
-      isByPosition &&
+      isUnsure(locator) &&
       moved.find(({ target }) => target !== element && target.contains(element))?.target;
     return container instanceof Element && this.#places?.has(container)
       ? this.#locate(container)

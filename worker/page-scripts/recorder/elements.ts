@@ -2,7 +2,7 @@ import { getAriaRole } from "./playwright-rules.js";
 
 const interactiveTags = new Set(["button", "a", "input", "select", "textarea", "summary"]);
 const interactiveRoles = new Set(
-  "button link checkbox radio tab menuitem switch option".split(" "),
+  "button link checkbox radio tab menuitem switch option combobox".split(" "),
 );
 const untypedInputs = "checkbox radio button submit reset file image range color hidden".split(" ");
 

@@ -1,5 +1,8 @@
 import type { RecorderLocator } from "#bridge/shared/recorder/records.ts";
+import { isUnsure } from "#bridge/shared/recorder/statements.ts";
 import { allElements, ancestorsOf, isEditable } from "./elements.ts";
+import { type Candidate, maxIndexedMatches, maxTextLength, Parts } from "./parts.ts";
+import { isStateClass } from "./state-classes.ts";
 import {
   beginAriaCaches,
   elementText,
@@ -16,15 +19,6 @@ import {
 
 /** Longer ones hold what changes: prices, dates, counters. */
 const maxNameLength = 150;
-const maxTextLength = 40;
-/** The position among more matches than this says less than a CSS path. */
-const maxIndexedMatches = 20;
-const rowRoles = new Set(["listitem", "row", "article", "treeitem"]);
-
-interface Candidate {
-  locator: RecorderLocator;
-  matches(element: Element): boolean;
-}
 
 /** The most readable locator by which Playwright finds this element and no other. */
 export function selectorFor(element: Element): RecorderLocator {
@@ -39,27 +33,31 @@ export function selectorFor(element: Element): RecorderLocator {
 function chooseLocator(element: Element): RecorderLocator {
   const texts: TextCache = new Map();
   let elements: Element[] | undefined;
+  let own: Candidate | undefined;
   let indexed: RecorderLocator | undefined;
-  /** Nothing when there are more than `most`. */
-  const findMatches = ({ matches }: Candidate, most: number): Element[] => {
-    if (!matches(element)) return [];
-    const found: Element[] = [];
-    for (const other of (elements ??= allElements())) {
-      if (!matches(other)) continue;
-      if (found.length === most) return [];
-      found.push(other);
-    }
-    return found;
-  };
-
   for (const candidate of buildCandidates(element, texts)) {
-    const found = findMatches(candidate, maxIndexedMatches);
+    if (!candidate.matches(element)) continue;
+    own ??= candidate;
+    const found = findSome((elements ??= allElements()), candidate, maxIndexedMatches);
     if (found.length === 1) return candidate.locator;
     if (found.length > 0) indexed ??= { ...candidate.locator, nth: found.indexOf(element) };
   }
-  for (const candidate of buildRowCandidates(element, texts))
-    if (findMatches(candidate, 1).length === 1) return candidate.locator;
-  return indexed ?? { kind: "css", value: cssPath(element) };
+  const parts = new Parts(element, own ?? bareCandidate(element), texts);
+  const inRow = parts.locateInRow();
+  if (inRow) return inRow;
+  const path: RecorderLocator = { kind: "css", value: cssPath(element) };
+  return isUnsure(path) ? (parts.locateNearText() ?? indexed ?? path) : path;
+}
+
+/** Nothing when there are more than `most`. */
+function findSome(elements: Element[], { matches }: Candidate, most: number): Element[] {
+  const found: Element[] = [];
+  for (const element of elements) {
+    if (!matches(element)) continue;
+    if (found.length === most) return [];
+    found.push(element);
+  }
+  return found;
 }
 
 /** Best first, and lazily: an element with a test id never pays for a scan of roles and names. */
@@ -125,50 +123,20 @@ function* buildCandidates(element: Element, texts: TextCache): Generator<Candida
   }
 }
 
-/** The checkbox or button of one row among many that have the same. */
-function* buildRowCandidates(element: Element, texts: TextCache): Generator<Candidate> {
+/** For an element without a name, which only what is around it tells from others. */
+function bareCandidate(element: Element): Candidate {
   const role = getAriaRole(element);
-  if (!role) return;
-  const name = accessibleName(element);
-  const isNamed = name !== "" && name.length <= maxTextLength;
-  const matchesInside = (other: Element) =>
-    (!isNamed || (!isPlainlyOther(other, name, texts) && accessibleName(other) === name)) &&
-    !isElementHiddenForAria(other);
-
-  for (const row of ancestorsOf(element)) {
-    const rowRole = getAriaRole(row);
-    if (!rowRole || !rowRoles.has(rowRole)) continue;
-    const hasText = (other: Element, text: string) =>
-      elementText(texts, other).normalized.toLowerCase().includes(text.toLowerCase());
-    const others = [...(row.parentElement?.children ?? [])].filter((other) => other !== row);
-    for (const text of textsIn(row, texts)) {
-      if (others.some((other) => hasText(other, text))) continue;
-      const isRow = (other: Element) =>
-        getAriaRole(other) === rowRole && hasText(other, text) && !isElementHiddenForAria(other);
-      yield {
-        locator: {
-          kind: "role",
-          value: role,
-          ...(isNamed && { name, exact: true }),
-          within: { role: rowRole, text },
-        },
-        matches: (other) =>
-          getAriaRole(other) === role &&
-          [...ancestorsOf(other)].some(isRow) &&
-          matchesInside(other),
-      };
-    }
+  if (!role) {
+    const { localName } = element;
+    return {
+      locator: { kind: "css", value: CSS.escape(localName) },
+      matches: (other) => other.localName === localName,
+    };
   }
-}
-
-/** The short texts by which a person tells the row from the others; those with numbers last. */
-function textsIn(row: Element, texts: TextCache): string[] {
-  const leaves = [row, ...row.querySelectorAll("*")]
-    .filter((element) => element.childElementCount === 0 || element === row)
-    .map((element) => elementText(texts, element).normalized)
-    .filter((text) => /\p{L}/u.test(text) && text.length <= maxTextLength);
-  const isPlain = (text: string) => !/\d/.test(text);
-  return [...new Set([...leaves.filter(isPlain), ...leaves])].slice(0, 5);
+  return {
+    locator: { kind: "role", value: role },
+    matches: (other) => getAriaRole(other) === role && !isElementHiddenForAria(other),
+  };
 }
 
 /** Spares most elements the search for all that may name them. */
@@ -214,8 +182,10 @@ function idAnchor({ id }: Element, findAll: FindAll): string | undefined {
 
 /** Widgets name their parts by classes. A page may hold several widgets, of which one is open. */
 function classAnchor(element: Element, findAll: FindAll): string | undefined {
+  // Beside "px-2" or "hover:underline", a class names a look, which the next banner may have too.
+  if (/:|-\d/.test(element.classList.value)) return undefined;
   for (const name of element.classList) {
-    if (!/^[a-z]+([-_]+[a-z]+)+$/i.test(name) || /hover|focus|active/i.test(name)) continue;
+    if (!/^[a-z]+([-_]+[a-z]+)+$/i.test(name) || isStateClass(name)) continue;
     const others = findAll(`.${name}`).filter((other) => other !== element);
     if (others.length === 0) return `.${name}`;
     if (

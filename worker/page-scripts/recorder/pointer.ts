@@ -71,7 +71,7 @@ export class Pointer {
     this.#steps.afterApp(() => {
       if (!pressed || this.#pressed !== pressed) return;
       this.#pressed = undefined;
-      if (!drag && !pressed.element.isConnected)
+      if (!drag && !pressed.target.isConnected)
         this.#steps.postOn(pressed, clickOn(pressed, event));
     });
   }

@@ -141,15 +141,81 @@ d'>
     const html = await element.evaluate((node) => node.outerHTML);
     if (/^<(textarea|input(?!.*submit))/.test(html)) await element.fill("text");
     else await element.click();
-    const [action] = await takeActions();
-    const locator = action && "locator" in action ? action.locator : undefined;
-    const code = playwrightLocatorCode(locator ?? expect.unreachable(html));
-    // oxlint-disable-next-line no-implied-eval -- The generated code is what is tested.
-    const found = (new Function("page", `return page.${code}`) as (frame: Frame) => Locator)(page);
-    const handle = await element.elementHandle();
-    const matches = await found.evaluateAll((all, used) => all.map((one) => one === used), handle);
-    expect(matches, `${code} for ${html}`).toEqual([true]);
+    await expectFound(element, await takeLocatorCode());
   }
+});
+
+async function takeLocatorCode(): Promise<string> {
+  const [action] = await takeActions();
+  const locator = action && "locator" in action ? action.locator : undefined;
+  return playwrightLocatorCode(locator ?? expect.unreachable());
+}
+
+async function expectFound(element: Locator, code: string): Promise<void> {
+  // oxlint-disable-next-line no-implied-eval -- The generated code is what is tested.
+  const found = (new Function("page", `return page.${code}`) as (frame: Frame) => Locator)(page);
+  const handle = await element.elementHandle();
+  const matches = await found.evaluateAll((all, used) => all.map((one) => one === used), handle);
+  expect(matches, code).toEqual([true]);
+}
+
+test("an element without a name of its own is found also beside what was added since", async () => {
+  const icon = '<button class="use p-2 icon-look"><svg width="9" height="9"></svg></button>';
+  const section = (title: string) =>
+    `<section><h3>${title}</h3><div><p>Text</p>${icon}${icon}<i class="use">x</i></div></section>`;
+  const row = (name: string) =>
+    `<tr><td>${name}</td><td class="use">open</td><td>${icon}</td></tr>`;
+  await record(`<main>${section("Billing")}${section("Team")}
+    <table>${row("Ada")}${row("Bo")}</table></main>`);
+  const elements = await page.locator(".use").all();
+  const codes: string[] = [];
+  for (const element of elements) {
+    await element.click();
+    codes.push(await takeLocatorCode());
+  }
+  const banner = `<section><p>News</p>${icon}<i>x</i></section>`.replaceAll("use", "");
+  await page.evaluate((html) => {
+    for (const place of document.querySelectorAll("body, main"))
+      place.insertAdjacentHTML("afterbegin", html);
+    document.querySelector("tr")!.before(document.createElement("tr"));
+  }, banner);
+  for (const [index, element] of elements.entries()) await expectFound(element, codes[index]!);
+});
+
+test("a drag counts from where it began if what it moves is below the pointer at its end", async () => {
+  await record(`
+    <div id="dialog" style="position: absolute; left: 50px; top: 50px; width: 300px">
+      <h4 style="margin: 0" onpointerdown="grab(event)" onpointermove="follow(event)">Options</h4>
+      <p style="height: 200px">Body</p>
+    </div>
+    <div style="margin-top: 400px" class="lane" ondragenter="this.classList.add('drop-here')"
+      ondragover="event.preventDefault()" ondrop="this.classList.remove('drop-here')">&nbsp;</div>
+    <b draggable="true">Card</b><p>Lane</p>
+    <script>
+      let start;
+      const grab = (event) => event.target.setPointerCapture((start = event).pointerId);
+      const follow = ({ buttons, clientX, clientY }) => {
+        if (!buttons) return;
+        dialog.style.left = 50 + clientX - start.clientX + "px";
+        dialog.style.top = 50 + clientY - start.clientY + "px";
+      };
+    </script>`);
+  const options = { sourcePosition: { x: 20, y: 10 }, targetPosition: { x: 30, y: 40 }, steps: 5 };
+  await page.getByText("Options").dragTo(page.getByText("Body"), options);
+  await page.getByText("Card").dragTo(page.locator(".lane"));
+  const [first, second] = await takeActions();
+  const title = { kind: "role", value: "heading" };
+  expect(first).toMatchObject({ kind: "drag", locator: title, to: title, from: { x: 20, y: 10 } });
+  expect(second).toMatchObject({ kind: "drag" });
+  expect(JSON.stringify(second)).not.toContain("drop-here");
+});
+
+test("a choice is recorded also where its list is drawn anew while the pointer is down", async () => {
+  await record(
+    `<ul onpointerdown="this.children[0].innerHTML = '<b>Tea</b>'"><li><b>Tea</b></li></ul>`,
+  );
+  await page.getByText("Tea").click();
+  expect(await takeStatements()).toEqual(['await page.getByText("Tea", { exact: true }).click();']);
 });
 
 test("each gesture becomes one step", async () => {
@@ -333,7 +399,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   await replay.setContent(trickyControls);
   for (const statement of statements) {
     // oxlint-disable-next-line no-implied-eval -- The generated code is what is tested.
-    const run = new Function("page", "expect", `return (async () => { ${statement} })()`) as (
+    const run = new Function("page", "expect", `return (async () => { ${statement}\n })()`) as (
       page: Page,
       expect: typeof expectPage,
     ) => Promise<void>;

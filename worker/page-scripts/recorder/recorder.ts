@@ -5,6 +5,7 @@ import { Keyboard } from "./keyboard.ts";
 import { Pointer } from "./pointer.ts";
 import { watchQuestions } from "./questions.ts";
 import { SecretFields } from "./secrets.ts";
+import { watchStateClasses } from "./state-classes.ts";
 import { Steps } from "./steps.ts";
 
 /** Reports what the user does in the page. It never cancels an event, so the app runs unchanged. */
@@ -29,6 +30,7 @@ export class Recorder {
     this.#frames.arm(token);
     this.#listening = new AbortController();
     this.#secrets.watch();
+    watchStateClasses(this.#listening.signal);
     this.#pointer.reveals.watch(this.#listening.signal);
     this.#pointer.scrolls.watch(this.#listening.signal);
     this.#keyboard.reveals.watch(this.#listening.signal);
