@@ -14,12 +14,11 @@ import {
   assertNoMergeOrRebase,
   gitCurrentBranch,
   gitLeaveVersion,
-  gitResolveRef,
   gitShowVersion,
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
-import { appliedResult, listChangedSince, type VersionOperationResult } from "./records.ts";
+import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
 const log = createLogger("version_handlers");
@@ -58,7 +57,6 @@ export function checkoutVersion({
     assertNoMergeOrRebase({ path }, "check out this version");
     const database = AppDatabase.of(app);
     const warnings = [await keepStrayCommits(path)];
-    const shown = await gitResolveRef({ path });
     if (purpose === "return") await database?.leavePreview();
     else if (database) warnings.push(await database.enterPreview(ref));
 
@@ -75,8 +73,7 @@ export function checkoutVersion({
     }
     await syncCloudSandboxAfterVersionOperation(appId);
     const warning = warnings.filter(Boolean).join("\n");
-    const files = await listChangedSince(path, shown);
-    return appliedResult(app, warning ? { kind: "warning", message: warning } : null, files);
+    return appliedResult(app, warning ? { kind: "warning", message: warning } : null);
   });
 }
 

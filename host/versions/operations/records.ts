@@ -1,5 +1,4 @@
 import type { AppRecord } from "#host/core/database/index.ts";
-import { gitCompare, gitResolveRef } from "#host/git/index.ts";
 import { readRuntimeMode } from "#host/runner/servers/running-apps.ts";
 
 export type RepositoryOutcome = "target-applied" | "unchanged";
@@ -27,16 +26,11 @@ export function unchangedResult(
 
 const packageFile = /(^|\/)(package\.json|package-lock\.json|pnpm-lock\.yaml)$/;
 
-/** The files that differ between a commit and the one that is checked out by now. */
-export async function listChangedSince(path: string, from: string): Promise<string[]> {
-  return [...(await gitCompare({ path, from, to: await gitResolveRef({ path }) })).keys()];
-}
-
-/** `files` are those that the operation has changed. */
+/** `files` are those that the operation has changed for good: looking at a version installs nothing. */
 export function appliedResult(
   app: AppRecord,
   notification: VersionOperationResult["notification"],
-  files: readonly string[],
+  files: readonly string[] = [],
 ): VersionOperationResult {
   // A local server reloads changed files by itself, but not a changed database address, and a start
   // installs the packages.

@@ -5,6 +5,7 @@ import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
   assertNoMergeOrRebase,
+  gitCompare,
   gitCurrentBranch,
   gitLeaveVersion,
   gitResolveRef,
@@ -15,7 +16,6 @@ import {
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
-import { listChangedSince } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
 interface Restore {
@@ -81,7 +81,7 @@ async function restoreFiles(
     await ensureAppDataDirsGitignored(path);
     savedWork = await gitService.stageAllAndCommitIfChanged({ path, message: savedMessage });
   }
-  const shown = await gitResolveRef({ path });
+  const left = isDetached ? head : await gitResolveRef({ path });
   if (isDetached) {
     const { keepFiles, note } = keepFilesOf(path);
     await gitLeaveVersion({ path, ref: branch, keepFiles });
@@ -99,6 +99,6 @@ async function restoreFiles(
     savedMessage,
   });
   const completedHead = await gitResolveRef({ path });
-  const files = await listChangedSince(path, shown);
+  const files = [...(await gitCompare({ path, from: left, to: completedHead })).keys()];
   return { preRestoreHead: head, targetHead, completedHead, revertCommit, files, warnings };
 }

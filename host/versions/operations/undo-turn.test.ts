@@ -360,7 +360,7 @@ test("a chat continues from a message with the uncommitted code of that moment",
   expect(app.git("show", "HEAD^:b.txt")).toBe("b");
 });
 
-test("whatever changes the packages of a running app installs them", async () => {
+test("an undo or a restore that changes the packages of a running app installs them", async () => {
   const files = { "package.json": "{}", ".gitignore": "installs\nport\nserver.pid\n" };
   const app = addRunnableApp(host, files, {
     installCommand: "echo again >> installs",
@@ -385,8 +385,7 @@ test("whatever changes the packages of a running app installs them", async () =>
   const older = app.git("rev-parse", "HEAD");
   commit(app, { "package.json": '{ "dependencies": {} }' });
   await preview.run({ type: "SELECT_VERSION", versionId: older });
-  expect(app.read("installs")).toBe("again\n".repeat(3));
-  await preview.run({ type: "CLOSE" });
+  expect(app.read("installs")).toBe("again\nagain\n");
   await preview.run({ type: "RESTORE", versionId: older });
-  expect(app.read("installs")).toBe("again\n".repeat(5));
+  expect(app.read("installs")).toBe("again\nagain\nagain\n");
 });
