@@ -182,7 +182,9 @@ test("after a kill in the middle of a command it is known what it had done", asy
   write({ "page.txt": "one" });
   void change(wholeProject, () => new Promise(() => {}));
   const steps = join(root, "data/changes/records", `turn-${count}`);
-  await expect.poll(() => existsSync(steps) && readdirSync(steps)).toHaveLength(1);
+  // A step is written under another name first.
+  const isThere = () => existsSync(steps) && readdirSync(steps).some((one) => /^\d/.test(one));
+  await expect.poll(isThere).toBe(true);
   write({ "page.txt": "two" });
   const [step = ""] = readdirSync(steps);
   // Of another host.

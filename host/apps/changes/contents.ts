@@ -5,12 +5,15 @@ import { constants, createReadStream } from "node:fs";
 import { copyFile, mkdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 
 /** A larger file is copied without being held in memory. */
 const maxReadBytes = 16 * 1024 * 1024;
+
+const dayMs = 24 * 3600 * 1000;
 
 /** Outside of every project, and closed to other users of the machine. */
 export const changesFolder = (name: string) => join(getUserDataPath(), "changes", name);
@@ -53,11 +56,17 @@ export async function keepFile(
 }
 
 /** Whether a content is there, and whole after a power cut. It is then not cleared away for a while. */
-export async function isKept(id: string, size?: number): Promise<boolean> {
+async function isKept(id: string, size?: number): Promise<boolean> {
   const kept = await stat(locateContent(id)).catch(() => null);
   if (!kept || (size !== undefined && kept.size !== size)) return false;
-  await utimes(locateContent(id), new Date(), new Date());
+  if (Date.now() - kept.mtimeMs > dayMs) await utimes(locateContent(id), new Date(), new Date());
   return true;
+}
+
+/** Returns the names whose contents are not kept. */
+export async function listMissing(ids: readonly string[]): Promise<Set<string>> {
+  const isThere = await mapConcurrently([...ids], 32, (id) => isKept(id));
+  return new Set(ids.filter((_, index) => !isThere[index]));
 }
 
 /** Returns null for a content that was cleared away. */

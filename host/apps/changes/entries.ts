@@ -155,7 +155,7 @@ async function listEntries(folder: string, places: readonly string[]): Promise<E
   return [...found];
 }
 
-function statusOf(folder: string, path: string): Stats | undefined {
+export function statusOf(folder: string, path: string): Stats | undefined {
   try {
     return lstatSync(locate(folder, path));
   } catch {

@@ -5,11 +5,10 @@ import { isUtf8 } from "node:buffer";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
-import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { gitReadBlobs } from "#host/git/index.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
-import { changesFolder, isKept, keepBytes, readContent } from "./contents.ts";
+import { changesFolder, keepBytes, listMissing, readContent } from "./contents.ts";
 import {
   compareEntries,
   type EntryChange,
@@ -180,8 +179,7 @@ const store = (file: string, step: StoredStep) => writeWholeFile(file, JSON.stri
 /** Copies former contents that only git has: some day its own clean-up may remove them. */
 async function keepFromRepository(folder: string, changes: EntryChange[]): Promise<void> {
   const ids = changes.flatMap(({ before }) => before?.id || []);
-  const isThere = await mapConcurrently(ids, 32, (id) => isKept(id));
-  const missing = ids.filter((id, index) => !isThere[index] && /^\w+$/.test(id));
+  const missing = [...(await listMissing(ids))].filter((id) => /^\w+$/.test(id));
   for (let start = 0; start < missing.length; start += blobsAtOnce) {
     const blobs = missing.slice(start, start + blobsAtOnce);
     const contents = await gitReadBlobs({ path: folder, blobs, maxBytes: Infinity });

@@ -18,7 +18,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { runGit } from "#host/git/run.ts";
-import { copyContent, isKept, keepBytes, readContent } from "./contents.ts";
+import { copyContent, keepBytes, listMissing, readContent } from "./contents.ts";
 import {
   type EntryChange,
   type EntryState,
@@ -27,10 +27,10 @@ import {
   isFile,
   isFolder,
   isSameEntry,
-  isUnkept,
   keepContent,
   keepEntries,
   locate,
+  statusOf,
 } from "./entries.ts";
 
 const log = createLogger("changes");
@@ -68,12 +68,13 @@ export async function planReversal(
   const present = (path: string) => states.get(path) ?? null;
   const targets = new Map(paths.map((path) => [path, present(path)]));
   const overlapping = new Set<string>();
+  const missing = await listMissing(changes.flatMap(({ before }) => before?.id || []));
   const lost = new Set<string>();
   for (const { path, before, after } of changes.toReversed()) {
     const current = targets.get(path) ?? null;
     const isUntouched = isAlike(current, after);
     if (!isUntouched && isAlike(current, before)) continue;
-    if (before && !isFolder(before) && (isUnkept(before) || !(await isKept(before.id)))) {
+    if (before && missing.has(before.id)) {
       lost.add(path);
       continue;
     }
@@ -146,7 +147,7 @@ export async function carryOut(folder: string, { steps }: Pick<Reversal, "steps"
  */
 async function replaceFile(folder: string, { path, present, target }: Step): Promise<boolean> {
   for (const above of foldersAbove(path))
-    if ((await lstat(locate(folder, above)).catch(() => null))?.isSymbolicLink())
+    if (statusOf(folder, above)?.isSymbolicLink())
       throw new Error("a folder above it is a link by now");
   const place = locate(folder, path);
   const [former, next] = Array.from({ length: 2 }, () =>
