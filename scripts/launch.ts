@@ -2,6 +2,8 @@
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build } from "./build.ts";
+import { handOver } from "./hand-over.ts";
 
+if (await handOver()) process.exit();
 await build();
 await import(pathToFileURL(join(import.meta.dirname, "..", "dist", "host", "main.js")).href);

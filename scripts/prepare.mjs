@@ -93,16 +93,28 @@ async function allOrStop(...installs) {
   if (failure) stop(failure.reason.message);
 }
 
-/** Installs what package-lock.json names, unless that has been done already. */
-async function installPackages() {
-  const stamp = join(root, "node_modules", ".installed");
+const packageStamp = join(root, "node_modules", ".installed");
+
+function packageVersions() {
   const wanted = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  return { wanted, installed: existsSync(packageStamp) && readFileSync(packageStamp, "utf8") };
+}
+
+/** Whether there are packages, and package-lock.json has changed since they were installed. */
+export function hasOutdatedPackages() {
+  const { wanted, installed } = packageVersions();
+  return installed && installed !== wanted;
+}
+
+/** Installs what package-lock.json names, unless that has been done already. */
+async function installPackages() {
+  const { wanted, installed } = packageVersions();
+  if (installed === wanted) return;
   say("Installing packages. This takes about a minute, and only the first time.");
   await run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
-  writeFileSync(stamp, wanted);
+  writeFileSync(packageStamp, wanted);
 }
 
 const canUsePackagedNode = process.platform === "linux" && process.arch === "x64";

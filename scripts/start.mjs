@@ -1,8 +1,10 @@
 // npm start: installs what is missing, builds what has changed and opens the application.
 import { join } from "node:path";
-import { installDesktopExtras, prepare, root, runScript } from "./prepare.mjs";
+import { hasOutdatedPackages, installDesktopExtras, prepare, root, runScript } from "./prepare.mjs";
 
+const args = process.argv.slice(2);
+if (hasOutdatedPackages() && (await runScript("scripts/hand-over.ts", args)) === 0) process.exit();
 await prepare(["git", "browser"]);
 await installDesktopExtras();
 const env = { NODE_COMPILE_CACHE: join(root, "node_modules", ".cache", "host") };
-process.exit(await runScript("scripts/launch.ts", process.argv.slice(2), env));
+process.exit(await runScript("scripts/launch.ts", args, env));

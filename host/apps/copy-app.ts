@@ -53,17 +53,20 @@ export async function copyApp(
       if (!existsSync(join(staging, ".git")))
         await gitService.initRepoWithInitialCommit({ path: staging });
 
-      assertNameIsFree(name);
-      const { path, folder } = findAppPlace(name);
-      return placeFolder(staging, folder, () => {
-        const { installCommand, startCommand, previewUrl } = source;
-        const copy = db
-          .insert(apps)
-          .values({ name, path, installCommand, startCommand, previewUrl })
-          .returning()
-          .get();
-        if (withHistory) copyVersionMarks(source.id, copy.id);
-        return copy;
+      return placeFolder(staging, () => {
+        assertNameIsFree(name);
+        const { path, folder: place } = findAppPlace(name);
+        const store = () => {
+          const { installCommand, startCommand, previewUrl } = source;
+          const copy = db
+            .insert(apps)
+            .values({ name, path, installCommand, startCommand, previewUrl })
+            .returning()
+            .get();
+          if (withHistory) copyVersionMarks(source.id, copy.id);
+          return copy;
+        };
+        return { place, store };
       });
     });
   });

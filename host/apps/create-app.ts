@@ -26,27 +26,29 @@ export async function createApp({
     await ensureAppDataDirsGitignored(staging);
     const initialCommitHash = await gitService.initRepoWithInitialCommit({ path: staging });
 
-    // From here on nothing waits: no other app can take the name or the folder any more.
-    assertNameIsFree(name);
-    const { path, folder } = findAppPlace(name);
-    return placeFolder(staging, folder, () => {
-      const settings = readSettings();
-      const app = db
-        .insert(apps)
-        .values({
-          name,
-          path,
-          needsAppBlueprint: settings.enableAppBlueprint,
-          testingEnabled: settings.enableTestingForNewApps ?? false,
-        })
-        .returning()
-        .get();
-      const chat = db
-        .insert(chats)
-        .values({ appId: app.id, chatMode: initialChatMode ?? null, initialCommitHash })
-        .returning()
-        .get();
-      return { app, chatId: chat.id };
+    return placeFolder(staging, () => {
+      assertNameIsFree(name);
+      const { path, folder: place } = findAppPlace(name);
+      const store = () => {
+        const settings = readSettings();
+        const app = db
+          .insert(apps)
+          .values({
+            name,
+            path,
+            needsAppBlueprint: settings.enableAppBlueprint,
+            testingEnabled: settings.enableTestingForNewApps ?? false,
+          })
+          .returning()
+          .get();
+        const chat = db
+          .insert(chats)
+          .values({ appId: app.id, chatMode: initialChatMode ?? null, initialCommitHash })
+          .returning()
+          .get();
+        return { app, chatId: chat.id };
+      };
+      return { place, store };
     });
   });
 }

@@ -79,10 +79,11 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
   return withStagingFolder(findAppPlace(name).parent, async (staging) => {
     await copyAppTree(source, staging, request);
     const commit = await ensureRepository(staging);
-    // From here on nothing waits: no other app can take the name or the folder any more.
-    assertNameIsFree(name);
-    const { folder } = findAppPlace(name);
-    return placeFolder(staging, folder, () => store(folder, commit));
+    return placeFolder(staging, () => {
+      assertNameIsFree(name);
+      const { folder } = findAppPlace(name);
+      return { place: folder, store: () => store(folder, commit) };
+    });
   });
 }
 

@@ -130,7 +130,7 @@ async function moveFolder(move: Parameters<typeof moveProject>[0]): Promise<void
   try {
     if (from.toLowerCase() === to.toLowerCase() && (await isSameFolder(from, to))) {
       // On a disk that ignores case, the new name is free only for the folder itself.
-      placeFolder(from, to, store);
+      await placeFolder(from, () => ({ place: to, store }));
       return;
     }
     if (lstatSync(to, { throwIfNoEntry: false })) {

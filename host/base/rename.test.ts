@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { renamePath, renamePathSync } from "./rename.ts";
+import { renamePathSync, whenReleased } from "./rename.ts";
 
 test.each(["EPERM", "EACCES", "EBUSY"])(
   "on Windows, a rename waits for what fails it with %s",
@@ -8,11 +8,14 @@ test.each(["EPERM", "EACCES", "EBUSY"])(
     const attempt = () => {
       if (failures-- > 0) throw Object.assign(new Error(code), { code });
     };
-    await renamePath("a", "b", { platform: "win32", attempt: async () => attempt() });
+    await whenReleased(attempt, { platform: "win32" });
     failures = 2;
     renamePathSync("a", "b", { platform: "win32", attempt });
 
     failures = 2;
     expect(() => renamePathSync("a", "b", { platform: "linux", attempt })).toThrow(code);
+    await expect(
+      whenReleased(() => void ((failures = 1), attempt()), { platform: "win32", patienceMs: 100 }),
+    ).rejects.toThrow(code);
   },
 );

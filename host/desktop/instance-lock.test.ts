@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type InstanceLock, lockInstance } from "./instance-lock.ts";
+import { type InstanceLock, lockInstance, tellRunningInstance } from "./instance-lock.ts";
 
 let userData: string;
 const locks: InstanceLock[] = [];
@@ -48,9 +48,11 @@ test.each(["", "long".repeat(25)])(
     first!.on("second-instance", (argv) => received.push(argv));
     const argv = ["morvint", "--flag", `morvint://add-prompt?data=${"ä\n".repeat(50_000)}`];
     expect(await lock(argv)).toBeNull();
-    expect(received).toEqual([argv]);
+    expect(await tellRunningInstance(userData, ["again"])).toBe(true);
+    expect(received).toEqual([argv, ["again"]]);
 
     first!.release();
+    expect(await tellRunningInstance(userData, [])).toBe(false);
     expect(await lock([])).not.toBeNull();
   },
 );

@@ -1,5 +1,5 @@
 import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -40,6 +40,14 @@ export async function lockInstance(
     await wait(50);
   }
   throw new Error("Could not find out whether Morvint Studio is already running.");
+}
+
+/** Gives `argv` to the running instance; returns false when there is none. */
+export async function tellRunningInstance(userData: string, argv: string[]): Promise<boolean> {
+  return (
+    existsSync(userData) &&
+    handOver(addressOf(userData, process.platform), sharedSecret(userData), argv)
+  );
 }
 
 /** A file in the user's own folder: a name outside of it could be taken by another user. */

@@ -51,7 +51,7 @@ export interface ShellOptions {
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const installed = findBrowser(options.browserPath);
   if (!installed) throw new BrowserNotFoundError();
-  const { program, flags, confirm } = await browserForWindows(installed, options);
+  const { confirm, ...program } = await browserForWindows(installed, options);
   mkdirSync(options.crashDumps, { recursive: true });
 
   const server = new PageServer({
@@ -60,8 +60,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     pageServer: options.pageServer,
   });
   const browser = new BrowserKeeper({
-    program,
-    flags,
+    ...program,
     profile: join(options.userData, "browser"),
     crashDumps: options.crashDumps,
     hostRules: hostRules(await server.listen()),

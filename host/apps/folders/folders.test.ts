@@ -20,7 +20,7 @@ import { placeFolder, replacedPrefix, scratchPrefix } from "./staging.ts";
 
 const projects = temporaryProjects();
 
-test("a folder keeps its old place when what refers to it can't be stored", () => {
+test("a folder keeps its old place when what refers to it can't be stored", async () => {
   const staging = projects.folder("staging", { "a.txt": "" });
   const place = join(dirname(staging), "place");
   const store = () => {
@@ -28,7 +28,8 @@ test("a folder keeps its old place when what refers to it can't be stored", () =
     db.$client.pragma("defer_foreign_keys = ON");
     db.insert(chats).values({ appId: 99 }).run();
   };
-  expect(() => placeFolder(staging, place, store)).toThrow("FOREIGN KEY");
+  const placed = placeFolder(staging, () => ({ place, store }));
+  await expect(placed).rejects.toThrow("FOREIGN KEY");
   expect(existsSync(place)).toBe(false);
   expect(readdirSync(staging)).toEqual(["a.txt"]);
   expect(db.select().from(chats).all()).toEqual([]);

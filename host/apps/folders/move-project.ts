@@ -43,10 +43,13 @@ export async function moveProject({
     await withStagingFolder(parent, (staging) =>
       withLeftoverNote(staging, async () => {
         await linkProject(from, staging);
-        placeFolder(staging, to, () => {
-          takeLaterMissions(from, staging, startedAt);
-          store();
-        });
+        await placeFolder(staging, () => ({
+          place: to,
+          store() {
+            takeLaterMissions(from, staging, startedAt);
+            store();
+          },
+        }));
       }),
     );
     // A linked folder keeps its content: only the link goes.

@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { renameSync } from "node:fs";
 import { lstat, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { renamePath, renamePathSync } from "#host/base/rename.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isHeld, renamePath, renamePathSync, whenReleased } from "#host/base/rename.ts";
 import { db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 
@@ -37,34 +39,58 @@ function warnOfLeftover(folder: string, error: unknown): void {
   log.warn(`${folder} stays until the next start:`, error);
 }
 
-/** Puts a finished folder into its place and stores what refers to it there: both, or neither. */
-export function placeFolder<T>(staging: string, place: string, store: () => T): T {
-  let isPlaced = false;
+/** A virus scanner may look at every file of a new project first. */
+const folderPatienceMs = 30_000;
+
+async function moveFolder<T>(folder: string, move: () => T): Promise<T> {
   try {
-    return db.transaction(() => {
-      const stored = store();
-      renamePathSync(staging, place);
-      isPlaced = true;
-      return stored;
-    });
+    return await whenReleased(move, { patienceMs: folderPatienceMs });
   } catch (error) {
-    if (isPlaced) renamePathSync(place, staging);
-    throw error;
+    if (!isHeld(error)) throw error;
+    const message = `Another program, perhaps a virus scanner, keeps ${folder} open. Try again when it has finished.`;
+    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
   }
+}
+
+/**
+ * Puts a finished folder into its place and stores what refers to it there: both, or neither.
+ * `choose` names the place; nothing comes between that and the move, so nobody else can take it.
+ */
+export function placeFolder<T>(
+  staging: string,
+  choose: () => { place: string; store: () => T },
+): Promise<T> {
+  return moveFolder(staging, () => {
+    const { place, store } = choose();
+    let isPlaced = false;
+    try {
+      return db.transaction(() => {
+        const stored = store();
+        renameSync(staging, place);
+        isPlaced = true;
+        return stored;
+      });
+    } catch (error) {
+      if (isPlaced) renamePathSync(place, staging);
+      throw error;
+    }
+  });
 }
 
 /** Puts a finished folder into the place of the one that is there. */
 export async function replaceFolder(staging: string, place: string): Promise<void> {
   const replaced = join(dirname(place), replacedPrefix + basename(place));
   await removeTree(replaced);
-  // Nothing comes between the two; after a kill, the next start finishes or undoes them.
-  renamePathSync(place, replaced);
-  try {
-    renamePathSync(staging, place);
-  } catch (error) {
-    renamePathSync(replaced, place);
-    throw error;
-  }
+  await moveFolder(place, () => {
+    // Nothing comes between the two; after a kill, the next start finishes or undoes them.
+    renameSync(place, replaced);
+    try {
+      renamePathSync(staging, place);
+    } catch (error) {
+      renamePathSync(replaced, place);
+      throw error;
+    }
+  });
   await discardFolder(replaced).catch((error: unknown) => warnOfLeftover(replaced, error));
 }
 

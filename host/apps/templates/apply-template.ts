@@ -100,7 +100,8 @@ async function refill(
       // Fetching the template takes a while, in which other programs may have changed a file.
       await assertUnchanged(folder);
       if (newFolder) {
-        placeFolder(staging, place, () => storePath(app.id, newFolder.name));
+        const store = () => storePath(app.id, newFolder.name);
+        await placeFolder(staging, () => ({ place, store }));
         await discardFolder(folder).catch((error: unknown) =>
           log.warn(`Failed to delete the old folder ${folder}:`, error),
         );

@@ -39,5 +39,7 @@ async function startAgain(program: string, args: string[]): Promise<void> {
   const timer = setTimeout(() => starter.kill("SIGKILL"), openTimeout);
   const [exitCode] = (await once(starter, "exit")) as [number | null];
   clearTimeout(timer);
-  if (exitCode !== 0) throw new Error(`The browser opened no window (exit code ${exitCode}).`);
+  // Older versions end with 24 where newer ones end with 0: they have told the running browser.
+  if (exitCode !== 0 && exitCode !== 24)
+    throw new Error(`The browser opened no window (exit code ${exitCode}).`);
 }

@@ -28,6 +28,8 @@ interface KeeperOptions extends Omit<BrowserOptions, "prepare"> {
   hold(url: string): () => void;
   /** Commands that take long and that only the pages of windows wait for, not the browser's start. */
   prepareWindows(browser: BrowserCommands): Promise<unknown>;
+  /** Names the program that is used when the first one does not start. */
+  findOther?(): Promise<string>;
 }
 
 interface RunningBrowser {
@@ -42,7 +44,7 @@ const deathWindow = 60_000;
 
 /** Keeps a browser running: when it dies, another one takes its place. */
 export class BrowserKeeper implements BrowserCommands {
-  readonly #options: KeeperOptions;
+  #options: KeeperOptions;
   readonly #events = new Emitter<KeeperEvents>();
   readonly on: Emitter<KeeperEvents>["on"] = (event, listener) => this.#events.on(event, listener);
   #running: Promise<RunningBrowser>;
@@ -51,7 +53,7 @@ export class BrowserKeeper implements BrowserCommands {
 
   constructor(options: KeeperOptions) {
     this.#options = options;
-    this.#running = this.#start();
+    this.#running = this.#startFirst();
     // `started` reports it.
     this.#running.catch(() => {});
   }
@@ -78,8 +80,20 @@ export class BrowserKeeper implements BrowserCommands {
     await running?.process.stop();
   }
 
+  async #startFirst(): Promise<RunningBrowser> {
+    try {
+      return await this.#start();
+    } catch (error) {
+      const { findOther } = this.#options;
+      if (!findOther || this.#isStopped) throw error;
+      logger.warn("Another browser takes the place of the one that did not start:", error);
+      this.#options = { ...this.#options, program: await findOther(), flags: [] };
+      return await this.#start();
+    }
+  }
+
   async #start(): Promise<RunningBrowser> {
-    const { hold, prepareWindows, ...options } = this.#options;
+    const { hold, prepareWindows, findOther: _, ...options } = this.#options;
     let windowsPrepared: Promise<unknown> = Promise.resolve();
     const process = await startBrowser({
       ...options,

@@ -57,8 +57,13 @@ const backgroundFeatures = [
   "EnableHangWatcher",
 ];
 
-// The browser's sandbox does not run for root.
-const sandboxFlags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+const rightsFlags = [
+  // The browser's sandbox does not run for root.
+  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  // An administrator's browser on Windows would start itself anew without those rights, and without
+  // our pipe.
+  ...(process.platform === "win32" ? ["--do-not-de-elevate"] : []),
+];
 
 /** Starts the browser without a window; it ends with this process, however that ends. */
 export async function startBrowser(options: BrowserOptions): Promise<BrowserProcess> {
@@ -93,7 +98,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       "--disable-sync",
       "--disable-quic",
       `--disable-features=${[...backgroundFeatures, ...(options.disabledFeatures ?? [])].join()}`,
-      ...sandboxFlags,
+      ...rightsFlags,
       ...(options.flags ?? []),
       ...(headless ? ["--headless=new"] : []),
       ...(openToTests ? ["--remote-debugging-port=0"] : []),
@@ -130,7 +135,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
     async openAppWindow(url) {
       if (client.isClosed) throw new Error("The browser has gone.");
       if (headless) await client.send("Target.createTarget", { url, newWindow: true });
-      else await openAppWindow({ program, profile, flags: sandboxFlags, url });
+      else await openAppWindow({ program, profile, flags: rightsFlags, url });
     },
     stop: () => stop(child, client),
   };

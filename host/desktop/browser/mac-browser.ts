@@ -12,6 +12,8 @@ const log = createLogger("mac_browser");
 export interface WindowBrowser {
   program: string;
   flags: string[];
+  /** Takes its place in the same start if it cannot run. */
+  findOther?(): Promise<string>;
   /** To be called when it has shown a page: a copy that never did is not used again. */
   confirm(): void;
 }
@@ -38,9 +40,8 @@ export async function chooseWindowBrowser(
     log.warn("The windows will belong to an installed browser:", errorMessage(error));
     return null;
   });
-  if (copy) return copy;
-  const { path } = find(await defaultBrowser(run)) ?? installed;
-  return { program: path, flags: [], confirm() {} };
+  const findOther = async () => (find(await defaultBrowser(run)) ?? installed).path;
+  return copy ? { ...copy, findOther } : { program: await findOther(), flags: [], confirm() {} };
 }
 
 /** Returns null when the copy of this version has failed before. */
@@ -104,7 +105,7 @@ async function makeCopy(
   };
   // The copy gets a signature that says nothing, so the system has to trust the original.
   await must("/usr/sbin/spctl", "--assess", "--type", "execute", original);
-  log.info(`Copying ${original}`);
+  console.log("Copying the browser for the windows. This happens again only after its updates.");
   // On the file system of a Mac, the copy takes no space.
   const mode = constants.COPYFILE_FICLONE;
   await cp(original, bundle, { recursive: true, verbatimSymlinks: true, mode });

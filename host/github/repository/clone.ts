@@ -59,17 +59,13 @@ async function cloneAsApp(source: GitHubRepo, request: CloneRepoRequest): Promis
     const autoUpgradeWarning = request.optimizeForVelkrinStudio && !(await addTagger(staging));
     const frameworkType = await detectAppFramework(staging);
 
-    // From here on nothing waits: no other app can take the name or the folder any more.
-    if (isAppNameTaken(name)) return nameIsTaken;
-    const { path, folder } = findAppPlace(name);
-    const stored = placeFolder(staging, folder, () =>
-      db
-        .insert(apps)
-        .values({ ...row, path })
-        .returning()
-        .get(),
-    );
-    log.info(`Successfully cloned repo ${source.owner}/${source.repo} to ${folder}`);
+    const stored = await placeFolder(staging, () => {
+      if (isAppNameTaken(name)) throw new Error(nameIsTaken.error);
+      const { path, folder: place } = findAppPlace(name);
+      const values = { ...row, path };
+      return { place, store: () => db.insert(apps).values(values).returning().get() };
+    });
+    log.info(`Successfully cloned repo ${source.owner}/${source.repo} as ${stored.path}`);
     const details = { files: [], frameworkType, supabaseProjectName: null, vercelTeamSlug: null };
     return { app: { ...toLocatedAppView(stored), ...details }, hasAiRules, autoUpgradeWarning };
   });
