@@ -49,7 +49,7 @@ export const gitContracts = {
     output: z.object({
       /** The folder in which their contents are kept. */
       keptIn: z.string().nullable(),
-      /** Those that have changed since, and stay. */
+      /** Files that have changed since the question, and stay. */
       changedSince: z.array(z.string()),
       /** Files and folders that only the discarded rules ignored: they stay out of the versions. */
       stillIgnored: z.array(z.string()),

@@ -29,7 +29,7 @@ async function hasOnlyOwnChange(path: string): Promise<boolean> {
   return known !== text && linesOfUser(known) === linesOfUser(text);
 }
 
-/** The same for a change in a version. */
+/** Whether a version changed nothing in the file but our own lines. */
 export async function isBuildPolicyChange(
   path: string,
   change: { path: string; oldBlob: string; newBlob: string },

@@ -17,7 +17,7 @@ export function haveSameRules(one: readonly TreeEntry[], other: readonly TreeEnt
   return a === b;
 }
 
-/** Those of the files that git ignores by now, and that would be overwritten. */
+/** Which of the files git ignores by now, and would overwrite. */
 export async function findIgnoredInTheWay(path: string, files: readonly string[]) {
   const ignored = [...(await selectIgnored(path, files))];
   const isThere = await mapConcurrently(ignored, 32, (file) =>

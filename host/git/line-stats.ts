@@ -32,7 +32,7 @@ export async function readTrackedLineStats(path: string): Promise<Map<string, Li
   );
 }
 
-/** The same for a file that no commit has. A folder has no lines. */
+/** Counts the lines of a file that no commit has. A folder has none. */
 export async function readNewFileLineStats(path: string, filePath: string): Promise<LineStats> {
   const status = await lstat(join(path, filePath)).catch(() => null);
   if (!status?.isFile() || status.size > maxComparedSize) return noLines;

@@ -188,7 +188,7 @@ async function rebase(path: string, step: string, message: string): Promise<void
   }
 }
 
-/** The same for a rebase. */
+/** Gives a rebase up, and keeps the conflicts that were resolved. */
 export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<void> {
   const failure = "Failed to abort rebase";
   const stopped = await runGit(["diff-tree", "-r", "--name-only", "-z", "REBASE_HEAD"], path);

@@ -69,7 +69,7 @@ export async function gitRestoreVersion({
   savedMessage,
 }: VersionOfRepository & {
   message: string;
-  /** Of a version with what another program saves in the same moment. */
+  /** The message of a version with what another program saves in the same moment. */
   savedMessage: string;
 }): Promise<string | null> {
   const head = await gitResolveRef({ path });
@@ -161,12 +161,12 @@ async function findExceptions(
   return { removed, added: present.filter(({ file }) => overlooked.has(file)) };
 }
 
-/** Of the files that are marked as unchanged (assume-unchanged, skip-worktree). */
+/** Finds edits of files that are marked as unchanged (assume-unchanged, skip-worktree). */
 async function findOverlookedEdits(path: string): Promise<Set<string>> {
   const { stdout } = await runGit(["ls-files", "-v", "-z"], path);
   const marked = stdout.split("\0").flatMap((line) => (/^[a-zS] /.test(line) ? line.slice(2) : []));
   if (marked.length === 0) return new Set();
-  // Those that are not there belong to a sparse checkout.
+  // Marked files that are not there belong to a sparse checkout.
   const isThere = marked.filter((file) => existsSync(join(path, file)));
   const stdin = isThere.map((file) => `${file}\n`).join("");
   const { stdout: blobs } = await runGit(["hash-object", "--stdin-paths"], path, { stdin });

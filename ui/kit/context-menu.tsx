@@ -3,7 +3,7 @@ import type { ReactElement, ReactNode } from "react";
 import { MenuPopup } from "./menu.tsx";
 
 interface ContextMenuProps {
-  /** The same items as in a `Menu`. */
+  /** Items as in a `Menu`. */
   menu: ReactNode;
   onOpenChange?: (open: boolean) => void;
   /** The one element that returns the secondary click. */

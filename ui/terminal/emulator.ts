@@ -15,7 +15,7 @@ import { readToken, searchDecorations } from "./theme.ts";
 const maxSize: TerminalSize = { cols: 500, rows: 200 };
 
 /**
- * Of output that comes faster than it can be shown, only the newest waits, about as much as the
+ * When output comes faster than it can be shown, only the newest waits, about as much as the
  * scrollback holds. So the prompt is back soon after Ctrl+C.
  */
 const backlogLimits = { lines: scrollbackLines + maxSize.rows, length: 2 * 1024 * 1024 };

@@ -5,7 +5,7 @@ import type { WithSource, WithSourceId } from "./source.ts";
 export interface DocumentTree extends WithSource {
   title?: string;
   sections: DocumentSection[];
-  /** Of a parsed file: its headers, footers, notes and text boxes, which stand beside the body. */
+  /** The headers, footers, notes and text boxes of a parsed file, which stand beside the body. */
   margins?: MarginText[];
 }
 

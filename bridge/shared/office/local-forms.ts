@@ -60,5 +60,5 @@ export function formsOfLocale(locale?: string): CountryForms {
   };
 }
 
-/** Those of this system: what a user types reads in them, and what he sees is written in them. */
+/** How this system writes numbers and dates: what a user types is read so, and what he sees written so. */
 export const userForms = formsOfLocale();

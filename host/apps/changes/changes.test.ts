@@ -187,7 +187,7 @@ test("after a kill in the middle of a command it is known what it had done", asy
   await expect.poll(isThere).toBe(true);
   write({ "page.txt": "two" });
   const [step = ""] = readdirSync(steps);
-  // Of another host.
+  // As if another host had written it.
   renameSync(join(steps, step), join(steps, `0${step}`));
   await takeBack();
   expect(read("page.txt")).toBe("one");

@@ -24,7 +24,7 @@ export type { EntryChange };
 const log = createLogger("changes");
 
 export interface RecordPlace {
-  /** Of the project. */
+  /** The project's folder. */
   folder: string;
   /** Names the record; that of a turn has the turn's request id. */
   record: string;

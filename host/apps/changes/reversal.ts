@@ -51,7 +51,7 @@ export interface Reversal {
   lost: string[];
 }
 
-/** The same content; rights may differ. */
+/** Whether two entries hold the same content; rights may differ. */
 const isAlike = (a: EntryState | null, b: EntryState | null) =>
   a?.id === b?.id && isFolder(a) === isFolder(b);
 

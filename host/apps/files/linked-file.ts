@@ -21,7 +21,7 @@ export async function followProjectLink(file: FileOfApp): Promise<FileOfApp> {
   return appId === undefined ? file : { appId, filePath: path };
 }
 
-/** The same for a folder. Where the link has led to another project, `appId` names it. */
+/** Finds the folder to which a link leads. Where that is in another project, `appId` names it. */
 export async function followLink(
   folder: string,
   path: string,

@@ -14,7 +14,7 @@ async function assertMediaFolderIsNoLink(appFolder: string, folder: string): Pro
     throw new VelkrinStudioError(`Cannot modify through symlink: ${path}`, ErrorKind.Precondition);
 }
 
-/** Those of its media folders that the app has. What a link has in their place is none. */
+/** The media folders that the app has. A link in the place of one is none. */
 export async function listMediaFolders(appFolder: string): Promise<string[]> {
   const found = getAppMediaDirs(appFolder).map(async (folder) => {
     const isFolder = (await findEntry(folder).catch(() => undefined))?.isDirectory();

@@ -81,7 +81,7 @@ function readInput(json: string): JSONObject {
   }
 }
 
-/** The same for all ways in which a model names a file. */
+/** One key for all ways in which a model names a file. */
 export const toFileKey = (path: unknown): string =>
   posix.join("/", typeof path === "string" ? readPath(path) : "");
 

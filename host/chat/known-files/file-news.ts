@@ -5,7 +5,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { findDifference } from "./difference.ts";
 
-/** Of all differences together. */
+/** In characters, for all differences together. */
 const maxLength = 8000;
 const maxNames = 50;
 

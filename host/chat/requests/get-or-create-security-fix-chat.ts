@@ -11,7 +11,7 @@ import { createChatForApp } from "../records/create-chat.ts";
 import { securityFindingsFingerprint } from "../security/findings.ts";
 import { fixChatsOf } from "../security/fix-chats.ts";
 
-/** The same findings always lead to the same chat, also when two requests come at once. */
+/** Equal findings always lead to one chat, also when two requests come at once. */
 export function registerGetOrCreateSecurityFixChat(): void {
   registerContractHandler(
     securityContracts.getOrCreateSecurityFixChat,

@@ -26,7 +26,7 @@ export interface ToolImage {
 }
 
 export interface CallFailure {
-  /** Of a command that ran. */
+  /** Set for a command that ran. */
   exitCode?: number | undefined;
   /** The user or one of his rules kept the call from running, which is no fault. */
   wasRefused?: true;

@@ -17,7 +17,7 @@ export interface KnownConversion {
 export interface LeftOutChange {
   /** The notes that tell of it. */
   at: string[];
-  /** Those of production that may need it, for a FROM clause. Without any, nobody has to know. */
+  /** The rows of production that may need the change, for a FROM clause. Without any, nobody has to know. */
   rows: string;
   text: string;
 }

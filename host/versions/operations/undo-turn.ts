@@ -78,7 +78,7 @@ export async function findLaterChanges(request: TurnRequest) {
   return files && { ...files, rows };
 }
 
-/** Of what a tool has named as well, the answer is the author. */
+/** Files that may be the user's. Where a tool has named a file, the answer is its author. */
 function listDoubtful(path: string, changes: EntryChange[]): string[] {
   const own = new Set(changes.flatMap((change) => (change.isDoubtful ? [] : change.path)));
   const others = changes.flatMap((change) => (own.has(change.path) ? [] : change.path));

@@ -6,7 +6,7 @@ export interface SheetMove {
   at: number;
   count: number;
   /**
-   * Of rows that were sorted, with a count of 0: for each place, which of them stands there now. Only
+   * Set when rows were sorted, with a count of 0: for each place, which row stands there now. Only
    * notes and links go with them; the editor moves the cells, and ranges stay.
    */
   order?: readonly number[];

@@ -203,7 +203,7 @@ test("read_logs prefers what the app's server and page have printed to its log f
   const { call } = startTestTurn(host, app);
   expect(await call("read_logs", { lines: 5 })).toMatch(/>\n20\n21\n.*\n29\n</s);
 
-  // Of our own page scripts alone.
+  // Lines of our own page scripts don't count as output of the app.
   const own = { type: "client", level: "info", message: "[DEBUG] [vite] connecting..." } as const;
   appendAppLog({ appId: app.id, ...own, timestamp: 0 });
   expect(await call("read_logs")).toBe(

@@ -56,7 +56,7 @@ export const executeCommandTool = defineTool({
     const shown = fitLastLines(
       output.trim().split(/\r?\n/),
       call.maxLength - end.length - 1,
-      // Of a very long output only the end was kept, so nobody knows how many lines these are.
+      // Only the end of a very long output was kept, so nobody knows how many lines are missing.
       () =>
         "[The first lines are left out. Write the output to a file to read them, or filter it.]",
     );

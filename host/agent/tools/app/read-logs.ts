@@ -70,7 +70,7 @@ function describeAddress(appId: number): string {
 const pageLoad = /\[vite\] connecting/;
 /** The command that a package manager runs after it has installed everything. */
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
-/** Of the scripts in the previewed page, of the proxy before it, and of the bundler's client. */
+/** Lines that our page scripts, the preview's proxy and the bundler's client log, not the app. */
 const ownLine =
   /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] connect|Download the React DevTools)|^$/i;
 

@@ -30,7 +30,7 @@ export function toPlaceholderValues(record: Record<string, unknown> = {}): Place
 }
 
 /**
- * Those that people write into their own files: [Name], {Name}, {{Name}}, <<Name>> and «Name». A box to
+ * Placeholders as people write them into their own files: [Name], {Name}, {{Name}}, <<Name>>, «Name». A box to
  * tick, as [ ] or [x], and a number, as [1], are none.
  */
 export const ownPlaceholder =
@@ -58,7 +58,7 @@ export function matchValues(placeholders: string[], values: PlaceholderValues): 
   );
 }
 
-/** The same, with the values that fill no placeholder: they replace the very text of their key. */
+/** Adds the values that fill no placeholder to `matchValues`: they replace the very text of their key. */
 export function matchTexts(placeholders: string[], values: PlaceholderValues): PlaceholderValues {
   const names = new Set(placeholders.map(nameOfPlaceholder));
   const others = [...values].filter(([key]) => !names.has(nameOfPlaceholder(key)));

@@ -234,7 +234,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     if (!this.options.allowFormatting && !isFormulaText(text))
       return { ...cell, text, style: undefined };
     const { loadedName = "", names } = this.sheet;
-    // The same text may have meant other cells before.
+    // An equal formula may have meant other cells before.
     const { plain: _, ...look } = cell;
     const typed = withTypedText(look, text, this.grid);
     // The names are those of the file, so they don't say where their cells have moved. A sort has no

@@ -32,7 +32,7 @@ function serialOf(year: number, month: number, dayOfMonth: number): number {
 const partOf = (part: (date: Date) => number): FormulaFunction =>
   define(1, 1, (args) => part(dateOf(args.number(0))));
 
-/** The same day so many months later, or the last one of a shorter month. */
+/** The day of the month stays, or becomes the last one of a shorter month. */
 function addMonths(serial: number, months: number): number {
   const date = dateOf(serial);
   const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + Math.trunc(months)];
