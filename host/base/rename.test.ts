@@ -14,8 +14,7 @@ test.each(["EPERM", "EACCES", "EBUSY"])(
 
     failures = 2;
     expect(() => renamePathSync("a", "b", { platform: "linux", attempt })).toThrow(code);
-    await expect(
-      whenReleased(() => void ((failures = 1), attempt()), { platform: "win32", patienceMs: 100 }),
-    ).rejects.toThrow(code);
+    failures = Infinity;
+    await expect(whenReleased(attempt, { platform: "win32", patienceMs: 0 })).rejects.toThrow(code);
   },
 );

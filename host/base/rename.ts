@@ -25,7 +25,7 @@ export async function whenReleased<T>(
     try {
       return await attempt();
     } catch (error) {
-      if (!isHeld(error, platform) || performance.now() > deadline) throw error;
+      if (!isHeld(error, platform) || performance.now() >= deadline) throw error;
       await wait(pauseMs);
     }
   }
@@ -40,14 +40,14 @@ export function renamePath(from: PathLike, to: PathLike): Promise<void> {
 export function renamePathSync(
   from: PathLike,
   to: PathLike,
-  { platform = process.platform, attempt = renameSync } = {},
+  { platform = process.platform, attempt = renameSync, patienceMs = filePatienceMs } = {},
 ): void {
-  const deadline = performance.now() + filePatienceMs;
+  const deadline = performance.now() + patienceMs;
   for (;;) {
     try {
       return attempt(from, to);
     } catch (error) {
-      if (!isHeld(error, platform) || performance.now() > deadline) throw error;
+      if (!isHeld(error, platform) || performance.now() >= deadline) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pauseMs);
     }
   }

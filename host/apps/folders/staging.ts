@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { renameSync } from "node:fs";
 import { lstat, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -41,6 +40,8 @@ function warnOfLeftover(folder: string, error: unknown): void {
 
 /** A virus scanner may look at every file of a new project first. */
 const folderPatienceMs = 30_000;
+/** For a step that `moveFolder` repeats: it waits without holding the host up. */
+const atOnce = { patienceMs: 0 };
 
 async function moveFolder<T>(folder: string, move: () => T): Promise<T> {
   try {
@@ -66,7 +67,7 @@ export function placeFolder<T>(
     try {
       return db.transaction(() => {
         const stored = store();
-        renameSync(staging, place);
+        renamePathSync(staging, place, atOnce);
         isPlaced = true;
         return stored;
       });
@@ -83,7 +84,7 @@ export async function replaceFolder(staging: string, place: string): Promise<voi
   await removeTree(replaced);
   await moveFolder(place, () => {
     // Nothing comes between the two; after a kill, the next start finishes or undoes them.
-    renameSync(place, replaced);
+    renamePathSync(place, replaced, atOnce);
     try {
       renamePathSync(staging, place);
     } catch (error) {

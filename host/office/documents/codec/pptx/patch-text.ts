@@ -101,7 +101,7 @@ function writeLikeParagraph(model: XmlElement, { children }: TextParagraph): str
   ]);
 }
 
-/** Of a shape or its words. They lead to what only the old slide is related to. */
+/** Links of a shape or its words. They lead to what only the old slide is related to. */
 export const withoutLinks = (markup: string): string =>
   markup.replaceAll(/<a:(hlink\w+)\b[^>]*?(?:\/>|>.*?<\/a:\1>)/gs, "");
 

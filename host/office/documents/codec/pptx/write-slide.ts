@@ -27,7 +27,7 @@ export function addSlide(archive: OfficePackage, slide: Slide, layoutPath: strin
 }
 
 /**
- * The same for one that looks like another: it has the shapes of `slide`, and the pictures that the other
+ * Adds a slide that looks like another: it has the shapes of `slide`, and the pictures that the other
  * one shares with one of `slidePaths`, such as a logo.
  */
 export function addSlideLike(
