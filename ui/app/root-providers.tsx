@@ -5,6 +5,7 @@ import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { FirstPromptProvider } from "#ui/shared/first-prompt/provider.tsx";
 import { ImageGenerationPresentationProvider } from "#ui/shared/image-generation/presentation-provider.tsx";
+import { KeptPreview } from "./chat-page/kept-preview.tsx";
 import { RootLayout } from "./root-layout.tsx";
 
 /** Gives every page the services of the window, and its frame. */
@@ -16,7 +17,10 @@ export function RootProviders({ children }: { children: ReactNode }) {
           <VersionPreviewProvider>
             <RootLayout>
               <ImageGenerationPresentationProvider>
-                <FirstPromptProvider>{children}</FirstPromptProvider>
+                <FirstPromptProvider>
+                  {children}
+                  <KeptPreview />
+                </FirstPromptProvider>
               </ImageGenerationPresentationProvider>
             </RootLayout>
           </VersionPreviewProvider>

@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { useState } from "react";
+import { cn } from "#ui/kit/cn.ts";
 import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
 import { nodejsStatusQuery } from "#ui/base/data/nodejs-status.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
@@ -15,8 +16,18 @@ import { NodeInstallPrompt } from "./toolchain/node-install-prompt.tsx";
 import { PackageManagerWarningSlot } from "./toolchain/pnpm-migration-banner.tsx";
 import { useRunningApp } from "./use-running-app.ts";
 
+interface PreviewPanelProps extends PreviewExtensions {
+  /** Without that, the panel keeps the app's page and nothing else. */
+  isShown?: boolean;
+}
+
 /** The right-hand side of the chat page. It keeps the selected app running in every mode. */
-export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExtensions) {
+export function PreviewPanel({
+  isShown = true,
+  modes = {},
+  recorder,
+  onAttachFiles,
+}: PreviewPanelProps) {
   const appId = useAtomValue(selectedAppIdAtom);
   const mode = useAtomValue(previewModeAtom);
   const node = useQuery({ ...nodejsStatusQuery, enabled: appId !== null });
@@ -26,15 +37,11 @@ export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExt
   // Not `isLoading`: that comes back with every new attempt after a failed check.
   const lacksNode = appId !== null && node.isFetched && !node.data?.nodeVersion;
 
-  const renderBody = () => {
-    if (mode !== "preview") {
-      const Body = (mode !== "problems" && modes[mode]) || ProblemsPane;
-      return <Body />;
-    }
-    if (lacksNode)
-      return <NodeInstallPrompt appId={appId} status={node.data} isCheckFailed={node.isError} />;
-    return <PreviewIframe loading={loading} recorder={recorder} onAttachFiles={onAttachFiles} />;
-  };
+  const Body = (mode !== "preview" && mode !== "problems" && modes[mode]) || ProblemsPane;
+  const isPreview = mode === "preview" && !lacksNode;
+  // From then on the app's page stays under the other modes, with what the user has typed in it.
+  const [previewedAppId, setPreviewedAppId] = useState<number | null>();
+  if (isPreview && previewedAppId !== appId) setPreviewedAppId(appId);
   const toggleConsole = () => {
     setConsoleOpen(!isConsoleOpen);
     setToggled(true);
@@ -50,8 +57,31 @@ export function PreviewPanel({ modes = {}, recorder, onAttachFiles }: PreviewExt
         <ResizablePanel id="content" minSize="30%" className="flex flex-col">
           <PreviewPanelHeader modes={modes} />
           <PackageManagerWarningSlot />
-          {(mode !== "preview" || lacksNode) && recorder?.statusStrip}
-          <div className="min-h-0 flex-1 overflow-y-auto">{renderBody()}</div>
+          {!isPreview && recorder?.statusStrip}
+          <div className="relative min-h-0 flex-1">
+            {(isPreview || previewedAppId === appId) && (
+              <div inert={!isPreview} className={cn("h-full", !isPreview && "invisible")}>
+                <PreviewIframe
+                  loading={loading}
+                  recorder={recorder && { ...recorder, ...(!isPreview && { statusStrip: null }) }}
+                  onAttachFiles={onAttachFiles}
+                />
+              </div>
+            )}
+            {!isPreview && isShown && (
+              <div className="absolute inset-0 overflow-y-auto">
+                {mode === "preview" && lacksNode ? (
+                  <NodeInstallPrompt
+                    appId={appId}
+                    status={node.data}
+                    isCheckFailed={node.isError}
+                  />
+                ) : (
+                  <Body />
+                )}
+              </div>
+            )}
+          </div>
         </ResizablePanel>
         {isConsoleOpen && (
           <>

@@ -1,4 +1,4 @@
-import { useStore } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { memo } from "react";
 import { attachFiles } from "#ui/composer/attachments/use-attachments.ts";
 import { CodeView } from "#ui/files/code-view/code-view.tsx";
@@ -12,6 +12,7 @@ import { SecurityPanel } from "#ui/preview/security/security-panel.tsx";
 import { TestsPanel } from "#ui/recorded-tests/panel/tests-panel.tsx";
 import { usePreviewRecorder } from "#ui/recorded-tests/recording/use-preview-recorder.tsx";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { isPreviewInPlaceAtom, PreviewPlace } from "./kept-preview.tsx";
 
 const modes: PreviewModeBodies = {
   code: CodeView,
@@ -23,11 +24,21 @@ const modes: PreviewModeBodies = {
 };
 
 /** The preview panel with all that other features add to it. */
-export const AppPreview = memo(function AppPreview() {
+const AppPreview = memo(function AppPreview() {
   const store = useStore();
+  const isShown = useAtomValue(isPreviewInPlaceAtom);
   // Read only then: with it in a hook, each change of chats would render the panel anew.
   const attach = (files: File[]) => attachFiles(store, store.get(selectedChatIdAtom), files);
-  useSupabaseEdgeLogs();
   const recorder = usePreviewRecorder();
-  return <PreviewPanel modes={modes} recorder={recorder} onAttachFiles={attach} />;
+  return (
+    <PreviewPanel isShown={isShown} modes={modes} recorder={recorder} onAttachFiles={attach} />
+  );
 });
+
+const preview = <AppPreview />;
+
+/** The preview as the page of a chat shows it. */
+export function ShownAppPreview() {
+  useSupabaseEdgeLogs();
+  return <PreviewPlace>{preview}</PreviewPlace>;
+}

@@ -1,6 +1,7 @@
 import { useSearch } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
 import { expect, test } from "vitest";
+import { browserEvents } from "#bridge/contracts/browser.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renderInWindow } from "#ui/base/test-support/test-window.tsx";
@@ -144,24 +145,24 @@ test("the chat gets its width back after it was hidden, and after it filled the 
   }
 });
 
-test("the browser comes forward once for a message that uses it", async () => {
+test("the browser comes forward when the agent opens a page in it, and not before", async () => {
   const chat = new TestChat();
-  chat.setMessages("Look it up", "I call read_");
+  chat.setMessages("Look it up", "I call go_to_url and read_page.");
   const { screen } = await renderChat(
     chat,
-    <SideArea
-      chatId={chat.chatId}
-      isChatProject={false}
-      preview="The app"
-      browser={() => "The web"}
-    />,
+    <SideArea isChatProject={false} preview="The app" browser={() => "The web"} />,
   );
+  const report = (tool: string) =>
+    (["started", "completed"] as const).forEach((phase) =>
+      chat.host.send(browserEvents.automation, { phase, tool, args: {}, timestamp: 1 }),
+    );
+  report("browser_read_page");
   await expect.element(screen.getByText("The app")).toBeVisible();
-  chat.append("page");
+  expect(screen.getByRole("img", { name: "Browser active" }).query()).toBeNull();
+  report("browser_go_to_url");
   await expect.element(screen.getByText("The web")).toBeVisible();
 
   await screen.getByRole("button", { name: "Chats" }).click();
-  chat.append(" and read_page again");
   await expect.element(screen.getByRole("img", { name: "Browser active" })).toBeVisible();
   await expect.element(screen.getByText("The app")).toBeVisible();
 

@@ -10,7 +10,7 @@ import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { TestAssertionsCard } from "#ui/recorded-tests/assertions/test-assertions-card.tsx";
 import { ChatPanel } from "#ui/transcript/chat-panel.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { AppPreview } from "./app-preview.tsx";
+import { ShownAppPreview } from "./app-preview.tsx";
 import { ChatHeader } from "./chat-header.tsx";
 import { ChatSplit } from "./chat-split.tsx";
 import { DeletedChat } from "./deleted-chat.tsx";
@@ -34,7 +34,7 @@ const renderBrowser = (props: { onClose: () => void }) => (
 
 // One element each for all chats, so that React skips them when the chat changes.
 const notificationTip = <NotificationTipBanner />;
-const preview = <AppPreview />;
+const preview = <ShownAppPreview />;
 
 const cardViews = { FileEditor: AppFileEditor, TestAssertionsCard };
 
@@ -96,7 +96,6 @@ const ChatLayout = memo(function ChatLayout({
       }
       side={
         <SideArea
-          chatId={chatId}
           isChatProject={isChatProject}
           projectFiles={
             isChatProject &&

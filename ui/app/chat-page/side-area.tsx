@@ -1,13 +1,12 @@
-import { useAtom, useSetAtom } from "jotai";
+import { useAtom } from "jotai";
 import { memo, type ReactNode, useDeferredValue, useEffect } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
 import { browserTabAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useOnBrowserUse } from "./use-on-browser-use.ts";
 
 interface SideAreaProps {
-  chatId: number | null;
   /** Undefined while it is not known; nothing is shown then, so that no app starts by mistake. */
   isChatProject: boolean | undefined;
   preview: ReactNode;
@@ -16,23 +15,27 @@ interface SideAreaProps {
   browser: (props: { onClose: () => void }) => ReactNode;
 }
 
-/** What stands beside the chat: the app or the project's files, or the agent's browser. */
-export function SideArea({ chatId, ...workspace }: SideAreaProps) {
-  const setBrowserTab = useSetAtom(browserTabAtom);
-  useOnBrowserUse(chatId, () => setBrowserTab("shown"));
-  return <Workspace {...workspace} />;
-}
+/** Operations of the agent that open a page, in the browser of the panel or in the user's own. */
+const opensPage = /^(browser_)?(go_to_url|search|search_google|open_tab)$/;
 
-/** Apart, so that it does not render when the chat changes. */
-const Workspace = memo(function Workspace({
+/** What stands beside the chat: the app or the project's files, or the agent's browser. */
+export const SideArea = memo(function SideArea({
   isChatProject,
   preview,
   projectFiles,
   browser,
-}: Omit<SideAreaProps, "chatId">) {
+}: SideAreaProps) {
   const { t } = useTranslator("home");
   const [browserTab, setBrowserTab] = useAtom(browserTabAtom);
-  useEffect(() => () => setBrowserTab("closed"), [setBrowserTab]);
+  useEffect(() => {
+    const stop = ipcClient.events.browser.onAutomation(({ phase, tool }) => {
+      if (phase === "started" && opensPage.test(tool)) setBrowserTab("shown");
+    });
+    return () => {
+      stop();
+      setBrowserTab("closed");
+    };
+  }, [setBrowserTab]);
   const showsBrowser = browserTab === "shown";
   // The chat is painted first; what stands beside it has to wait for the host anyway.
   const isChatPainted = useDeferredValue(true, false);

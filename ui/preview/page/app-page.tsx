@@ -1,6 +1,7 @@
 import { useSetAtom, useStore } from "jotai";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { cn } from "#ui/kit/cn.ts";
 import { usePreviewIframe, usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
@@ -96,6 +97,7 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
   const { onLoad, hasAnswered } = usePageReports(appId, appUrl);
+  const [isDrawn, setDrawn] = useState(false);
   useSteadyTyping();
 
   useLayoutEffect(() => {
@@ -110,8 +112,10 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
   }, [appId, hasAnswered, screenshots, setFrameElement, closeVisualEditor]);
 
   usePreviewPageMessages({
-    "velkrin-studio-component-selector-initialized": () =>
-      screenshots.send(appId, { type: "SELECTOR_READY" }),
+    "velkrin-studio-component-selector-initialized"() {
+      setDrawn(true);
+      screenshots.send(appId, { type: "SELECTOR_READY" });
+    },
     "velkrin-studio-screenshot-response": ({ requestId, success, dataUrl }) => {
       const ok = success && (frame.current?.clientWidth ?? 0) >= narrowestPicture;
       screenshots.send(appId, { type: "RESPONSE", requestId, ok, dataUrl });
@@ -129,10 +133,12 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
         allow={permissions}
         onLoad={() => {
           onLoad();
+          setDrawn(true);
           screenshots.send(appId, { type: "IFRAME_LOADED" });
         }}
-        // A page without a background of its own expects white, also in a dark window.
-        className="block size-full bg-on-picture scheme-light"
+        // A page without a background of its own expects white, also in a dark window. Before there
+        // is one, that would be a flash.
+        className={cn("block size-full scheme-light", isDrawn && "bg-on-picture")}
       />
       <VisualEditor appId={appId} />
     </>

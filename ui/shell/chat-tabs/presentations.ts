@@ -155,13 +155,15 @@ export class ChatTabPresentations {
     const { store, previewFrames } = this.#window;
     this.restorePanels(presentation);
     store.set(terminalOpenByChatAtom, (open) => withEntry(open, chatId, presentation.terminalOpen));
-    previewFrames?.send(appId, {
-      type: "RESTORE_PRESENTATION",
-      history: presentation.previewHistory,
-      position: presentation.previewHistoryPosition,
-      source: presentation.previewRouteSource,
-      preserveHistoryOnNextReplacement: !previewFrames.hasTarget(appId),
-    });
+    // A page that is there stays: it may hold what the user has typed in it.
+    if (!previewFrames?.hasTarget(appId))
+      previewFrames?.send(appId, {
+        type: "RESTORE_PRESENTATION",
+        history: presentation.previewHistory,
+        position: presentation.previewHistoryPosition,
+        source: presentation.previewRouteSource,
+        preserveHistoryOnNextReplacement: true,
+      });
     this.#shownChatId = chatId;
     void this.#restoreWhenDrawn(presentation, appId, chatId);
   }

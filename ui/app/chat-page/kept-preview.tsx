@@ -1,0 +1,72 @@
+import { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+
+/** The element that moves between the places of the preview, always with all that is in it. */
+const movedElementAtom = atom<HTMLElement | null>(null);
+const previewAtom = atom<ReactNode>(null);
+/** Whether a page has a place for the preview at this moment. */
+export const isPreviewInPlaceAtom = atom(false);
+/** The last app that such a place has shown. */
+const keptAppIdAtom = atom<number | null>(null);
+
+/** Where a page shows the preview. There is one such place at a time. */
+export function PreviewPlace({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null);
+  const moved = useAtomValue(movedElementAtom);
+  const setPreview = useSetAtom(previewAtom);
+  const setInPlace = useSetAtom(isPreviewInPlaceAtom);
+  const appId = useAtomValue(selectedAppIdAtom);
+  const setKeptAppId = useSetAtom(keptAppIdAtom);
+  useLayoutEffect(() => setPreview(children), [children, setPreview]);
+  useLayoutEffect(() => setKeptAppId(appId), [appId, setKeptAppId]);
+  useLayoutEffect(() => {
+    const [target, home] = [place.current, moved?.parentElement];
+    if (!target || !moved || !home) return undefined;
+    move(moved, target);
+    setInPlace(true);
+    // The app must not notice that nobody sees it. At the end it would be too late to measure: React
+    // hides a page that gives way to one that still loads.
+    const observer = new ResizeObserver(() => {
+      if (target.offsetWidth === 0) return;
+      home.style.width = `${target.offsetWidth}px`;
+      home.style.height = `${target.offsetHeight}px`;
+    });
+    observer.observe(target);
+    return () => {
+      observer.disconnect();
+      move(moved, home);
+      setInPlace(false);
+    };
+  }, [moved, setInPlace]);
+  return <div ref={place} className="h-full" />;
+}
+
+/** A browser without `moveBefore` loads the app's page again. */
+function move(element: HTMLElement, parent: HTMLElement): void {
+  if ("moveBefore" in parent) parent.moveBefore(element, null);
+  else (parent as HTMLElement).append(element);
+}
+
+/**
+ * Keeps the preview while the user looks at something else, until he selects another app: the page
+ * in it holds what he has typed there. No page renders it, since it would go with that page.
+ */
+export function KeptPreview() {
+  const appId = useAtomValue(selectedAppIdAtom);
+  const isInPlace = useAtomValue(isPreviewInPlaceAtom);
+  const preview = useAtomValue(previewAtom);
+  const setMovedElement = useSetAtom(movedElementAtom);
+  const [keptAppId, setKeptAppId] = useAtom(keptAppIdAtom);
+  const isKept = isInPlace || (appId !== null && appId === keptAppId);
+  useEffect(() => {
+    if (!isKept) setKeptAppId(null);
+  }, [isKept, setKeptAppId]);
+  return (
+    <div inert className="invisible fixed top-0 right-full">
+      <div ref={setMovedElement} className="h-full">
+        {isKept && preview}
+      </div>
+    </div>
+  );
+}
