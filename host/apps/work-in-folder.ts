@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { loadApp } from "./app-records.ts";
+import { loadApp, updateApp } from "./app-records.ts";
 import { writeBesideSteps } from "./changes/record.ts";
 import { resolveAppDirectory } from "./names.ts";
 import {
@@ -24,9 +24,11 @@ export function workInFolder<T>(appId: number, operation: string, work: Work<T>)
 /** `workInFolder` for work that writes files: nobody else changes any until it has ended. */
 export function writeInFolder<T>(appId: number, operation: string, work: Work<T>): Promise<T> {
   const resources = [readResourceClaim("app-path"), "files" as const];
-  return run({ appId, operation, resources }, (folder) =>
-    writeBesideSteps(folder, () => work(folder)),
-  );
+  return run({ appId, operation, resources }, async (folder) => {
+    const result = await writeBesideSteps(folder, () => work(folder));
+    updateApp(appId, { updatedAt: new Date() });
+    return result;
+  });
 }
 
 function run<T>(request: AppOperationRequest, work: Work<T>): Promise<T> {

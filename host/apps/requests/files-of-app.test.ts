@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { findApp, updateApp } from "../app-records.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
@@ -32,11 +33,13 @@ test("an edited file is saved whole and staged, and never outside of the app", a
   const { id: appId, folder, git } = host.add("shop", { "a.sh": "old" }, { withGit: true });
   const path = join(folder, "a.sh");
   const { mode } = statSync(path);
+  updateApp(appId, { updatedAt: new Date(0) });
   const edit = (filePath: string, content = "new") =>
     window.request(appContracts.editAppFile, { appId, filePath, content });
   await edit("a.sh");
   await edit("src\\deep\\b.ts");
   expect([readFileSync(path, "utf8"), statSync(path).mode]).toEqual(["new", mode]);
+  expect(findApp(appId)?.updatedAt.getFullYear()).toBeGreaterThan(2000);
   expect(git("diff", "--cached", "--name-only")).toBe("a.sh\nsrc/deep/b.ts");
 
   symlinkSync(host.folder("outside", { "c.txt": "theirs" }), join(folder, "link"));

@@ -94,8 +94,10 @@ function requireMission(ref: MissionRef): Mission {
 
 function updateStatus(ref: MissionRef, status: MissionStatus): Mission {
   const halts = status === "PAUSED" || status === "ABORTED";
+  const current = requireMission(ref);
+  // It may have ended while the user reached for the button.
+  if (halts && current.status === "DONE") return current;
   if (halts) abortMissionRun(ref, status);
-  requireMission(ref);
   const mission = writeMission(ref, {
     status,
     ...(halts && { activeBot: null }),

@@ -62,6 +62,7 @@ test("a mission without project goes through its milestones where its workers re
   expect(mission.created.status).toBe("PLANNING");
 
   const done = await mission.becomes("DONE");
+  expect((await mission.set("PAUSED")).status).toBe("DONE");
   expect(done.milestones.map(({ botName, summary }) => `${botName}: ${summary}`)).toEqual([
     // Its verdict was no line of its own, so it was asked for it.
     `Lead-Strategist: Planned. ${passed}`,

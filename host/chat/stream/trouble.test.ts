@@ -7,12 +7,13 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { chatActorKey } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { remedyFor } from "#bridge/shared/models/turn-errors.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
-import { db } from "#host/core/database/index.ts";
+import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { hang } from "#testing/services/server.ts";
 import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
 import { TokenUsage } from "./token-usage.ts";
+import { markInterruptedAnswers, recordUnfinishedAnswer } from "./unfinished-answers.ts";
 
 const { model, host, openChat } = startTurnHost();
 
@@ -114,6 +115,11 @@ test("a provider that hangs can be cancelled", async () => {
   expect(await chat.texts()).toEqual(["Hello", "[Response cancelled by user]"]);
   expect(await chat.completionOf(turn)).toMatchObject({ outcome: "cancelled" });
   expect(host.subsystems.activity().activeStreams).toBe(0);
+
+  // As after a host that was closed, and ended before it could forget the answer.
+  recordUnfinishedAnswer(db.select().from(messages).all().at(-1)?.requestId ?? "");
+  markInterruptedAnswers();
+  expect(await chat.texts()).toEqual(["Hello", "[Response cancelled by user]"]);
 });
 
 test("a connection that breaks is named as that", async () => {

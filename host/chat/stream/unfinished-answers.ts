@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
+import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -37,7 +38,9 @@ export function markInterruptedAnswers(): void {
       .where(eq(messages.requestId, requestId))
       .all();
     for (const { id, content } of answers)
-      updateMessage(id, { content: appendInterruptionMarker(content) });
+      // The host may have ended just after it had marked the answer that it cancelled for that.
+      if (!endsWithCancellationMarker(content))
+        updateMessage(id, { content: appendInterruptionMarker(content) });
     // Notes what a command had done that was running.
     void readRecord(requestId);
     forgetUnfinishedAnswer(requestId);

@@ -127,7 +127,6 @@ function MissionActions({ mission, onOpenDetails }: MissionCardProps) {
       t("automation.missions.missionStatusSet", { status: missionStatusTexts[status] }),
     failure: t("automation.missions.failedUpdateMissionStatus"),
   });
-  const canStart = startableStatuses.has(mission.status);
   return (
     <div className="flex items-center gap-1">
       {latestChatId !== null && (
@@ -149,19 +148,24 @@ function MissionActions({ mission, onOpenDetails }: MissionCardProps) {
       <Button size="sm" onClick={() => onOpenDetails("overview")}>
         {t("automation.missions.consensus")}
       </Button>
-      <IconButton
-        size="sm"
-        label={
-          canStart ? t("automation.missions.startMission") : t("automation.missions.pauseMission")
-        }
-        onClick={() =>
-          canStart
-            ? start.mutate({ projectId, slug })
-            : setStatus.mutate({ projectId, slug, status: "PAUSED" })
-        }
-      >
-        {canStart ? <Play /> : <Pause />}
-      </IconButton>
+      {startableStatuses.has(mission.status) && (
+        <IconButton
+          size="sm"
+          label={t("automation.missions.startMission")}
+          onClick={() => start.mutate({ projectId, slug })}
+        >
+          <Play />
+        </IconButton>
+      )}
+      {mission.status === "IN PROGRESS" && (
+        <IconButton
+          size="sm"
+          label={t("automation.missions.pauseMission")}
+          onClick={() => setStatus.mutate({ projectId, slug, status: "PAUSED" })}
+        >
+          <Pause />
+        </IconButton>
+      )}
     </div>
   );
 }

@@ -30,7 +30,8 @@ export function CodeViewHeader({
 }: CodeViewHeaderProps) {
   const { t } = useTranslator("home");
   const queryClient = useQueryClient();
-  const file = useAtomValue(selectedCodeFileAtom);
+  const openFile = useAtomValue(selectedCodeFileAtom);
+  const path = diff ? diff.path : openFile?.path;
   const refresh = () => {
     for (const queryKey of queryKeysForScope({ family: "app", appId: app.id }))
       void queryClient.invalidateQueries({ queryKey });
@@ -50,11 +51,11 @@ export function CodeViewHeader({
       </IconButton>
       <div className="flex min-w-0 flex-1 items-center gap-2 overflow-hidden whitespace-nowrap">
         {context && <span className="max-w-full shrink-0 truncate text-3">{context}</span>}
-        {context && file && <span className="h-box border-l" />}
-        {file && (
+        {context && path && <span className="h-box border-l" />}
+        {path && (
           <span className="flex min-w-0 items-center gap-1.5 icon-14">
-            {fileIcon(file.path)}
-            <span className="truncate">{fileNameOf(file.path)}</span>
+            {fileIcon(path)}
+            <span className="truncate">{fileNameOf(path)}</span>
           </span>
         )}
       </div>

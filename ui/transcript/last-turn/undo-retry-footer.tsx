@@ -43,18 +43,24 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
   const buttons = (
     <>
       {answer && button("undo", t("transcript.lastTurn.undo"), <Undo2 />, turn.undoLastTurn)}
-      {canRedo && button("redo", t("transcript.lastTurn.redo"), <Redo2 />, turn.redoLastTurn)}
       {last && button("retry", t("common:retry"), <RefreshCw />, turn.retryLastTurn)}
     </>
   );
+  // At the open end of its row: after the last redo no other button may come to where it was.
+  const redo =
+    canRedo && button("redo", t("transcript.lastTurn.redo"), <Redo2 />, turn.redoLastTurn);
   return (
     <div className="-mt-2">
       {commitHash && appId !== null ? (
         <ModifiedFilesPanel appId={appId} commitHash={commitHash}>
+          {redo}
           {buttons}
         </ModifiedFilesPanel>
       ) : (
-        <div className="flex gap-1">{buttons}</div>
+        <div className="flex gap-1">
+          {buttons}
+          {redo}
+        </div>
       )}
       {canRedo && undone.isDatabaseBehind && turn.running === null && (
         <p className="mt-1 text-small text-2">{t("transcript.lastTurn.databaseBehind")}</p>

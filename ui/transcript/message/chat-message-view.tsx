@@ -114,7 +114,7 @@ function Answer({
   const { t } = useTranslator("chat");
   const missing = readMissingAnswer(message.content);
   const text =
-    missing === undefined ? stripInterruptionMarker(stripCancellationMarker(message.content)) : "";
+    missing === undefined ? stripCancellationMarker(stripInterruptionMarker(message.content)) : "";
   return (
     <>
       {missing !== undefined && (
