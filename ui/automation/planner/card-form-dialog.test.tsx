@@ -1,5 +1,7 @@
 import "#ui/styles/base.css";
+import { useState } from "react";
 import { expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
@@ -19,4 +21,32 @@ test("an edit saves only what was edited, since the card may have moved meanwhil
   await expect
     .poll(() => host.take(plannerContracts.updateTask))
     .toEqual([{ taskId: 4, title: "Oak shelves" }]);
+});
+
+test("a new card that was closed without saving comes back as it was typed, until it is saved", async () => {
+  const host = new TestHost();
+  host.answer(appContracts.listApps, () => ({ apps: [] }));
+  host.accept(plannerContracts.createTask);
+  function NewCard() {
+    const [open, onOpenChange] = useState(false);
+    return (
+      <>
+        <button onClick={() => onOpenChange(true)}>Add</button>
+        <CardFormDialog {...{ open, onOpenChange }} draft={{ status: "done" }} />
+      </>
+    );
+  }
+  const { screen } = await renderWithToasts(() => <NewCard />);
+  const add = screen.getByRole("button", { name: "Add" });
+  const title = screen.getByRole("textbox", { name: "Title" });
+  await add.click();
+  await title.fill("Oak shelves");
+  await userEvent.keyboard("{Escape}");
+  await expect.element(title).not.toBeInTheDocument();
+  await add.click();
+  await expect.element(title).toHaveValue("Oak shelves");
+  await screen.getByRole("button", { name: "Create task" }).click();
+  await expect.element(title).not.toBeInTheDocument();
+  await add.click();
+  await expect.element(title).toHaveValue("");
 });

@@ -1,4 +1,5 @@
 import { format } from "date-fns";
+import { atom, useSetAtom } from "jotai";
 import { useState } from "react";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -12,6 +13,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
+import { useFormWithKeptTexts } from "../use-kept-texts.ts";
 import { noProject } from "../use-projects.ts";
 import { plannerColumns } from "./board.ts";
 import { priorityOptions } from "./priority-options.ts";
@@ -35,6 +37,9 @@ function formOf(draft: CardDraft) {
 }
 
 type Form = ReturnType<typeof formOf>;
+
+const noTexts = { title: "", description: "", botName: "" };
+const keptTextsAtom = atom(noTexts);
 
 function saveCard(taskId: number | undefined, form: Form, opened: Form) {
   const fields = {
@@ -62,8 +67,12 @@ function Content({ draft, ...dialog }: CardFormDialogProps) {
   const isNew = draft.id === undefined;
   const projects = useBoardProjectOptions();
   const [opened] = useState(() => formOf(draft));
-  const [form, setForm] = useState(opened);
-  const change = (fields: Partial<Form>) => setForm((last) => ({ ...last, ...fields }));
+  const { form, change } = useFormWithKeptTexts(() => opened, isNew ? keptTextsAtom : null);
+  const setKeptTexts = useSetAtom(keptTextsAtom);
+  const onSaved = () => {
+    if (isNew) setKeptTexts(noTexts);
+    dialog.onOpenChange(false);
+  };
   const save = useAction((fields: Form) => saveCard(draft.id, fields, opened), {
     success: isNew ? t("automation.planner.taskCreated") : t("automation.planner.taskUpdated"),
     failure: t("automation.planner.failedSaveTask"),
@@ -80,7 +89,7 @@ function Content({ draft, ...dialog }: CardFormDialogProps) {
       canSubmit={form.title.trim() !== ""}
       size="lg"
       isSaving={save.isPending}
-      onSubmit={() => save.mutate(form, { onSuccess: () => dialog.onOpenChange(false) })}
+      onSubmit={() => save.mutate(form, { onSuccess: onSaved })}
     >
       <Field label={t("automation.planner.title")}>
         <TextField

@@ -37,6 +37,7 @@ function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
       await ipcClient.task.updateTask({ taskId: task.id, ...changes });
     } else {
       const { id: taskId } = await ipcClient.task.createTask(fields);
+      state.forgetTexts();
       if (!enabled) await ipcClient.task.updateTask({ taskId, enabled });
       onCreated();
     }

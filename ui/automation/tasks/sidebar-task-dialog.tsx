@@ -23,6 +23,10 @@ export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: Sche
       failure: t("automation.tasks.failedSaveTask2"),
     },
   );
+  const onSaved = () => {
+    if (!task) state.forgetTexts();
+    dialog.onOpenChange(false);
+  };
   const submitLabel = task ? t("automation.tasks.saveChanges") : t("automation.tasks.createTask");
   return (
     <FormDialog
@@ -40,7 +44,7 @@ export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: Sche
       isSaving={save.isPending}
       onSubmit={() => {
         if (state.problem) showError(`${state.problem}.`);
-        else save.mutate(state.fields, { onSuccess: () => dialog.onOpenChange(false) });
+        else save.mutate(state.fields, { onSuccess: onSaved });
       }}
     >
       <WhatAndWhenFields state={state} />

@@ -1,5 +1,5 @@
 // The part of the form that the page's dialog and the sidebar's have in common.
-import { useState } from "react";
+import { atom, useSetAtom } from "jotai";
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
@@ -11,6 +11,7 @@ import { TileChoice } from "#ui/kit/tile-choice.tsx";
 import { useLanguageModelsByProviders } from "#ui/base/data/use-language-models.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useFormWithKeptTexts } from "../use-kept-texts.ts";
 import {
   presetToScheduleMinutes,
   scheduleMinutesToPreset,
@@ -19,9 +20,13 @@ import {
 
 export type TaskFormState = ReturnType<typeof useTaskForm>;
 
+const noTexts = { title: "", prompt: "" };
+const keptTextsAtom = atom(noTexts);
+
 export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
   const { t } = useTranslator("home");
-  const [form, setForm] = useState(() => {
+  const setKeptTexts = useSetAtom(keptTextsAtom);
+  const begin = () => {
     const preset = scheduleMinutesToPreset(presets, task?.scheduleMinutes ?? null);
     return {
       title: task?.title ?? "",
@@ -31,7 +36,8 @@ export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePr
       mcpServerIds: task?.mcpServerIds ?? [],
       modelSelection: task?.modelSelection ?? null,
     };
-  });
+  };
+  const { form, change } = useFormWithKeptTexts(begin, task ? null : keptTextsAtom);
   const fields = {
     title: form.title.trim(),
     prompt: form.prompt.trim(),
@@ -42,8 +48,8 @@ export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePr
   const isComplete = fields.title !== "" && fields.prompt !== "";
   const lacksMinutes = form.preset === "custom" && fields.scheduleMinutes === null;
   const problem = lacksMinutes ? t("automation.tasks.enterValidNumberMinutes") : undefined;
-  const change = (changes: Partial<typeof form>) => setForm((last) => ({ ...last, ...changes }));
-  return { form, change, presets, fields, isComplete, problem };
+  const forgetTexts = () => setKeptTexts(noTexts);
+  return { form, change, presets, fields, isComplete, problem, forgetTexts };
 }
 
 export function WhatAndWhenFields({ state: { form, change, presets } }: { state: TaskFormState }) {
