@@ -159,7 +159,7 @@ test("documents render, and their scripts reach nothing of the window", async ()
   await row("a/notes.md").click();
   await page.getByRole("heading", { name: "Opening hours" }).waitFor();
   await row("a/photos.zip").click();
-  await page.getByText("1 items · 1.5 KB").waitFor();
+  await page.getByText("1 item · 1.5 KB").waitFor();
 });
 
 test("files are created, renamed, copied, moved, dropped and deleted", async () => {

@@ -296,6 +296,22 @@ test("a reload replaces the frame and keeps what the user is typing above it", a
   await expect.element(address).toHaveFocus();
 });
 
+test("the app's page stays the same one while the panel shows another mode", async () => {
+  const store = await renderPanel();
+  await started();
+  const appUrl = "http://localhost:1/";
+  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
+  const frame = page.getByTestId("preview-iframe-element");
+  await expect.element(frame).toBeVisible();
+  const first = frame.element();
+  store.set(previewModeAtom, "code");
+  await expect.element(page.getByText("Files")).toBeVisible();
+  await expect.element(frame).not.toBeVisible();
+  store.set(previewModeAtom, "preview");
+  await expect.element(frame).toBeVisible();
+  expect(frame.element()).toBe(first);
+});
+
 test("a running app does not wait for another one that still starts", async () => {
   const store = await renderPanel();
   await started();
@@ -336,6 +352,9 @@ test("the header offers the modes that it was given, in a menu where they don't 
     .toBe("PublishProblemsTests");
   await page.getByRole("menuitem", { name: "Tests" }).click();
   await expect.element(page.getByText("Test runs")).toBeVisible();
+  await button("Preview").dblClick();
+  expect([store.get(previewModeAtom), store.get(isPreviewOpenAtom)]).toEqual(["preview", true]);
+  store.set(previewModeAtom, "tests");
   await button("Tests").click();
   expect([store.get(previewModeAtom), store.get(isPreviewOpenAtom)]).toEqual(["tests", false]);
 });

@@ -34,7 +34,12 @@ export function RouteErrorBoundary({ error: thrown }: { error?: unknown }) {
             </p>
           </Card>
         )}
-        {newIssueUrl && <ReportButton error={error} newIssueUrl={newIssueUrl} />}
+        <div className="mt-4 flex gap-2">
+          <Button variant="ink" onClick={() => location.reload()}>
+            {t("browser.reload")}
+          </Button>
+          {newIssueUrl && <ReportButton error={error} newIssueUrl={newIssueUrl} />}
+        </div>
         <p className="mt-4 text-small text-2">
           {richText(t("app.routes.reopenTip"), {
             b: <b className="font-semibold" />,
@@ -68,7 +73,7 @@ function ReportButton({ error, newIssueUrl }: ReportButtonProps) {
   };
 
   return (
-    <Button variant="ink" className="mt-4" busy={isPreparing} onClick={() => void report()}>
+    <Button busy={isPreparing} onClick={() => void report()}>
       {isPreparing ? t("app.routes.preparingReport") : t("app.routes.reportBug")}
     </Button>
   );

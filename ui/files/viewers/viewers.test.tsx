@@ -48,7 +48,7 @@ test("an archive that cannot be listed is asked for again", async () => {
   const entry = { name: "docs/", isDirectory: true, uncompressedSize: 9, compressedSize: 9 };
   host.answer(appContracts.listArchiveEntries, () => ({ entries: [entry], truncated: true }));
   await page.getByRole("button", { name: "Retry" }).click();
-  await expect.element(page.getByText("1 items · 0 B")).toBeVisible();
+  await expect.element(page.getByText("1 item · 0 B")).toBeVisible();
   await expect.element(page.getByText(/Showing the first 5,000 entries./)).toBeVisible();
 });
 

@@ -68,6 +68,9 @@ test("a chat opens from the list, and one new one from a double click on its but
   await screen.getByRole("button", { name: "New chat", exact: true }).dblClick();
   await vi.waitFor(() => expect(lines().slice(0, 3)).toEqual(["Today", "New chat", "Tides"]));
   expect(address()).toBe(`/chat?id=${host.chats.at(-1)!.id}&appId=1`);
+
+  await row("Bookings").click({ button: "right" });
+  await expect.element(screen.getByRole("menuitem", { name: "Rename chat" })).toBeVisible();
 });
 
 test("a new chat that is long in coming takes nobody from the chat to which he has gone", async () => {

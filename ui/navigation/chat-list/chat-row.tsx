@@ -35,7 +35,14 @@ export const ChatRow = memo(function ChatRow({
   const { isFavorite } = chat;
   const hasTwoControls = isActive && (isFavorite || hasKeyboardFocus);
   return (
-    <div className="relative" {...activity.rowProps}>
+    <div
+      className="relative"
+      {...activity.rowProps}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        activity.setMenuOpen(true);
+      }}
+    >
       <NavRow
         active={isSelected}
         onClick={() => onSelect({ chatId: chat.id, appId: chat.appId })}

@@ -2,6 +2,7 @@ import { Ellipsis, type LucideIcon } from "lucide-react";
 import { useCallback, useState } from "react";
 import { Button, buttonLook } from "#ui/kit/button.tsx";
 import { Count } from "#ui/kit/count.tsx";
+import { onFirstClick } from "#ui/kit/first-click.ts";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useElementSize } from "#ui/kit/use-element-size.ts";
@@ -56,7 +57,8 @@ export function ModeButtons({ buttons, mode: current, isOpen, onChoose }: ModeBu
           aria-pressed={isOpen && button.mode === current}
           data-testid={`${button.mode}-mode-button`}
           className="aria-pressed:bg-transparent aria-pressed:[anchor-name:--active-mode]"
-          onClick={() => onChoose(button.mode)}
+          // The second one would close the panel.
+          onClick={onFirstClick(() => onChoose(button.mode))}
         >
           <ButtonContent {...button} />
         </Button>

@@ -111,7 +111,7 @@ function Usage({ model, tokens, costUsd }: SubagentResult) {
   return (
     <span className="ml-auto flex flex-wrap gap-1">
       {model && <Badge>{model}</Badge>}
-      {tokens !== null && <Badge>{t("transcript.tokenCount", { tokens })}</Badge>}
+      {tokens !== null && <Badge>{t("transcript.tokenCount", { count: tokens })}</Badge>}
       {costUsd > 0 && <Badge>${costUsd.toFixed(4)}</Badge>}
     </span>
   );

@@ -10,8 +10,9 @@ const subjectKeys = [...fileKeys, "url", "query", "name", "title", "description"
 
 const isLine = (text: string) => text !== "" && !text.includes("\n");
 
+/** A model may write a whole line as the command, which quotes would turn into the name of a program. */
 function readCommand({ command, args }: JsonRecord): string {
-  return asText(command) && commandLine([asText(command), ...asList(args).map(String)]);
+  return asText(command) && `${asText(command)} ${commandLine(asList(args).map(String))}`.trim();
 }
 
 /** What a call works on, such as its file or its command; empty when its arguments name nothing. */

@@ -35,7 +35,7 @@ export function AnswerFooter({ message, text }: { message: ChatMessage; text: st
             title={t("transcript.message.outputTokenUsage")}
             className="@max-md:hidden"
           >
-            {t("transcript.tokenCount", { tokens: outputTokensOf(message, text) })}
+            {t("transcript.tokenCount", { count: outputTokensOf(message, text) })}
           </span>
         )}
         <span className="ml-auto flex items-center gap-2">

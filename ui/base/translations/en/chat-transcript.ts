@@ -318,5 +318,6 @@ export const transcript = {
     fixAllErrors: "Fix All Errors ({{count}})",
     dateAtTime: "{{date}} at {{time}}",
   },
-  tokenCount: "{{tokens, number}} tokens",
+  tokenCount_one: "{{count, number}} token",
+  tokenCount_other: "{{count, number}} tokens",
 } as const;

@@ -319,6 +319,7 @@ export const transcript: Translation<typeof english> = {
     completed: "Completado",
     fixAllErrors: "Corregir todos los errores ({{count}})",
   },
-  tokenCount: "{{tokens, number}} tokens",
+  tokenCount_one: "{{count, number}} token",
+  tokenCount_other: "{{count, number}} tokens",
   chat: "Chat",
 };

@@ -312,6 +312,7 @@ export const transcript: Translation<typeof english> = {
     completed: "완료됨",
     fixAllErrors: "모든 오류 수정 ({{count}})",
   },
-  tokenCount: "토큰 {{tokens, number}}개",
+  tokenCount_one: "토큰 {{count, number}}개",
+  tokenCount_other: "토큰 {{count, number}}개",
   chat: "채팅",
 };

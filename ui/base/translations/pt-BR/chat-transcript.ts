@@ -321,6 +321,7 @@ export const transcript: Translation<typeof english> = {
     completed: "Concluído",
     fixAllErrors: "Corrigir todos os erros ({{count}})",
   },
-  tokenCount: "{{tokens, number}} tokens",
+  tokenCount_one: "{{count, number}} token",
+  tokenCount_other: "{{count, number}} tokens",
   chat: "Chat",
 };

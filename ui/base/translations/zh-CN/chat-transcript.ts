@@ -299,6 +299,7 @@ export const transcript: Translation<typeof english> = {
     completed: "已完成",
     fixAllErrors: "修复所有错误 ({{count}})",
   },
-  tokenCount: "{{tokens, number}} 个 token",
+  tokenCount_one: "{{count, number}} 个 token",
+  tokenCount_other: "{{count, number}} 个 token",
   chat: "聊天",
 };

@@ -165,7 +165,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
           </Button>
         )}
         <span className="px-1 text-micro text-3">
-          {t("files.office.wordsM", { words, minutes })}
+          {t("files.office.wordsM", { count: words, minutes })}
         </span>
         <SaveControls session={session} {...file} />
       </Toolbar>
