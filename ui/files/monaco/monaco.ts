@@ -4,6 +4,7 @@
 import * as monaco from "monaco-editor";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { languageFromPath } from "#ui/shared/file-names.ts";
+import { createScriptTokens } from "./script-tokens.ts";
 import { editorTheme, readToken } from "./theme.ts";
 import { startWorker } from "./workers.ts";
 
@@ -70,6 +71,9 @@ async function setupCodeEditor(): Promise<void> {
   globalThis.MonacoEnvironment = { getWorker: (_id, label) => startWorker(label) };
   configureLanguages();
   followWindowTheme();
+  const scriptTokens = await createScriptTokens();
+  for (const language of ["typescript", "javascript"])
+    monaco.languages.setTokensProvider(language, scriptTokens);
   monaco.editor.registerLinkOpener({
     open(link) {
       openExternalUrl(link.toString(true));
