@@ -1,3 +1,4 @@
+import { JSONParseError, TypeValidationError } from "@ai-sdk/provider";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { isRecord, jsonText, parseJson } from "#bridge/shared/json.ts";
 import { fieldOf, httpStatusOf } from "./error-fields.ts";
@@ -17,7 +18,10 @@ export function describeModelError(thrown: unknown): string {
     findSentence(typeof body === "string" && !body.trimStart().startsWith("<") && body) ??
     // An event of a stream that the library does not know.
     findSentence(fieldOf(error, "value")) ??
-    findSentence(error);
+    // The library quotes the whole of it.
+    (JSONParseError.isInstance(error) || TypeValidationError.isInstance(error)
+      ? "The provider's answer could not be read."
+      : findSentence(error));
   if (sentence) return sentence;
   return status ? `The provider answered with status ${status}.` : jsonText(error);
 }

@@ -1,5 +1,5 @@
 import { keysFor, startModelTests, streamTurn, user } from "../test-support/model-calls.ts";
-import { APICallError } from "@ai-sdk/provider";
+import { APICallError, TypeValidationError } from "@ai-sdk/provider";
 import sharp from "sharp";
 import { beforeAll, describe, expect, test } from "vitest";
 import { languageModelContracts } from "#bridge/contracts/language-model.ts";
@@ -135,6 +135,10 @@ test.each([
   [apiError("", ""), "The provider answered with status 502."],
   [{ type: "error", error: { type: "overloaded_error", message: "Overloaded" } }, "Overloaded"],
   [{ lastError: apiError("Out of memory") }, "Out of memory"],
+  [
+    new TypeValidationError({ value: { choices: [{ delta: 5 }] }, cause: "Wrong" }),
+    "The provider's answer could not be read.",
+  ],
 ])("an error reads as a sentence (%#)", (error, sentence) => {
   expect(describeModelError(error)).toBe(sentence);
 });

@@ -10,6 +10,7 @@ const message = [
   ),
   "## Done\n\nYour **garden** has a [vote](https://example.org) for `max_size` beds.",
   tag("write", { path: "a.ts" }, "const soil = 1;"),
+  "Prices\n\n| Tea | 3 |\n| --- | :-: |\n\na | b",
 ].join("\n\n");
 
 test.each([
@@ -17,6 +18,7 @@ test.each([
   ["max_size", "Done Your garden has a vote for max_size beds."],
   ["count the", "Count the votes"],
   ["soil", "const soil = 1;"],
+  ["tea", "Prices Tea 3 a | b"],
   ["nowhere", message],
 ])('a message found by "%s" reads: %s', (wanted, text) => {
   expect(foundText(message, wanted)).toBe(text);

@@ -21,6 +21,7 @@ export function foundText(message: string, wanted: string): string {
 const withoutMarks = (markdown: string) =>
   markdown
     .replaceAll(/!?\[([^\][]*)\]\([^()]*\)/g, "$1")
+    .replaceAll(/^ *\|.*$/gm, (row) => (/^[\s|:-]+$/.test(row) ? "" : row.replaceAll("|", " ")))
     .replaceAll(/^ {0,3}(?:#{1,6}|>|[-*+]|\d+[.)]) /gm, "")
     .replaceAll(/\*\*|__|~~|`+/g, "");
 

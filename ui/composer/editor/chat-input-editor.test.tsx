@@ -41,7 +41,7 @@ test("the menus offer what is not mentioned yet, and Enter picks instead of send
   await userEvent.keyboard("{Enter}@");
   await expectOptions(["PromptTidy", "Filesrc/App.tsx", "FileREADME.md"]);
   await userEvent.keyboard("read{Enter}/");
-  await expectOptions(["Skilldeploy", "Skilltidy"]);
+  await expectOptions(["Skilldeploy", "Prompttidy"]);
   await userEvent.keyboard("{ArrowDown}{Enter}{Shift>}{Enter}{/Shift}@Tidy{Escape}{Enter}");
 
   const [turn] = await host.machines.turns();

@@ -9,6 +9,7 @@ import type { MentionItem } from "./use-mention-sources.ts";
 
 const badges: Record<Exclude<MentionItem["type"], "history">, { label: Phrase; hue: Hue }> = {
   skill: { label: phrase("chat:composer.editor.skill"), hue: "purple" },
+  shortcut: { label: phrase("chat:composer.editor.prompt"), hue: "purple" },
   prompt: { label: phrase("chat:composer.editor.prompt"), hue: "purple" },
   app: { label: phrase("chat:composer.editor.app"), hue: "indigo" },
   media: { label: phrase("chat:composer.editor.media"), hue: "amber" },

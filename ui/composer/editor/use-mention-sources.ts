@@ -9,7 +9,7 @@ import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import type { MentionNames, MentionTarget } from "./mention-encoding.ts";
 
 /** One entry of a mention menu. */
-export type MentionItem = MentionTarget | { type: "skill" | "history"; value: string };
+export type MentionItem = MentionTarget | { type: "skill" | "shortcut" | "history"; value: string };
 
 /** What "@" and "/" offer. Skills are read from disk, so only once they are wanted. */
 export function useMentionSources({ wantsSkills }: { wantsSkills: boolean }) {
@@ -33,9 +33,9 @@ export function useMentionSources({ wantsSkills }: { wantsSkills: boolean }) {
   const shortcuts = useMemo(
     (): MentionItem[] =>
       [
-        ...skills.flatMap(({ name }) => skillSlug(name) || []),
-        ...prompts.flatMap(({ slug }) => slug || []),
-      ].map((value) => ({ type: "skill", value })),
+        ...skills.map(({ name }) => ({ type: "skill", value: skillSlug(name) }) as const),
+        ...prompts.map(({ slug }) => ({ type: "shortcut", value: slug ?? "" }) as const),
+      ].filter(({ value }) => value !== ""),
     [skills, prompts],
   );
 

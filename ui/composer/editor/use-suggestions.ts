@@ -89,7 +89,7 @@ export function useSuggestions(
 }
 
 function chipOf({ type, ...item }: MentionItem) {
-  if (type === "skill" || type === "history")
+  if (type === "skill" || type === "shortcut" || type === "history")
     return { text: `/${item.value}`, encoding: `/${item.value}` };
   return { text: `@${item.value}`, encoding: encodingOf({ type, ...item }) };
 }

@@ -19,7 +19,11 @@ export function usePageLog(appId: number): (line: LogLine) => void {
 
   const flush = () => {
     const entries = batch.current.splice(0);
-    previewConsole.append(appId, entries);
+    // The debug lines of build tools are for the agent. A browser doesn't show them by itself, either.
+    previewConsole.append(
+      appId,
+      entries.filter(({ message }) => !message.startsWith("[DEBUG]")),
+    );
     // The console has the entry even when the host's log does not take it.
     for (const entry of entries.slice(-maxBatch)) ipcClient.misc.addLog(entry).catch(() => {});
   };

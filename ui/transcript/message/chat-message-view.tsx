@@ -13,7 +13,10 @@ import {
 } from "#bridge/shared/chat-turns/interruption.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
-import { useChatStreamPreviewText } from "#ui/shared/chat-stream/state-hooks.ts";
+import {
+  useChatStreamPreviewText,
+  useChatStreamState,
+} from "#ui/shared/chat-stream/state-hooks.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { AnswerFooter } from "./answer-footer.tsx";
@@ -117,12 +120,7 @@ function Answer({
     missing === undefined ? stripCancellationMarker(stripInterruptionMarker(message.content)) : "";
   return (
     <>
-      {missing !== undefined && (
-        <p className="flex gap-1 text-2 italic icon-12">
-          <TriangleAlert className="mt-1 shrink-0" />
-          <span className="line-clamp-3 wrap-anywhere">{missing}</span>
-        </p>
-      )}
+      {missing !== undefined && <MissingAnswer reason={missing} />}
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
         <p className="text-2 italic">{t("transcript.message.responseCancelledBeforeAny")}</p>
@@ -139,6 +137,20 @@ function Answer({
         <AnswerFooter message={message} text={text} />
       )}
     </>
+  );
+}
+
+/** The error above the composer says why, and twice would be once too often. */
+function MissingAnswer({ reason }: { reason: string }) {
+  const { t } = useTranslator("chat");
+  const shown = useChatStreamState(useAtomValue(selectedChatIdAtom))?.error;
+  return (
+    <p className="flex gap-1 text-2 italic icon-12">
+      <TriangleAlert className="mt-1 shrink-0" />
+      <span className="line-clamp-3 wrap-anywhere">
+        {reason === shown ? t("transcript.message.responseInterruptedBeforeFinished") : reason}
+      </span>
+    </p>
   );
 }
 
