@@ -14,7 +14,6 @@ import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
-import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Progress } from "#ui/kit/progress.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
@@ -52,11 +51,7 @@ export function MissionCard({ mission, onOpenDetails }: MissionCardProps) {
   const isAsking = useChatConsents(mission.activeChatId).length > 0;
   const percent = total === 0 ? 0 : Math.round((done * 100) / total);
   return (
-    <Card
-      role="article"
-      aria-label={title}
-      className={cn("flex flex-col gap-2 p-3", status === "BLOCKED" && "border-warn-line")}
-    >
+    <Card role="article" aria-label={title} className="flex flex-col gap-2 p-3">
       <div className="flex flex-wrap items-center justify-between gap-2">
         <div className="flex min-w-0 grow basis-1/2 items-center gap-2 icon-16">
           {icon}

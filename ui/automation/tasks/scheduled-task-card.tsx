@@ -32,6 +32,7 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
   const project = useApps().apps.find(({ id }) => id === task.projectId);
   const now = useNow();
   const hasFailed = task.lastStatus === "failed";
+  const waitsForApproval = task.lastStatus === "needs_approval" && !task.enabled;
   return (
     <Card role="article" aria-label={task.title} variant={task.enabled ? "paper" : "sunken"}>
       <div className="flex items-center gap-2 pr-2">
@@ -47,9 +48,11 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
               <span className={cn("truncate font-medium", !task.enabled && "text-2")}>
                 {task.title}
               </span>
-              <Badge variant={task.enabled ? "ok" : "plain"}>
-                {task.enabled ? t("automation.tasks.scheduled") : t("automation.tasks.paused")}
-              </Badge>
+              {(task.scheduleMinutes !== null || waitsForApproval) && (
+                <Badge variant={task.enabled ? "ok" : "plain"}>
+                  {task.enabled ? t("automation.tasks.scheduled") : t("automation.tasks.paused")}
+                </Badge>
+              )}
               {project && (
                 <Badge variant="line">
                   {project.type === "chat"
@@ -60,9 +63,13 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
               {hasFailed && <Badge variant="danger">{t("automation.tasks.failed")}</Badge>}
             </span>
             <span className="block text-small text-3">
-              {task.lastStatus === "needs_approval" && !task.enabled
+              {waitsForApproval
                 ? task.lastResultSummary
-                : `${t(scheduleMinutesLabel(task.scheduleMinutes))} · ${t(lastRunLabel(task.lastRunAt, now))}`}
+                : [
+                    t(scheduleMinutesLabel(task.scheduleMinutes)),
+                    // A run that failed leaves no time.
+                    ...(task.lastRunAt || !hasFailed ? [t(lastRunLabel(task.lastRunAt, now))] : []),
+                  ].join(" · ")}
             </span>
           </span>
         </button>

@@ -108,11 +108,16 @@ function ModelCard({ model, isSelected, isDeleting, onSelect, onEdit, onDelete }
   const { displayName, apiName, description, contextWindow, maxOutputTokens, tag } = model;
   const isCustom = model.type === "custom";
   return (
-    <li className={cn("flex items-center gap-1 border-b", isSelected && "index-mark bg-select")}>
+    <li
+      className={cn(
+        "flex items-center gap-1 border-b",
+        isSelected && "-mx-2 index-mark bg-select px-2",
+      )}
+    >
       <button
         type="button"
         aria-pressed={isSelected}
-        className="flex min-h-setting min-w-0 flex-1 flex-wrap items-center gap-x-6 p-2 text-left"
+        className="flex min-h-setting min-w-0 flex-1 flex-wrap items-center gap-x-6 py-2 text-left"
         onClick={onSelect}
         onDoubleClick={isCustom ? onEdit : undefined}
       >
