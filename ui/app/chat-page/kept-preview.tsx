@@ -1,4 +1,4 @@
-import { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
+import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 
@@ -57,15 +57,18 @@ export function KeptPreview() {
   const isInPlace = useAtomValue(isPreviewInPlaceAtom);
   const preview = useAtomValue(previewAtom);
   const setMovedElement = useSetAtom(movedElementAtom);
-  const [keptAppId, setKeptAppId] = useAtom(keptAppIdAtom);
-  const isKept = isInPlace || (appId !== null && appId === keptAppId);
+  const isSame = appId !== null && appId === useAtomValue(keptAppIdAtom);
+  const store = useStore();
   useEffect(() => {
-    if (!isKept) setKeptAppId(null);
-  }, [isKept, setKeptAppId]);
+    const forget = () => {
+      if (!store.get(isPreviewInPlaceAtom)) store.set(keptAppIdAtom, null);
+    };
+    return store.sub(selectedAppIdAtom, forget);
+  }, [store]);
   return (
     <div inert className="invisible fixed top-0 right-full">
       <div ref={setMovedElement} className="h-full">
-        {isKept && preview}
+        {(isInPlace || isSame) && preview}
       </div>
     </div>
   );
