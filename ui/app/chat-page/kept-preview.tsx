@@ -57,7 +57,7 @@ export function KeptPreview() {
   const isInPlace = useAtomValue(isPreviewInPlaceAtom);
   const preview = useAtomValue(previewAtom);
   const setMovedElement = useSetAtom(movedElementAtom);
-  const isSame = appId !== null && appId === useAtomValue(keptAppIdAtom);
+  const keptAppId = useAtomValue(keptAppIdAtom);
   const store = useStore();
   useEffect(() => {
     const forget = () => {
@@ -68,7 +68,7 @@ export function KeptPreview() {
   return (
     <div inert className="invisible fixed top-0 right-full">
       <div ref={setMovedElement} className="h-full">
-        {(isInPlace || isSame) && preview}
+        {(isInPlace || (appId !== null && appId === keptAppId)) && preview}
       </div>
     </div>
   );

@@ -149,7 +149,8 @@ test("edits that could not be saved are there when the file opens again", async 
   await expect.element(page.getByText("The disk is full")).toBeVisible();
   file.disk.beforeWrite = async () => {};
   await file.show({ editors: 1 });
-  await page.getByTestId("save-file-button").click();
+  // The button would be off if the pause had saved them already.
+  await file.type("{Control>}s{/Control}");
   await expect.poll(() => file.disk.text).toBe("1a");
 });
 
