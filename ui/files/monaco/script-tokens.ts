@@ -64,7 +64,7 @@ export async function createScriptTokens(): Promise<languages.TokensProvider> {
   return {
     getInitialState: () => new State(null),
     tokenize(line, state) {
-      const { stack } = state as State;
+      const stack = state instanceof State ? state.stack : null;
       if (line.length > maxLineLength)
         return { tokens: [{ startIndex: 0, scopes: "" }], endState: state };
       const text = line.replaceAll(typeParameters, (found) => " ".repeat(found.length));
