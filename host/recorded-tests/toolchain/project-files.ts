@@ -60,7 +60,7 @@ export async function ensurePlaywrightTestScript(appPath: string): Promise<void>
   }
 }
 
-function hasStandardConfig(appPath: string): boolean {
+export function hasStandardConfig(appPath: string): boolean {
   return ["ts", "js", "mjs", "cjs", "mts", "cts"].some((extension) =>
     existsSync(join(appPath, `playwright.config.${extension}`)),
   );
