@@ -11,6 +11,10 @@ const privateRanges = [
   "198.18.0.0/15 224.0.0.0/3 ::/127 fc00::/7 fe80::/10 ff00::/8",
 ].flatMap((ranges) => ranges.split(" "));
 
+/** Names that only a company's own network knows, or this machine. */
+const privateName =
+  /^([^.:]+|.+\.(localhost|local|internal|intranet|private|corp|home|lan|home\.arpa))\.?$/i;
+
 const maxRedirects = 10;
 
 interface PageRequest {
@@ -69,7 +73,9 @@ async function publicOnly(url: URL): Promise<RequestOptions> {
         return encrypt({ ...(options as ConnectionOptions), socket, servername });
       },
     };
-  // The user's proxy makes the connection, and may itself be on this machine.
+  // The user's proxy makes the connection, and may itself be on this machine. Often it alone finds out
+  // what a name stands for.
+  if (privateName.test(url.hostname)) throw notPublic(url);
   const found = await lookup(url.hostname.replace(/^\[|\]$/g, ""), { all: true }).catch(() => []);
   if (found.some((one) => blockList.check(one.address, one.family === 6 ? "ipv6" : "ipv4")))
     throw notPublic(url);
