@@ -108,6 +108,8 @@ export interface Table extends ObjectBase {
   /** An index sets its own. */
   replicaIdentity: "DEFAULT" | "NOTHING" | "FULL" | "INDEX";
   partitionKey: string | null;
+  /** Which rows belong to it, if it is a partition. */
+  partitionRule: string | null;
   /** The parents of a table that inherits in the old style, without bounds. */
   inheritsFrom: string[];
   columns: string[];

@@ -67,10 +67,11 @@ export class ProductionRows {
     const isLost = (value: string) =>
       convert(value, old.type, next.type, labels).isChanged ?? "false";
     const [table, column] = [this.tableNow(old.table), this.columnNow(old)];
+    const isGuess = this.knownConversion(next) === undefined;
     const check = this.find(table, isLost(column), column, (count, example) =>
       neverFits(old.type, next.type)
         ? `${describeObject(next)} is ${next.type} in development and ${old.type} in production, where ${rowsInProduction(count)} would lose the value, since none can be converted. Keep the type in development, or add a new column there for the new values.`
-        : `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.`,
+        : `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.${isGuess ? " If development has converted its own in another way, convert the column in production like that, and migrate again." : ""}`,
     );
     // A value that cannot be converted at all ends the query. What a domain refuses, `misfits` finds.
     const body = `BEGIN RETURN ${isLost("value")};

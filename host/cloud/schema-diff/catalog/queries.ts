@@ -89,7 +89,7 @@ export const catalogQueries = {
       c.relreplident AS "replicaIdentity", c.relispopulated AS "isPopulated",
       CASE WHEN c.relkind IN ('v', 'm') THEN pg_get_viewdef(c.oid) END AS query,
       CASE WHEN c.relkind = 'p' THEN pg_get_partkeydef(c.oid) END AS "partitionKey",
-      pg_get_expr(c.relpartbound, c.oid) AS bound,
+      pg_get_expr(c.relpartbound, c.oid) AS bound, pg_get_partition_constraintdef(c.oid) AS "partitionRule",
       ARRAY(SELECT inhparent FROM pg_inherits WHERE inhrelid = c.oid ORDER BY inhseqno) AS parents,
       to_json(ARRAY(
         SELECT json_build_object('position', attnum, 'shape', ${shape})

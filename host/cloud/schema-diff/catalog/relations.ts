@@ -46,6 +46,7 @@ function readTable(reading: Reading, { row, target, columns }: Relation): void {
       forcesRowSecurity: row.forcesRowSecurity,
       replicaIdentity: replicaIdentities[row.replicaIdentity],
       partitionKey: row.partitionKey,
+      partitionRule: row.partitionRule,
       inheritsFrom: isPartition ? [] : parents,
       columns: columns.map(({ name }) => columnId(target, name)),
     },

@@ -60,6 +60,8 @@ export interface RelationRow extends Named, Granted {
   query: string | null;
   partitionKey: string | null;
   bound: string | null;
+  /** Which rows belong to a partition. */
+  partitionRule: string | null;
   parents: number[];
   droppedColumns: { position: number; shape: string }[];
   /** False while it has the name with which it was created. */

@@ -2,7 +2,7 @@ import { NotImplementedMigrationError } from "../errors.ts";
 import type { Column, Constraint, Index, IndexPartition, Partition, Table } from "../model.ts";
 import { describeObject, idOf } from "../names.ts";
 import { rowsInProduction } from "../production-rows.ts";
-import { type MigrationStatement, risky, safe } from "../statement.ts";
+import { type MigrationStatement, risky, type RowCheck, safe } from "../statement.ts";
 import { columnDefinition } from "./columns.ts";
 import { type Changes, isKept, type KindRules } from "./context.ts";
 
@@ -96,11 +96,37 @@ function changeStorage(old: Storage, next: Table): MigrationStatement[] {
 }
 
 export const partitionRules: KindRules<Partition> = {
-  create: ({ target, parent, bound }) => [
-    safe(`ALTER TABLE ${parent} ATTACH PARTITION ${target} ${bound}`),
+  create: (partition, changes) => [
+    {
+      ...safe(
+        `ALTER TABLE ${partition.parent} ATTACH PARTITION ${partition.target} ${partition.bound}`,
+      ),
+      check: requireNoOtherPlace(partition, changes),
+    },
   ],
   drop: ({ target, parent }) => [risky(`ALTER TABLE ${parent} DETACH PARTITION ${target}`)],
 };
+
+/** The server moves no rows out of the default partition. */
+function requireNoOtherPlace(
+  { target, parent }: Partition,
+  changes: Changes,
+): RowCheck | undefined {
+  const { next, production } = changes;
+  const table = next.get(idOf({ kind: "table", target }));
+  const byDefault = [...next.values()].find(
+    (one) => one.kind === "partition" && one.parent === parent && one.bound === "DEFAULT",
+  );
+  if (!byDefault || !isKept(changes, idOf(byDefault)) || table?.kind !== "table") return undefined;
+  const name = describeObject(table);
+  return production.find(
+    `${production.rowsAfter(byDefault.target)} AS row`,
+    table.partitionRule ?? "false",
+    "row",
+    (count, example) =>
+      `${name} is a new partition for ${rowsInProduction(count)} that the default partition has, for example ${example}. Move those rows to a table of their own there, migrate, and insert them again.`,
+  );
+}
 
 export const indexPartitionRules: KindRules<IndexPartition> = {
   create: ({ target, parent }) => [safe(`ALTER INDEX ${parent} ATTACH PARTITION ${target}`)],

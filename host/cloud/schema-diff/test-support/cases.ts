@@ -443,6 +443,11 @@ export const refusedChanges: [current: string, desired: string, reason: string][
     'Table "t" has to be created anew, because it is partitioned differently in development, and that would lose 1 row in production.',
   ],
   [
+    "CREATE TABLE t (a int) PARTITION BY LIST (a); CREATE TABLE rest PARTITION OF t DEFAULT; INSERT INTO t VALUES (1), (2)",
+    "CREATE TABLE t (a int) PARTITION BY LIST (a); CREATE TABLE rest PARTITION OF t DEFAULT; CREATE TABLE one PARTITION OF t FOR VALUES IN (1)",
+    'Table "one" is a new partition for 1 row in production that the default partition has, for example (1).',
+  ],
+  [
     "CREATE TABLE t (a int) PARTITION BY LIST (a)",
     "CREATE TABLE t (a bigint) PARTITION BY LIST (a)",
     'Column "a" of "t" is bigint in development and integer in production, which cannot be migrated',
