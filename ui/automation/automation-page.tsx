@@ -53,7 +53,7 @@ export function AutomationPage() {
         className="mb-3"
       />
       <Tabs value={tab} onValueChange={setTab}>
-        <div className="mb-4 flex flex-wrap items-end justify-between gap-x-4 border-b">
+        <div className="mb-4 flex flex-wrap-reverse items-start justify-between gap-x-4 border-b">
           <TabList aria-label={t("automation.automation")} className="-mb-px">
             <Tab value="missions">
               {t("automation.missionsTab", { count: missions.data?.length ?? 0 })}

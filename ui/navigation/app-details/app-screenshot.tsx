@@ -29,7 +29,7 @@ export function AppScreenshot({ app, disabled, onClick }: AppScreenshotProps) {
         src={src}
         alt={t("navigation.appDetails.previewOf", { name: app.name })}
         onError={onError}
-        className="size-full object-contain"
+        className="size-full object-cover object-top"
       />
       <span className="absolute inset-0 flex items-center justify-center gap-1.5 bg-scrim font-semibold text-on-picture opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100">
         {t("navigation.appDetails.openInChat")}
