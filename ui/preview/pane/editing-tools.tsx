@@ -80,11 +80,10 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
               ? t("preview.pane.activateAnnotator")
               : t("preview.pane.finishRecordingBeforeUsing")
           }
-          disabled={(!isReady && !unavailable.upgrade) || isPicking || !isRecorderIdle}
+          disabled={disabled || isPicking || !isRecorderIdle}
           focusableWhenDisabled
           data-testid="preview-annotator-button"
-          {...(unavailable.reason && { tooltip: unavailable.reason })}
-          onClick={unavailable.upgrade ?? onAnnotate}
+          onClick={onAnnotate}
         >
           <PencilRuler />
         </IconButton>

@@ -16,7 +16,7 @@ import {
 } from "#ui/shared/preview/state.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
-import { showError } from "#ui/base/toasts/toasts.tsx";
+import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 /** As many as a chat tab can remember. */
@@ -33,6 +33,8 @@ export function useComponentPicks(appId: number) {
   const post = usePostToPreviewPage();
   const [analysis, setAnalysis] = useState<ComponentAnalysis | null>(null);
   const [editable] = useState(() => new Map<string, ReturnType<typeof editOf>>());
+  /** The source has one text for all uses of a component. */
+  const [typedInto] = useState(() => new Map<string, string | undefined>());
 
   async function analyzeSelectedComponent(component: SelectedComponent): Promise<void> {
     const { id: componentId, runtimeId } = component;
@@ -92,6 +94,10 @@ export function useComponentPicks(appId: number) {
     "velkrin-studio-component-coordinates-updated": ({ coordinates }) =>
       store.set(visualEditingCoordinatesAtom, coordinates),
     "velkrin-studio-text-updated"({ componentId, text }) {
+      const use = store.get(visualEditingComponentAtom)?.runtimeId;
+      if (editedText(componentId) !== undefined && typedInto.get(componentId) !== use)
+        showInfo(t("preview.visualEditor.textOfAllUses"));
+      typedInto.set(componentId, use);
       recordTextEdit(componentId, text);
       // The text has changed the component's size.
       post({ type: "update-velkrin-studio-overlay-positions" });
