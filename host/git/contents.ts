@@ -1,3 +1,4 @@
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { readGit, readGitPlain, runGit } from "./run.ts";
 
 /**
@@ -18,10 +19,10 @@ export async function gitListUnchanged({
     ([, blob = "", file = ""]) => ({ blob, file }),
   );
   if (entries.length === 0) return new Map();
-  const stdin = [...new Set(entries.map(({ blob }) => blob))].join("\n");
+  const blobs = [...new Set(entries.map(({ blob }) => blob))];
   const [changed, sizes] = await Promise.all([
     readGitPlain(["diff-files", "--name-only", "-z"], path),
-    readGitPlain(["cat-file", "--batch-check=%(objectname) %(objectsize)"], path, { stdin }),
+    readSizes(path, blobs),
   ]);
   const isChanged = new Set(changed.split("\0"));
   const sizeOf = new Map(
@@ -33,6 +34,18 @@ export async function gitListUnchanged({
       return size === undefined || isChanged.has(file) ? [] : [[file, { blob, size }]];
     }),
   );
+}
+
+const sizesAtOnce = 4000;
+
+/** Git opens each object that is not packed yet, which takes long for tens of thousands. */
+async function readSizes(path: string, blobs: string[]): Promise<string> {
+  const parts: string[] = [];
+  for (let start = 0; start < blobs.length; start += sizesAtOnce)
+    parts.push(blobs.slice(start, start + sizesAtOnce).join("\n"));
+  const args = ["cat-file", "--buffer", "--batch-check=%(objectname) %(objectsize)"];
+  const read = (stdin: string) => readGitPlain(args, path, { stdin });
+  return (await mapConcurrently(parts, 8, read)).join("");
 }
 
 /** The ignored files among these files and folders, without installed packages. */

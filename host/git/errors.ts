@@ -81,16 +81,8 @@ export function classifyGitError(error: unknown, allowed: readonly GitErrorCode[
 }
 
 /** True when a pull failed only because the branch is not on the remote yet. */
-export function isMissingRemoteRefError(error: unknown): boolean {
-  const message = errorMessage(error);
-  const code = gitErrorCodeOf(error);
-  return (
-    code === "MissingRefError" ||
-    (code === "NotFoundError" && /remote (ref|branch)/.test(message)) ||
-    message.includes("couldn't find remote ref") ||
-    message.includes("Cannot read properties of null")
-  );
-}
+export const isMissingRemoteRefError = (error: unknown): boolean =>
+  errorMessage(error).includes("couldn't find remote ref");
 
 export function gitErrorCodeOf(error: unknown): string | undefined {
   const code = error instanceof Error && "code" in error ? error.code : undefined;

@@ -2,8 +2,6 @@
 // forms that refuse to replace what no version holds.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorKind } from "#bridge/shared/errors.ts";
-import { commitAuthorArgs } from "./commit-author.ts";
 import {
   findIgnoredInTheWay,
   gitFindUncovered,
@@ -21,8 +19,14 @@ import {
   tryCheckout,
   tryMove,
 } from "./refs.ts";
-import { pathsFromStdin, readGit, runGit, runGitChecked } from "./run.ts";
-import { listFilesOf, type TreeEntry, withTemporaryIndex } from "./temporary-index.ts";
+import { pathsFromStdin, runGit, runGitChecked } from "./run.ts";
+import {
+  commitTree,
+  type Exceptions,
+  listFilesOf,
+  type TreeEntry,
+  writeTree,
+} from "./temporary-index.ts";
 
 interface VersionOfRepository {
   path: string;
@@ -140,12 +144,6 @@ async function commitFiles(path: string, files: string[], message: string, ...op
   await makeOwnCommit(path, ["commit", "--allow-empty", "-m", message], failure);
 }
 
-/** How the files of a version are to differ from it. */
-interface Exceptions {
-  removed: string[];
-  added: TreeEntry[];
-}
-
 /** It must replace neither ignored files nor edits that the user has told git to overlook. */
 async function findExceptions(
   path: string,
@@ -179,32 +177,3 @@ async function findOverlookedEdits(path: string): Promise<Set<string>> {
 }
 
 const namesOf = (entries: readonly TreeEntry[]) => entries.map(({ file }) => file);
-
-async function writeTree(
-  path: string,
-  version: string,
-  { removed, added }: Exceptions,
-): Promise<string> {
-  if (removed.length + added.length === 0) return gitResolveRef({ path, ref: `${version}^{tree}` });
-  return withTemporaryIndex(path, version, async (env) => {
-    const update = (args: string[], lines: string[]) =>
-      runGitChecked(["update-index", ...args], path, failure, ErrorKind.External, {
-        env,
-        stdin: lines.map((line) => `${line}\0`).join(""),
-      });
-    await update(["--force-remove", "-z", "--stdin"], removed);
-    const lines = added.map(({ state, file }) => `${state}\t${file}`);
-    await update(["--add", "--replace", "-z", "--index-info"], lines);
-    return (await readGit(["write-tree"], path, failure, { env })).trim();
-  });
-}
-
-async function commitTree(
-  path: string,
-  parent: string,
-  tree: string,
-  message: string,
-): Promise<string> {
-  const args = await commitAuthorArgs(["commit-tree", "-p", parent, "-m", message, tree]);
-  return (await readGit(args, path, failure)).trim();
-}

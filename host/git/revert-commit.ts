@@ -1,10 +1,9 @@
-import { ErrorKind } from "#bridge/shared/errors.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
-import { commitAuthorArgs } from "./commit-author.ts";
 import { isMergeInProgress, listMergedFiles } from "./merges.ts";
+import { unstagePaths } from "./put-back.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
-import { withTemporaryIndex } from "./temporary-index.ts";
+import { commitTree, writeTree } from "./temporary-index.ts";
 
 interface Repository {
   path: string;
@@ -77,21 +76,12 @@ async function commitUpon(
   files: [string, { after: Entry }][],
   describe: (tree: string) => string | Promise<string>,
 ): Promise<string> {
-  // A folder can only take the place of a file that is gone.
-  const lines = files
-    .toSorted(([, a], [, b]) => Number(a.after !== undefined) - Number(b.after !== undefined))
-    .map(([file, { after }]) =>
-      after ? `${after.mode} ${after.blob}\t${file}\0` : `0 ${"0".repeat(head.length)}\t${file}\0`,
-    );
-  const tree = await withTemporaryIndex(path, head, async (env) => {
-    const options = { env, stdin: lines.join("") };
-    const update = ["update-index", "-z", "--index-info"];
-    await runGitChecked(update, path, failure, ErrorKind.External, options);
-    return (await readGit(["write-tree"], path, failure, { env })).trim();
-  });
-
-  const args = ["commit-tree", "-p", head, "-m", await describe(tree), tree];
-  return (await readGit(await commitAuthorArgs(args), path, failure)).trim();
+  const removed = files.flatMap(([file, { after }]) => (after ? [] : file));
+  const added = files.flatMap(([file, { after }]) =>
+    after ? { file, state: `${after.mode} blob ${after.blob}` } : [],
+  );
+  const tree = await writeTree(path, head, { removed, added });
+  return commitTree(path, head, tree, await describe(tree));
 }
 
 /** Forgets what is staged of the files, but for what a merge in progress is going to commit. */
@@ -101,11 +91,7 @@ export async function gitUnstagePaths({
 }: Repository & { files: string[] }): Promise<void> {
   const merged = isMergeInProgress({ path }) ? await listMergedFiles(path) : [];
   const others = files.filter((file) => !merged.includes(file));
-  if (others.length === 0) return;
-  const fromStdin = ["--pathspec-from-file=-", "--pathspec-file-nul"];
-  const args = ["--literal-pathspecs", "reset", "--quiet", ...fromStdin];
-  const options = { stdin: others.join("\0") };
-  await runGitChecked(args, path, "Failed to unstage files", ErrorKind.External, options);
+  await unstagePaths(path, others);
 }
 
 /** The files that differ between two commits. */

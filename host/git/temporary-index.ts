@@ -4,9 +4,11 @@ import { join } from "node:path";
 import { ErrorKind } from "#bridge/shared/errors.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef } from "./arguments.ts";
+import { commitAuthorArgs } from "./commit-author.ts";
+import { gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
 
-const failure = "Failed to read the files of a version";
+const failure = "Failed to read or write the files of a version";
 
 /**
  * The name of an empty file. It stands where the input of `update-index` must have a name that does
@@ -76,4 +78,41 @@ export async function openEmptyRepositories(path: string, untracked: string[]): 
     return (await readGit(["--literal-pathspecs", ...list], path, failure, { env })).split("\0");
   });
   return [...others, ...(await openEmptyRepositories(path, files.filter(Boolean)))];
+}
+
+/** How the files of a version are to differ from it. */
+export interface Exceptions {
+  removed: string[];
+  added: TreeEntry[];
+}
+
+/** Returns the tree of a version with these differences. */
+export async function writeTree(
+  path: string,
+  version: string,
+  { removed, added }: Exceptions,
+): Promise<string> {
+  if (removed.length + added.length === 0) return gitResolveRef({ path, ref: `${version}^{tree}` });
+  return withTemporaryIndex(path, version, async (env) => {
+    const update = (args: string[], lines: string[]) =>
+      runGitChecked(["update-index", ...args], path, failure, ErrorKind.External, {
+        env,
+        stdin: lines.map((line) => `${line}\0`).join(""),
+      });
+    await update(["--force-remove", "-z", "--stdin"], removed);
+    const lines = added.map(({ state, file }) => `${state}\t${file}`);
+    await update(["--add", "--replace", "-z", "--index-info"], lines);
+    return (await readGit(["write-tree"], path, failure, { env })).trim();
+  });
+}
+
+/** Returns a new commit, which belongs to no branch yet. */
+export async function commitTree(
+  path: string,
+  parent: string,
+  tree: string,
+  message: string,
+): Promise<string> {
+  const args = await commitAuthorArgs(["commit-tree", "-p", parent, "-m", message, tree]);
+  return (await readGit(args, path, failure)).trim();
 }
