@@ -21,11 +21,20 @@ export function workInFolder<T>(appId: number, operation: string, work: Work<T>)
   return run({ appId, operation, resources: [readResourceClaim("app-path")] }, work);
 }
 
-/** `workInFolder` for work that writes files: nobody else changes any until it has ended. */
-export function writeInFolder<T>(appId: number, operation: string, work: Work<T>): Promise<T> {
+/**
+ * `workInFolder` for work that writes files: nobody else changes any until it has ended. `findPlaces`
+ * returns the files and folders that it may change, if that is known.
+ */
+export function writeInFolder<T>(
+  appId: number,
+  operation: string,
+  work: Work<T>,
+  findPlaces?: (folder: string) => Promise<readonly string[]>,
+): Promise<T> {
   const resources = [readResourceClaim("app-path"), "files" as const];
   return run({ appId, operation, resources }, async (folder) => {
-    const result = await writeBesideSteps(folder, () => work(folder));
+    const places = findPlaces && (() => findPlaces(folder));
+    const result = await writeBesideSteps(folder, () => work(folder), places);
     updateApp(appId, { updatedAt: new Date() });
     return result;
   });

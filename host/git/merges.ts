@@ -188,8 +188,11 @@ async function rebase(path: string, step: string, message: string): Promise<void
   }
 }
 
-/** Gives a rebase up, and keeps the conflicts that were resolved. */
-export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<void> {
+/**
+ * Gives a rebase up, and keeps the conflicts that were resolved. Returns the branch with the commits that
+ * were rebased already.
+ */
+export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<string | null> {
   const failure = "Failed to abort rebase";
   const stopped = await runGit(["diff-tree", "-r", "--name-only", "-z", "REBASE_HEAD"], path);
   await keepResolutions(path, stopped.stdout.split("\0"), keepFiles);
@@ -202,10 +205,10 @@ export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<void> 
   const read = async (name: string) => (await readProjectText(state, name))?.trim() ?? "";
   const [, branch] = /^refs\/heads\/(.+)/.exec(await read("head-name")) ?? [];
   const ref = branch ?? (await read("orig-head"));
-  // The commits whose conflicts are resolved already.
-  await gitKeepStrayCommits(path);
+  const resolved = await gitKeepStrayCommits(path);
   await gitLeaveVersion({ path, ref, keepFiles });
   await runGitChecked(["rebase", "--quit"], path, failure);
+  return resolved;
 }
 
 export async function gitConflictedFiles({ path }: Repository): Promise<string[]> {

@@ -70,6 +70,27 @@ test("what somebody is saving when a command starts is not the command's", async
   expect([read("saved.txt"), read("made.txt")]).toEqual(["by the user", null]);
 });
 
+test("what a command does while somebody saves a file is taken back, and the file stays", async () => {
+  write({ "data/a.txt": "a", "page.txt": "one" });
+  const started = Promise.withResolvers<void>();
+  const saved = Promise.withResolvers<void>();
+  const command = change(wholeProject, () => {
+    started.resolve();
+    return saved.promise;
+  });
+  await started.promise;
+  const save = () => {
+    write({ "new/saved.txt": "by the user", "page.txt": "by the command" });
+    remove("data");
+  };
+  await writeBesideSteps(folder, save, async () => ["new/saved.txt"]);
+  saved.resolve();
+  await command;
+  await takeBack();
+  const texts = ["data/a.txt", "page.txt", "new/saved.txt"].map(read);
+  expect(texts).toEqual(["a", "one", "by the user"]);
+});
+
 test("a command is taken back, with what git ignores, and what others did stays", async () => {
   write({
     ".gitignore": ".env\ndata\n",

@@ -99,7 +99,7 @@ export async function recordChange<T>(
     });
   try {
     const result = await enclosing.run(own, change);
-    return { result, changes: await end() };
+    return { result, changes: (await end()).changes };
   } catch (error) {
     await end();
     throw error;
@@ -109,21 +109,36 @@ export async function recordChange<T>(
 /**
  * Runs a short write of somebody else, who has claimed the files. It may come in the middle of a command:
  * what it changes is not the command's. So the steps of commands end before it, and new ones begin after.
+ * Where `findPlaces` tells what it changes, all else that has changed meanwhile is still the command's.
  */
-export async function writeBesideSteps<T>(folder: string, write: () => Promise<T> | T): Promise<T> {
+export async function writeBesideSteps<T>(
+  folder: string,
+  write: () => Promise<T> | T,
+  findPlaces?: () => Promise<readonly string[]>,
+): Promise<T> {
   const others = [...running].filter(
     (one) => one !== enclosing.getStore() && one.step.folder === folder,
   );
+  if (others.length === 0) return write();
+  const places = await findPlaces?.();
+  const isBelow = (path: string, place: string) => `${path}/`.startsWith(`${place}/`);
+  const isOwn = ({ path }: EntryChange) =>
+    !places || places.some((place) => isBelow(path, place) || isBelow(place, path));
+  const left = new Map<Running, EntryStates | null>();
   for (const other of others) {
     running.delete(other);
-    await endStep(other.step);
+    left.set(other, (await endStep(other.step)).after);
   }
   try {
     return await write();
   } finally {
-    for (const other of others) {
+    for (const [other, after] of left) {
+      const file = nextFile(other.step.record);
       other.step = await beginStep(other.step, wholeProject);
       running.add(other);
+      const meanwhile = after ? compareEntries(after, other.step.before) : [];
+      const ofCommand = meanwhile.filter((one) => !isOwn(one));
+      await storeChanges({ file, folder }, ofCommand);
     }
   }
 }
@@ -134,14 +149,18 @@ export async function listUnkept(folder: string): Promise<string[]> {
   return [...states].flatMap(([path, state]) => (isUnkept(state) ? path : []));
 }
 
+/** A step is after all that have their files already. */
+function nextFile(record: string): string {
+  lastStep = Math.max(lastStep + 1, Date.now());
+  return join(folderOf(record), `${lastStep}.json`);
+}
+
 async function beginStep(
   { folder, record, command }: RecordPlace,
   places: readonly string[],
 ): Promise<Step> {
   const before = await keepEntries(folder, places, { mustKeepAll: places !== wholeProject });
-  lastStep = Math.max(lastStep + 1, Date.now());
-  const file = join(folderOf(record), `${lastStep}.json`);
-  const step = { folder, record, command, places, before, file };
+  const step = { folder, record, command, places, before, file: nextFile(record) };
   await beginRecord(record);
   unfinished.add(step.file);
   await store(step.file, { folder, places, before: [...before] });
@@ -153,19 +172,26 @@ async function endStep({ file, folder, places, before, command }: Omit<Step, "re
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false });
     const changes = compareEntries(before, after);
-    await keepFromRepository(folder, changes);
     const isLong = places[0] === "" && Date.now() - Number(basename(file, ".json")) > longMs;
     for (const change of isLong ? changes : [])
       if (await mayBeOfOthers(change, command?.words)) change.isDoubtful = true;
-    if (changes.length > 0) await store(file, { changes });
-    else await rm(file, { force: true });
-    return changes;
+    await storeChanges({ file, folder }, changes);
+    return { changes, after };
   } catch (error) {
     log.error("Failed to note what a change has done:", error);
-    return [];
+    return { changes: [], after: null };
   } finally {
     unfinished.delete(file);
   }
+}
+
+async function storeChanges(
+  { file, folder }: Pick<Step, "file" | "folder">,
+  changes: EntryChange[],
+): Promise<void> {
+  await keepFromRepository(folder, changes);
+  if (changes.length > 0) await store(file, { changes });
+  else await rm(file, { force: true });
 }
 
 async function mayBeOfOthers({ path, after }: EntryChange, words = ""): Promise<boolean> {
@@ -202,7 +228,7 @@ export async function readRecord(record: string): Promise<EntryChange[] | null> 
     const step = JSON.parse(await readFile(file, "utf8")) as StoredStep;
     if ("changes" in step) steps.push(step.changes);
     else if (!unfinished.has(file))
-      steps.push(await endStep({ ...step, file, before: new Map(step.before) }));
+      steps.push((await endStep({ ...step, file, before: new Map(step.before) })).changes);
   }
   return steps.flat();
 }

@@ -20,15 +20,18 @@ export function writeForTurn<T>(
   places: readonly string[],
   write: (folder: string) => Promise<T>,
 ): Promise<{ result: T; changes: EntryChange[] }> {
-  return writeInFolder(appId, operation, async (folder) =>
-    recordChange({ folder, record: requestId }, await locateAll(folder, places), () =>
-      write(folder),
-    ),
+  const findPlaces = (folder: string) => locateAll(folder, places);
+  return writeInFolder(
+    appId,
+    operation,
+    async (folder) =>
+      recordChange({ folder, record: requestId }, await findPlaces(folder), () => write(folder)),
+    findPlaces,
   );
 }
 
 /** The real places; of a link, its own and the one that it leads to. */
-async function locateAll(folder: string, places: readonly string[]): Promise<string[]> {
+export async function locateAll(folder: string, places: readonly string[]): Promise<string[]> {
   const parents = new Map<string, Promise<string>>();
   const locateParent = async (path: string) =>
     path === "." ? "" : `${(await locateEntry(folder, path)).relativePath}/`;

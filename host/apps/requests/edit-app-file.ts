@@ -1,6 +1,7 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { loadApp } from "../app-records.ts";
+import { locateAll } from "../changes/write-for-turn.ts";
 import { followProjectLink } from "../files/linked-file.ts";
 import { saveEditedFile } from "../files/save-file.ts";
 import type { AppServices } from "../services.ts";
@@ -13,8 +14,11 @@ export function registerEditAppFile({ sandboxes, cloud }: AppServices): void {
     return workInFolder(appId, "edit-app-file", async () => {
       const app = loadApp(appId);
       await cloud.markDatabaseBeforeChange(app);
-      const isNew = await writeInFolder(appId, "edit-app-file", (folder) =>
-        saveEditedFile({ appId, folder, sandboxes }, filePath, input.content),
+      const isNew = await writeInFolder(
+        appId,
+        "edit-app-file",
+        (folder) => saveEditedFile({ appId, folder, sandboxes }, filePath, input.content),
+        (folder) => locateAll(folder, [filePath]),
       );
       const warning = await cloud.deploySavedFile(app, filePath.replaceAll("\\", "/"));
       return { isNew, ...(warning && { warning }) };

@@ -80,7 +80,9 @@ export function onOpSucceeded(
   const note = newNote ?? state.note;
   const completed = completionBanner(op);
   const banner =
-    completed && note ? { ...completed, message: `${completed.message}. ${note}` } : completed;
+    completed && note
+      ? { ...completed, message: `${completed.message?.replace(/\.$/, "")}. ${note}` }
+      : completed;
   if (!state.next) return appliedTransition({ type: "idle", banner }, [{ type: "refresh-app" }]);
   return appliedTransition({ type: "running", op: state.next, banner, ...(note && { note }) }, [
     { type: "refresh-app" },

@@ -30,7 +30,7 @@ export async function acceptResolvedConflicts(path: string): Promise<void> {
   else await gitConcludeMerge({ path });
 }
 
-type Abort = typeof gitMergeAbort;
+type Abort = (...args: Parameters<typeof gitMergeAbort>) => Promise<string | null | void>;
 
 /** A merge that has been concluded already stays: only the push that would follow is cancelled. */
 export const cancelMerge: Abort = async (merge) => {
@@ -42,6 +42,8 @@ export async function abort(appId: number, work: Abort): Promise<string | undefi
   const app = loadApp(appId);
   const path = resolveAppDirectory(app);
   const { keepFiles, note } = keepFilesOf(path);
-  await work({ path, keepFiles });
-  return note() ?? undefined;
+  const branch = await work({ path, keepFiles });
+  const commits =
+    branch && `The commits that were rebased already are kept on the branch ${branch}`;
+  return [note(), commits].filter(Boolean).join(". ") || undefined;
 }
