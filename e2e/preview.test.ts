@@ -45,11 +45,8 @@ export default function Index() {
 const screenshots = async () =>
   (await journey.studio.request(appContracts.listAppScreenshots, { appId: app.id })).screenshots;
 
-/** The old frame shows a change first, and is then replaced: a click in between would be lost. */
 async function showIndex(title: string): Promise<void> {
-  const oldFrame = await page.getByTestId("preview-iframe-element").elementHandle();
   writeIndex(title);
-  await oldFrame?.waitForElementState("hidden");
   await see(frame().getByRole("heading")).toHaveText(title);
 }
 
@@ -75,7 +72,10 @@ test("opening a chat starts its app, shows changed files and takes a picture for
   await see(page.getByTestId("preview-navigate-back-button")).toBeDisabled();
   await expect.poll(screenshots).toMatchObject([{ commitHash: app.git("rev-parse", "HEAD") }]);
 
+  // What the user has begun in the page outlasts a change of its files.
+  await inApp("window.begun = true");
   await showIndex("Hot room, kühles Wasser");
+  expect(await inApp("window.begun")).toBe(true);
   await see(page.getByTestId("preview-error-banner")).toBeHidden();
 });
 

@@ -288,6 +288,10 @@ test("a reload replaces the frame and keeps what the user is typing above it", a
   await expect.element(address).toHaveValue("/pri");
   await expect.element(address).toHaveFocus();
 
+  const second = frame.element();
+  runs.setRun({ hotUpdates: 1 });
+  await expect.poll(() => frame.element()).not.toBe(second);
+
   const app = frame.element() as HTMLIFrameElement;
   app.focus();
   expect(document.activeElement).toBe(app);

@@ -180,6 +180,23 @@ test("reports why a module did not compile", async () => {
   });
 });
 
+test("tells that Vite updates the page, loads one anew that can't go on, and never after an error", async () => {
+  const viteSays = (...lines: string[]) =>
+    page.evaluate(`${JSON.stringify(lines)}.forEach((line) => console.debug("[vite]", line))`);
+  await viteSays("connected.");
+  await next("morvint-page-takes-updates");
+  await next("velkrin-studio-document-loaded");
+  await viteSays("Failed to reload /a.ts.", "hot updated: /a.ts");
+  await next("morvint-page-takes-updates");
+  await next("velkrin-studio-document-loaded");
+
+  await page.evaluate(`void setTimeout(failInline)`);
+  await next("morvint-page-needs-reload");
+  await viteSays("hot updated: /a.ts");
+  await handled();
+  expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("takes-updates");
+});
+
 test("reports thrown values that are no errors, and requests that fail", async () => {
   const script = `Promise.reject(); throw "Plain text";`;
   await page.addScriptTag({ content: script });

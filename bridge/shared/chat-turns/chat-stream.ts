@@ -94,6 +94,7 @@ const chatTurnCompletionSchema = z.strictObject({
   chatSummary: z.string().optional(),
   pausePromptQueue: z.boolean().optional(),
   updatedFiles: z.boolean().optional(),
+  updatedOnlyModules: z.boolean().optional(),
   extraFiles: z.array(z.string()).optional(),
   extraFilesError: z.string().optional(),
   warningMessages: z.array(z.string()).optional(),

@@ -109,6 +109,8 @@ export const turnShape = {
 export const chatResponseEndSchema = z.object({
   ...turnShape,
   updatedFiles: z.boolean(),
+  /** The app's server tells its pages of such changes by itself. */
+  updatedOnlyModules: z.boolean().optional(),
   extraFiles: z.array(z.string()).optional(),
   extraFilesError: z.string().optional(),
   warningMessages: z.array(z.string()).optional(),

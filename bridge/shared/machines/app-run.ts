@@ -97,6 +97,8 @@ export const appRunSnapshotSchema = z.strictObject({
   revision: count,
   /** Grows each time the preview must load again. */
   previewReloadEpoch: count,
+  /** Grows each time the app's server sends its pages an update, which most take in as they are. */
+  hotUpdates: count,
   phase: z.enum(appRunPhases),
   operation: z.enum(["run", "restart", "rebuild", "stop", "reload"]).nullable(),
   startedAt: time.nullable(),
@@ -173,6 +175,7 @@ export const appRunWindowMachine: WindowMachineDefinition<AppRunWindowTypes> = {
       appId: key.appId,
       revision: 0,
       previewReloadEpoch: 0,
+      hotUpdates: 0,
       phase: "idle",
       operation: null,
       startedAt: null,

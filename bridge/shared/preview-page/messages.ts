@@ -83,6 +83,7 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   message(["network-response"], { ...finishedRequest, statusText: optionalText }),
   message(["network-error"], { ...finishedRequest, error: optionalText }),
   message(["morvint-page-responds", "morvint-page-asks", "morvint-page-took-focus"], {}),
+  message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),
   message(["velkrin-studio-component-selected"], {

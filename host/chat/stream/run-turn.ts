@@ -31,6 +31,7 @@ import { finishTurn } from "./finish.ts";
 import { prepareTurnInput } from "./input/turn-input.ts";
 import { ReadTexts } from "./read-texts.ts";
 import { type AnswerEnd, streamModelAnswer } from "./model-answer.ts";
+import { changedOnlyModules } from "./module-changes.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 import { TokenUsage } from "./token-usage.ts";
 import {
@@ -168,8 +169,12 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
     if (turn.toolReports.changedFiles) noteChangesOfTurn(turn.app.id, turn.requestId);
   });
   if (turn.toolReports.changedFiles) markAsBuilt(turn.app);
-  if (answer) return finishTurn(turn, answer.text, answer.end);
-  return { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
+  const result = answer
+    ? await finishTurn(turn, answer.text, answer.end)
+    : { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
+  return (await changedOnlyModules(turn.requestId))
+    ? { ...result, updatedOnlyModules: true }
+    : result;
 }
 
 /** Streams the answer and stores its final text. Returns undefined when the turn was cancelled. */

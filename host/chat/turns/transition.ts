@@ -163,6 +163,7 @@ function advanceTurn(state: ChatStreamState, active: ActiveChatTurn, event: Turn
         chatSummary: response.chatSummary,
         pausePromptQueue: response.pausePromptQueue,
         updatedFiles: response.updatedFiles,
+        updatedOnlyModules: response.updatedOnlyModules,
         extraFiles: response.extraFiles,
         extraFilesError: response.extraFilesError,
         warningMessages: response.warningMessages,

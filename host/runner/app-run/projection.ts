@@ -5,12 +5,13 @@ import type { AppRunProcessState, AppRunState } from "./state.ts";
 export function projectAppRunSnapshot(
   appId: number,
   revision: number,
-  { runState: run, previewReloadEpoch, lastSettlement, observedExit }: AppRunState,
+  { runState: run, previewReloadEpoch, hotUpdates, lastSettlement, observedExit }: AppRunState,
 ): AppRunSnapshot {
   return {
     appId,
     revision,
     previewReloadEpoch,
+    hotUpdates,
     phase: run.type,
     operation: operationOf(run),
     startedAt: "startedAt" in run ? run.startedAt : null,

@@ -13,7 +13,12 @@ import {
 
 /** How an event moves the run, or why it does not. */
 export type RunStep =
-  | { run: AppRunProcessState; command?: AppRunCommand; reloadsPreview?: boolean }
+  | {
+      run: AppRunProcessState;
+      command?: AppRunCommand;
+      reloadsPreview?: boolean;
+      updatesPages?: boolean;
+    }
   | { ignored: "stale-operation" | "no-change" | "invalid-in-current-state" };
 
 const stale: RunStep = { ignored: "stale-operation" };
@@ -22,7 +27,7 @@ export function appRunStateReducer(appId: number, state: AppRunState, event: App
   const run = state.runState;
   if ("invocationRef" in event)
     return event.invocationRef.entityKey === appId ? reduceHostEvent(run, event) : stale;
-  if (event.type === "MANUAL_RELOAD") return reload(run, "manual");
+  if (event.type === "MANUAL_RELOAD") return reload(run);
 
   const invocationRef = appRunInvocationRefForIntent(appId, state, event);
   const { startedAt, requestId = event.operationId } = event;
@@ -82,7 +87,7 @@ function reduceHostEvent(run: AppRunProcessState, event: AppRunHostEvent): RunSt
     case "PROXY_READY":
       return applyProxyUrl(run, event);
     case "HMR_DETECTED":
-      return run.type === "idle" ? stale : reload(run, "hmr");
+      return run.type === "idle" ? stale : { run, updatesPages: true };
     default:
       event.type satisfies "RELOAD_COMPLETED";
       if (run.type !== "reloading") return stale;
@@ -104,10 +109,10 @@ function applyProxyUrl(
   return { run: { type: "ready", invocationRef, url }, reloadsPreview: true };
 }
 
-function reload(run: AppRunProcessState, reason: "hmr" | "manual"): RunStep {
+function reload(run: AppRunProcessState): RunStep {
   if (run.type !== "ready") return { run, reloadsPreview: true };
   return {
-    run: { ...run, type: "reloading", reason },
+    run: { ...run, type: "reloading" },
     command: { type: "reload", invocationRef: run.invocationRef },
     reloadsPreview: true,
   };

@@ -33,7 +33,7 @@ export type AppRunProcessState =
             pendingUrl: AppRunUrl | null;
           }
         | { type: "ready"; url: AppRunUrl | null }
-        | { type: "reloading"; reason: "hmr" | "manual"; url: AppRunUrl | null }
+        | { type: "reloading"; url: AppRunUrl | null }
         | { type: "stopping"; startedAt: number }
         | { type: "stopped"; exitCode: number | null; timestamp: number | null }
         | { type: "errored"; error: WireError }
@@ -42,6 +42,7 @@ export type AppRunProcessState =
 export interface AppRunState {
   runState: AppRunProcessState;
   previewReloadEpoch: number;
+  hotUpdates: number;
   /** An exit of the current process that came when the run had failed or stopped already. */
   observedExit: AppRunSnapshot["exit"];
   /** A start that has failed while its process may live on; the next START takes it over. */
@@ -52,6 +53,7 @@ export interface AppRunState {
 export const initialAppRunState: AppRunState = {
   runState: { type: "idle" },
   previewReloadEpoch: 0,
+  hotUpdates: 0,
   observedExit: null,
   reusableStartInvocation: null,
   lastSettlement: null,

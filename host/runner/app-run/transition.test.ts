@@ -58,7 +58,7 @@ test.each<[string, AppRunEvent[], object]>([
   [
     "the old process exits during a rebuild",
     [...ready, rebuild("b"), exited("a"), { type: "HMR_DETECTED", ...of("a") }],
-    { phase: "starting", operation: "rebuild", exit: null, previewReloadEpoch: 1 },
+    { phase: "starting", operation: "rebuild", exit: null, hotUpdates: 0 },
   ],
   [
     "an exit during the start still ends its request",

@@ -30,12 +30,14 @@ export function appRunTransition(
   const isLateExit = "ignored" in step && isCurrent && event.type === "PROCESS_EXITED";
   if ("ignored" in step && !ending && !isLateExit) return ignoredTransition(state, step.ignored);
 
-  const { run, command, reloadsPreview } = "ignored" in step ? { run: state.runState } : step;
+  const { run, command, reloadsPreview, updatesPages } =
+    "ignored" in step ? { run: state.runState } : step;
   const next: AppRunState = {
     ...state,
     ...processMemory(event, isLateExit),
     runState: run,
     previewReloadEpoch: state.previewReloadEpoch + (reloadsPreview ? 1 : 0),
+    hotUpdates: state.hotUpdates + (updatesPages ? 1 : 0),
     lastSettlement: ending ? settlementOf(ending) : state.lastSettlement,
   };
   return appliedTransition(

@@ -212,7 +212,7 @@ test("a stop is not shown as a failed command", async () => {
   expect(app.printed()).not.toContain("ELIFECYCLE");
 });
 
-test("what a server prints reloads the preview and asks the user, but never moves the preview", async () => {
+test("what a server prints tells of its updates and asks the user, but never moves the preview", async () => {
   const app = addRunnableApp(host);
   await app.start();
   const before = await app.snapshot();
@@ -225,7 +225,8 @@ test("what a server prints reloads the preview and asks the user, but never move
   await print("[vite] (client) hmr update /src/App.tsx\n");
   expect(await app.snapshot()).toMatchObject({
     url: before.url,
-    previewReloadEpoch: before.previewReloadEpoch + 1,
+    previewReloadEpoch: before.previewReloadEpoch,
+    hotUpdates: before.hotUpdates + 1,
   });
 
   await print("Drop the table? › (y/N) ");

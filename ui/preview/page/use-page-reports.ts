@@ -69,6 +69,8 @@ export function usePageReports(appId: number, appUrl: string) {
         send({ type: "NAVIGATED_IN_APP", kind: "replaceState", url }),
       ),
     "velkrin-studio-component-selector-initialized": () => send({ type: "SELECTOR_READY" }),
+    "morvint-page-takes-updates": () => send({ type: "PAGE_TAKES_UPDATES" }),
+    "morvint-page-needs-reload": () => send({ type: "PAGE_NEEDS_RELOAD" }),
     "console-log": (report) => log(consoleLine(report)),
     "network-request": (report) => log(requestLine(report)),
     "network-response": (report) => log(responseLine(report)),

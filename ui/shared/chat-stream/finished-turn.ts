@@ -21,7 +21,7 @@ export interface ChatStreamRuntimeDeps {
   queryClient: QueryClient;
   getSettings(): UserSettings | null;
   setPackageManagerWarning: PackageManagerWarningManager["setWarning"];
-  requestPreviewReload(appId: number): void;
+  requestPreviewReload(appId: number, options: { unlessUpdated: boolean }): void;
   requestCapture(appId: number, reason: "stream"): void;
 }
 
@@ -94,12 +94,12 @@ async function refreshChat(
 
 function showChangedApp(
   chatId: number,
-  { targetAppId }: ChatTurnCompletion,
+  { targetAppId, updatedOnlyModules = false }: ChatTurnCompletion,
   { getSettings, requestCapture, requestPreviewReload, store }: ChatStreamRuntimeDeps,
 ): void {
   const isShown = store.get(selectedChatIdAtom) === chatId;
   if (isShown && getSettings()?.autoExpandPreviewPanel) store.set(isPreviewOpenAtom, true);
   if (targetAppId === null) return;
-  requestPreviewReload(targetAppId);
+  requestPreviewReload(targetAppId, { unlessUpdated: updatedOnlyModules });
   requestCapture(targetAppId, "stream");
 }

@@ -137,7 +137,7 @@ function openWindow(settings = {}) {
     queryClient,
     getSettings: () => ({ ...defaultUserSettings("u1"), ...settings }),
     setPackageManagerWarning: vi.fn<ChatStreamRuntimeDeps["setPackageManagerWarning"]>(),
-    requestPreviewReload: vi.fn<(appId: number) => void>(),
+    requestPreviewReload: vi.fn<ChatStreamRuntimeDeps["requestPreviewReload"]>(),
     requestCapture: vi.fn<(appId: number, reason: string) => void>(),
   };
   manager.registerRuntimeDeps(deps);
@@ -186,7 +186,7 @@ test("a finished turn brings the window up to date, but not one that ended befor
   const releaseAge = { kind: "release-age", message: "Install pnpm 10" };
   expect(window.setPackageManagerWarning).toHaveBeenCalledWith(3, releaseAge);
   expect(warnings.mock.calls).toEqual([["Disk is full"]]);
-  expect(window.requestPreviewReload).toHaveBeenCalledWith(3);
+  expect(window.requestPreviewReload).toHaveBeenCalledWith(3, { unlessUpdated: false });
   expect(window.requestCapture).toHaveBeenCalledWith(3, "stream");
   expect([store.get(isPreviewOpenAtom), manager.previews.getSnapshot(7)]).toEqual([true, ""]);
 

@@ -1,7 +1,7 @@
 import { whenParsed } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
 
-const overlayTag = "vite-error-overlay";
+export const overlayTag = "vite-error-overlay";
 
 /** Astro puts an element of the same name, but with other parts, in the place of Vite's. */
 const parts = {

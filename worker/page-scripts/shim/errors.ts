@@ -1,5 +1,6 @@
 import { messageOf, textOf } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
+import { noteFailure } from "./hot-updates.ts";
 
 /** The stacktrace-js library, which the proxy injects first if it could read it. */
 declare const StackTrace:
@@ -36,6 +37,7 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
     postToPanel({ type, payload: { message: textOf(thrown), stack: improperErrorStacks[type] } });
     return;
   }
+  noteFailure();
   const message = messageOf(thrown);
   if (typeof StackTrace === "undefined") {
     console.error("[vite-dev-plugin] StackTrace object not found.");

@@ -1,4 +1,5 @@
 import { postToPanel } from "../panel.ts";
+import { noteFailure } from "./hot-updates.ts";
 
 /** What Vite's development server answers in place of a module that does not compile. */
 interface BuildError {
@@ -14,7 +15,9 @@ interface BuildError {
  */
 export function reportFailedModules(): void {
   const onError = ({ target }: Event) => {
-    if (target instanceof HTMLScriptElement && target.type === "module") void reportFailure();
+    if (!(target instanceof HTMLScriptElement) || target.type !== "module") return;
+    noteFailure();
+    void reportFailure();
   };
   // Such events do not bubble.
   window.addEventListener("error", onError, { capture: true });

@@ -4,6 +4,7 @@ import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
 import { reportTakenFocus } from "./focus.ts";
+import { reportHotUpdates } from "./hot-updates.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
 
@@ -15,6 +16,7 @@ if (window.parent !== window) {
   reportErrors();
   reportErrorOverlays();
   reportFailedModules();
+  reportHotUpdates();
   onPanelMessages({
     "morvint-does-page-respond": () => postToPanel({ type: "morvint-page-responds" }),
   });

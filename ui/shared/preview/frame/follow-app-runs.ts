@@ -2,17 +2,25 @@ import { noPageFailure } from "#bridge/shared/machines/app-run.ts";
 import type { AppRunRemoteManager } from "../../app-run/manager.ts";
 import type { PreviewIframeManager } from "./manager.ts";
 
-/** Shows the errors of runs in the preview, and resets a frame once for each restart of its app. */
+/**
+ * Shows the errors of runs in the preview, resets a frame once for each restart of its app, and tells
+ * it of each update.
+ */
 export function followAppRuns(
   runs: Pick<AppRunRemoteManager, "subscribeRunStateChanged">,
   frames: PreviewIframeManager,
 ): () => void {
   const restartIds = new Map<number, string>();
+  const updates = new Map<number, number>();
   return runs.subscribeRunStateChanged((appId, run) => {
     const failure = run.operationError?.message;
     // The app runs, and the screen in place of its page says what is missing.
     if (failure && !failure.includes(noPageFailure)) frames.errors.setAppError(appId, failure);
     else frames.errors.clearAppError(appId);
+
+    const isUpdated = run.hotUpdates > (updates.get(appId) ?? run.hotUpdates);
+    updates.set(appId, run.hotUpdates);
+    if (isUpdated) frames.send(appId, { type: "APP_UPDATED" });
 
     const isRestart = run.phase === "starting" && run.operation !== "run";
     const restartId = isRestart ? run.invocationRef?.operationId : undefined;

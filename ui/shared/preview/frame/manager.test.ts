@@ -93,6 +93,16 @@ test("the error of a page goes when the app shows another one", () => {
   expect(errorAfter(syncError, shows("b"))).toBe("sync");
 });
 
+test.each<[string, Event[], number]>([
+  ["says nothing", [], 1],
+  ["takes updates", [{ type: "PAGE_TAKES_UPDATES" }], 0],
+  ["has failed since", [{ type: "PAGE_TAKES_UPDATES" }, { type: "PAGE_NEEDS_RELOAD" }], 1],
+  ["is another one by now", [{ type: "PAGE_TAKES_UPDATES" }, { type: "IFRAME_LOADED" }], 1],
+])("a changed app is loaded anew when its page %s", (_, events, reloads) => {
+  const { iframeEpoch, error } = openFrame(pageError, ...events, { type: "APP_UPDATED" }).state();
+  expect([iframeEpoch, error]).toEqual([reloads, undefined]);
+});
+
 test("picking and restoring a selection wait for the page's selector", () => {
   const toggled: Event = { type: "PICKER_TOGGLED" };
   const { store, posted, send, state } = openFrame(toggled, { type: "SELECTION_RESTORE_QUEUED" });

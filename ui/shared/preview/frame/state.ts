@@ -25,6 +25,8 @@ export interface PreviewIframeState {
   currentUrlSource: "none" | "app" | "velkrin-studio";
   /** The pane creates a new frame element whenever it grows. */
   iframeEpoch: number;
+  /** The page takes in what changes in the app's files, and so keeps its state. */
+  takesUpdates: boolean;
   selectorReady: boolean;
   picking: boolean;
   /** The boxes of the selected components must be drawn in the page again. */
@@ -39,6 +41,7 @@ export const initialPreviewIframeState: PreviewIframeState = {
   currentUrl: null,
   currentUrlSource: "none",
   iframeEpoch: 0,
+  takesUpdates: false,
   selectorReady: false,
   picking: false,
   restoreQueued: false,
@@ -64,6 +67,7 @@ export type PreviewIframeEvent =
   | { type: "NAVIGATED_IN_APP"; kind: "documentLoad"; url: string; historyEffect: HistoryEffect }
   | { type: "GO_BACK" | "GO_FORWARD" }
   | { type: "RUNTIME_RESTARTED" | "RELOAD_REQUESTED" | "IFRAME_REPLACED" | "IFRAME_LOADED" }
+  | { type: "APP_UPDATED" | "PAGE_TAKES_UPDATES" | "PAGE_NEEDS_RELOAD" }
   | ({ type: "IFRAME_ERROR" } & PreviewError)
   | { type: "SYNC_ERROR" | "APP_ERROR"; message: string }
   | { type: "SYNC_RECOVERED" | "PAGE_RECOVERED" | "APP_ERROR_CLEARED" | "DISMISS" }

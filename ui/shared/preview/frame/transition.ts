@@ -18,8 +18,8 @@ type Result = TransitionResult<State, Command>;
 /** As many entries as a chat tab can remember. */
 const maxHistory = 100;
 
-/** A new page has to announce its component selector again. */
-const newPage = { selectorReady: false, picking: false };
+/** A new page has to announce again what it can do. */
+const newPage = { takesUpdates: false, selectorReady: false, picking: false };
 
 const restoreOverlays: Command = { type: "restore-overlays" };
 const stopPicking: Command[] = [
@@ -107,8 +107,15 @@ const transitions: {
       currentUrlSource: "none",
     }),
 
-  RELOAD_REQUESTED: (state) =>
-    change(withoutError(state), { ...newPage, iframeEpoch: state.iframeEpoch + 1 }),
+  RELOAD_REQUESTED: reload,
+  APP_UPDATED: (state) =>
+    state.takesUpdates ? ignoredTransition(state, "page-takes-updates") : reload(state),
+  PAGE_TAKES_UPDATES: (state) =>
+    change(state.error?.source === "preview-app" ? withoutError(state) : state, {
+      takesUpdates: true,
+    }),
+  PAGE_NEEDS_RELOAD: (state) =>
+    changeOrIgnore("already-needs-reload", state, { takesUpdates: false }),
 
   IFRAME_REPLACED(state) {
     if (state.preserveHistoryOnNextReplacement)
@@ -125,7 +132,7 @@ const transitions: {
       : showError(state, { message, source: "velkrin-studio-sync" }),
   SYNC_RECOVERED: (state) => clearErrorOf(state, "velkrin-studio-sync"),
   PAGE_RECOVERED: (state) => clearErrorOf(state, "stuck-page"),
-  IFRAME_LOADED: clearError,
+  IFRAME_LOADED: (state) => change(withoutError(state), { takesUpdates: false }),
   APP_ERROR_CLEARED: clearError,
   DISMISS: clearError,
 
@@ -162,6 +169,10 @@ export function transitionPreviewIframe(state: State, event: Event): Result {
 
 function change(state: State, fields: Partial<State>, commands: Command[] = []): Result {
   return appliedTransition({ ...state, ...fields }, commands);
+}
+
+function reload(state: State): Result {
+  return change(withoutError(state), { ...newPage, iframeEpoch: state.iframeEpoch + 1 });
 }
 
 /** Drops the entries ahead of the current one, and the oldest ones beyond the limit. */

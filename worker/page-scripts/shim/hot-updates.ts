@@ -1,0 +1,39 @@
+import { postToPanel } from "../panel.ts";
+import { overlayTag } from "./error-overlay.ts";
+
+/** The server's word on a module that does not compile may come after that of Vite's client. */
+const overlayDelayMs = 1_000;
+
+let hasFailed = false;
+
+/** What an error has left behind may outlast an update, so the next one loads the page anew. */
+export function noteFailure(): void {
+  hasFailed = true;
+  postToPanel({ type: "morvint-page-needs-reload" });
+}
+
+/**
+ * Vite's client brings updates into the page as it is, so that it keeps its state. How that went it
+ * tells only the console.
+ */
+export function reportHotUpdates(): void {
+  for (const level of ["debug", "log", "error"] as const) {
+    const original = console[level].bind(console);
+    console[level] = (...args: unknown[]) => {
+      if (typeof args[0] === "string" && /^\[(?:vite|hmr)\]/.test(args[0]))
+        follow(args.filter((arg) => typeof arg === "string").join(" "));
+      original(...args);
+    };
+  }
+}
+
+function follow(line: string): void {
+  if (/^\[vite\] (?:connected\.|(?:css )?hot updated:)/.test(line)) {
+    if (!hasFailed && !hasOverlay()) postToPanel({ type: "morvint-page-takes-updates" });
+  } else if (line.includes("Failed to reload")) {
+    // A module that throws takes no further update. One that does not compile takes its repair.
+    setTimeout(() => hasOverlay() || location.reload(), overlayDelayMs);
+  }
+}
+
+const hasOverlay = () => document.querySelector(overlayTag) !== null;
