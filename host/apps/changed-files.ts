@@ -9,7 +9,9 @@ type Content = Buffer | null;
 type Manifest = Record<string, unknown>;
 
 const manifestName = "package.json";
-const lockfiles = ["package-lock.json", "pnpm-lock.yaml"];
+const lockfiles = ["package-lock.json", "pnpm-lock.yaml", "yarn.lock"];
+/** What an installation of packages changes. */
+export const packageFiles = [manifestName, ...lockfiles];
 
 /**
  * The files of an app that a change of several steps replaces, so that it can take itself back when
@@ -23,8 +25,7 @@ export class ChangedFiles {
   /** `packages` are those that the change installs. */
   static async beforeInstalling(appPath: string, packages: string[]): Promise<ChangedFiles> {
     const files = new ChangedFiles(appPath, packages);
-    for (const name of [manifestName, ...lockfiles])
-      files.#files.set(name, { before: await files.#read(name) });
+    for (const name of packageFiles) files.#files.set(name, { before: await files.#read(name) });
     return files;
   }
 

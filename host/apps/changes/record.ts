@@ -6,6 +6,7 @@ import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { packageFiles } from "../changed-files.ts";
 import { gitReadBlobs } from "#host/git/index.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { changesFolder, keepBytes, listMissing, readContent } from "./contents.ts";
@@ -45,7 +46,7 @@ type StoredStep =
 
 /** The `command` of a change that installs packages. */
 export const installation = {
-  words: "package.json package-lock.json pnpm-lock.yaml pnpm-workspace.yaml",
+  words: [...packageFiles, "pnpm-workspace.yaml"].join(" "),
 };
 
 /** Nobody saves a file by chance while a shorter command runs. */

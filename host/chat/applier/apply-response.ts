@@ -12,6 +12,7 @@ import { type AppRecord, chats, db, type FileNews, messages } from "#host/core/d
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { packageFiles } from "#host/apps/changed-files.ts";
 import { noteAppliedChanges } from "../known-files/known-files.ts";
 import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
@@ -49,8 +50,6 @@ interface Application extends ApplyOptions {
   shownTexts: FileNews["texts"];
   report: ApplyReport;
 }
-
-const packageFiles = ["package.json", "pnpm-lock.yaml", "package-lock.json"];
 
 /** One approval or rejection of a chat at a time, so that no answer's SQL runs twice. */
 export function withApprovalLock<T>(chatId: number, work: () => Promise<T> | T): Promise<T> {

@@ -2,7 +2,11 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
-import { npmQuietFlags, pnpmSafeFlags } from "#host/runner/pnpm/commands.ts";
+import { buildAddPackagesCommand } from "#host/runner/pnpm/commands.ts";
+import {
+  choosePackageManager,
+  readPackageManagerSignals,
+} from "#host/runner/pnpm/package-manager.ts";
 import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
@@ -36,7 +40,9 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
   const needsPackage = !has(appPath, playwrightManifest);
   if (needsPackage) {
     onOutput("Installing @playwright/test...\n");
-    const command = playwrightInstallCommand(appPath);
+    const signal = await readPackageManagerSignals(appPath);
+    const manager = choosePackageManager({ signal, pnpmAvailable: true });
+    const command = buildAddPackagesCommand(["@playwright/test"], manager, { dev: true });
     await fetchWith(bootstrap, command, 5 * minute, "install @playwright/test");
   }
 
@@ -58,16 +64,6 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
 export function playwrightCommand(args: string[]): CommandLine {
   const quiet = ["--loglevel=error", "--update-notifier=false"];
   return { command: "npx", args: [...quiet, "playwright", ...args] };
-}
-
-function playwrightInstallCommand(appPath: string): CommandLine {
-  const name = "@playwright/test";
-  if (has(appPath, "pnpm-lock.yaml")) {
-    const args = [...pnpmSafeFlags, "add", "--ignore-workspace-root-check", "--save-dev", name];
-    return { command: "pnpm", args };
-  }
-  if (has(appPath, "yarn.lock")) return { command: "yarn", args: ["add", "--dev", name] };
-  return { command: "npm", args: ["install", "--save-dev", name, ...npmQuietFlags] };
 }
 
 const has = (appPath: string, file: string) => existsSync(join(appPath, file));

@@ -64,9 +64,24 @@ test("adds, pins and refreshes in this order, through the firewall", async () =>
     warningMessages: [],
   });
   expect(commands).toEqual([
-    "npx sfw@2.0.4 pnpm add -D ranged@^2 fresh",
-    "npx sfw@2.0.4 pnpm add -D --save-exact pinned@1.0.0",
-    "npx sfw@2.0.4 pnpm update known",
+    "npx sfw pnpm add -D ranged@^2 fresh",
+    "npx sfw pnpm add -D --save-exact pinned@1.0.0",
+    "npx sfw pnpm update known",
+  ]);
+});
+
+test("adds to a project of Yarn with the Yarn that wrote its lock file", async () => {
+  const { commands, run } = fakeTools({ hasFirewall: false });
+  for (const lock of ["# yarn lockfile v1\n", "\n__metadata:\n  version: 8\n"]) {
+    const files = { "package.json": '{"dependencies":{"known":"1"}}', "yarn.lock": lock };
+    const appPath = host.addApp(files).folder;
+    await executeAddDependency({ packages: ["known", "a"], appPath }, run);
+  }
+  expect(commands).toEqual([
+    "npx yarn add a",
+    "npx yarn upgrade known",
+    "npx yarn add a",
+    "npx yarn up known",
   ]);
 });
 

@@ -1,6 +1,6 @@
 import type { CommandLine } from "../processes/spawn-command.ts";
 import { isPackageName } from "./ignored-builds.ts";
-import type { PackageManagerId } from "./package-manager.ts";
+import { isClassicYarn, type PackageManagerId } from "./package-manager.ts";
 
 const ignorePinFlag = "--config.pm-on-fail=ignore";
 
@@ -18,29 +18,45 @@ export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} instal
 export const pnpmRunCommand = (task: string) => `pnpm ${ignorePinFlag} ${task}`;
 export const defaultPnpmDevCommand = pnpmRunCommand("run dev");
 
-/** The arguments with which npx runs the npm firewall, which checks what a command installs. */
-export const firewallArgs = ["--prefer-offline", "--yes", "sfw@2.0.4"];
+/** The npm firewall, whose `sfw` checks what a command installs. */
+export const firewallPackage = "sfw@2.0.4";
+
+/** How each package manager adds and updates packages. */
+function wordsOf(manager: PackageManagerId) {
+  if (manager === "pnpm")
+    return {
+      add: [...pnpmSafeFlags, "add", "--ignore-workspace-root-check"],
+      update: [...pnpmSafeFlags, "update"],
+      dev: "-D",
+      exact: "--save-exact",
+    };
+  if (manager === "npm")
+    return {
+      add: ["install", ...npmQuietFlags],
+      update: ["update", ...npmQuietFlags],
+      dev: "--save-dev",
+      exact: "--save-exact",
+    };
+  const classic = { add: ["add", "--ignore-workspace-root-check"], update: ["upgrade"] };
+  const modern = { add: ["add"], update: ["up", "--recursive"] };
+  return { ...(isClassicYarn(manager) ? classic : modern), dev: "--dev", exact: "--exact" };
+}
 
 export function buildAddPackagesCommand(
   packages: readonly string[],
   packageManager: PackageManagerId,
   { dev = false, saveExact = false } = {},
 ): CommandLine {
-  const [add, devFlag] =
-    packageManager === "pnpm"
-      ? [[...pnpmSafeFlags, "add", "--ignore-workspace-root-check"], "-D"]
-      : [["install", ...npmQuietFlags], "--save-dev"];
-  const flags = [...(dev ? [devFlag] : []), ...(saveExact ? ["--save-exact"] : [])];
-  return { command: packageManager, args: [...add, ...flags, ...packages] };
+  const words = wordsOf(packageManager);
+  const flags = [...(dev ? [words.dev] : []), ...(saveExact ? [words.exact] : [])];
+  return { command: packageManager, args: [...words.add, ...flags, ...packages] };
 }
 
 export function buildUpdatePackagesCommand(
   packages: readonly string[],
   packageManager: PackageManagerId,
 ): CommandLine {
-  const update =
-    packageManager === "pnpm" ? [...pnpmSafeFlags, "update"] : ["update", ...npmQuietFlags];
-  return { command: packageManager, args: [...update, ...packages] };
+  return { command: packageManager, args: [...wordsOf(packageManager).update, ...packages] };
 }
 
 /**

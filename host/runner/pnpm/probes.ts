@@ -2,7 +2,7 @@ import { testVariable } from "#host/base/build-mode.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
 import { type CommandRunner, runCommandForOutput } from "../processes/run-command-for-output.ts";
-import { firewallArgs } from "./commands.ts";
+import { firewallPackage } from "./commands.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
 
 /** The first pnpm that understands `minimumReleaseAge`. */
@@ -54,7 +54,7 @@ export async function probeSocketFirewall(
 ): Promise<{ available: boolean; warningMessage?: string }> {
   try {
     const options = { cwd: getUserDataPath(), env: managedPnpmEnv(), timeoutMs };
-    await run("npx", [...firewallArgs, "--help"], options);
+    await run("npx", ["--prefer-offline", "--yes", firewallPackage, "--help"], options);
     return { available: true };
   } catch {
     return {

@@ -4,7 +4,8 @@ import { preconditionError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
-import { firewallArgs } from "../pnpm/commands.ts";
+import { firewallPackage } from "../pnpm/commands.ts";
+import { isYarn, packageOfYarn } from "../pnpm/package-manager.ts";
 import { readRuntimeMode } from "../servers/running-apps.ts";
 import type { CommandLine } from "./spawn-command.ts";
 
@@ -34,11 +35,18 @@ export function inProject<Start extends CommandLine & { cwd: string }>(
       `This would run the app's own code on this computer (${[command, task].join(" ").trim()}), but apps run in a container or in the cloud now. To allow it, choose the runtime mode "Local" in the settings.`,
     );
   const allArgs = [...args, ...flags];
-  if (!useFirewall) return { ...start, args: allArgs };
-  // In the project, npx would take the firewall itself from there.
-  const place = `${command === "pnpm" ? "--dir" : "--prefix"}=${cwd}`;
-  const firewall = [...firewallArgs, command, place, ...allArgs];
-  return { ...start, command: "npx", args: firewall, cwd: getUserDataPath() };
+  const yarn = isYarn(command) && packageOfYarn(command);
+  const program = yarn ? "yarn" : command;
+  const npx = ["--yes", ...(yarn ? [`--package=${yarn}`] : [])];
+  if (useFirewall) {
+    // In the project, npx would take the firewall itself from there.
+    const place = `${{ pnpm: "--dir", yarn: "--cwd" }[program] ?? "--prefix"}=${cwd}`;
+    const firewall = ["--prefer-offline", ...npx, `--package=${firewallPackage}`, "sfw"];
+    const line = [...firewall, program, place, ...allArgs];
+    return { ...start, command: "npx", args: line, cwd: getUserDataPath() };
+  }
+  if (yarn) return { ...start, command: "npx", args: [...npx, program, ...allArgs] };
+  return { ...start, args: allArgs };
 }
 
 function isFolderOfApp(folder: string): boolean {

@@ -21,8 +21,12 @@ test.each([
   [["on http://localhost:51", "73\n", "more\n"], ["http://localhost:5173"]],
   [["htt", "ps://[::1]:80", "80/app\n"], ["https://[::1]:8080/"]],
   [["http://0.0.0.0:5173/\n", "http://localhost.evil.test:80/\n"], []],
+  [
+    ["api: http://localhost:4100\nweb: http://localhost:5173/\nhttp://loc", "alhost:80/\n"],
+    ["http://localhost:4100", "http://localhost:5173/", "http://localhost:80/"],
+  ],
 ])("the addresses in the output %j", (pieces, addresses) => {
-  expect(pieces.map(createAddressFinder()).filter(Boolean)).toEqual(addresses);
+  expect(pieces.flatMap(createAddressFinder())).toEqual(addresses);
 });
 
 test("the listeners are read from what each system prints", () => {

@@ -11,8 +11,9 @@ import { managedPnpmMajor, waitForManagedPnpmInstall } from "../pnpm/managed-pnp
 import { needsPnpmMigration } from "../pnpm/migration.ts";
 import {
   appUsesPnpm,
-  findYarn,
+  isClassicYarn,
   type PackageManagerId,
+  packageOfYarn,
   readPackageManagerSignals,
 } from "../pnpm/package-manager.ts";
 import { findPnpm } from "../pnpm/probes.ts";
@@ -30,6 +31,8 @@ export interface DevCommand {
   packageManager: PackageManagerId | null;
   /** Set where the server was told on which address to listen. */
   address?: string;
+  /** Overrides the port that the app would choose. */
+  port?: number;
   /** The line for another try when the packages ask for other versions of each other. */
   commandForPeerConflict?: string;
 }
@@ -82,14 +85,15 @@ export async function resolveDevCommand(
   const options = listen || (script === "dev" && !program) ? ` --port ${port}${listen}` : "";
   const address = listen && { address: loopbackAddress };
 
-  const yarn = mode === "host" && (await findYarn(start.appPath));
-  if (yarn) {
-    const keepLock = yarn.includes("yarn@1.") ? " --pure-lockfile" : "";
+  const { yarn } = await readPackageManagerSignals(start.appPath);
+  if (yarn && mode === "host") {
+    const run = `npx --yes --package=${packageOfYarn(yarn)} yarn`;
+    const keepLock = isClassicYarn(yarn) ? " --pure-lockfile --ignore-engines" : "";
     const command = inOrder(
-      `${yarn} install${keepLock}`,
-      `${yarn} run ${program ?? script}${options}`,
+      `${run} install${keepLock}`,
+      `${run} run ${program ?? script}${options}`,
     );
-    return { command, packageManager: "npm", ...address };
+    return { command, packageManager: yarn, ...address };
   }
   if (mode === "host" && !(await canRunWithPnpm(start))) {
     // npm rewrites a lock file also when nothing has changed, for instance in its newest format.

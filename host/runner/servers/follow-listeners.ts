@@ -26,7 +26,7 @@ export async function followListeners(run: LocalRun): Promise<void> {
     if (!run.isInstalled) continue;
     const port = polls > 0 ? await findPage(run, polls >= pollsBeforeApi) : undefined;
     if (port !== undefined && !run.proxy) {
-      await ensurePreviewProxy(run, `http://localhost:${port}/`);
+      await ensurePreviewProxy(run, urlOf(port));
       return;
     }
     polls++;
@@ -45,16 +45,21 @@ export async function listPorts(run: LocalRun): Promise<number[]> {
 async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefined> {
   const ownPort = getAppPort(run.appId);
   const ports = await listPorts(run);
-  const found = await Promise.all(ports.map(async (port) => ({ port, rank: await rankOf(port) })));
+  const found = await Promise.all(
+    ports.map(async (port) => ({ port, rank: await rankOf(urlOf(port)) })),
+  );
   const [best] = found
     .filter(({ rank }) => rank > (orApi ? 0 : 1))
     .toSorted((a, b) => b.rank - a.rank || Number(b.port === ownPort) - Number(a.port === ownPort));
   return best?.port;
 }
 
-async function rankOf(port: number): Promise<number> {
+const urlOf = (port: number) => `http://localhost:${port}/`;
+
+/** 2 for a page, 1 for an API, 0 for nothing to show. */
+export async function rankOf(url: string): Promise<number> {
   try {
-    const { status, headers, body } = await fetch(`http://localhost:${port}/`, {
+    const { status, headers, body } = await fetch(url, {
       headers: { accept: "text/html" },
       redirect: "manual",
       signal: AbortSignal.timeout(requestTimeoutMs),

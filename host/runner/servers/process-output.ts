@@ -2,7 +2,7 @@ import type { Readable } from "node:stream";
 import { createLogger } from "#host/base/logging.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
-import { listPorts } from "./follow-listeners.ts";
+import { listPorts, rankOf } from "./follow-listeners.ts";
 import { getAppPort } from "./ports.ts";
 import { ensurePreviewProxy } from "./preview-proxy.ts";
 import type { AppStart, LocalRun } from "./running-apps.ts";
@@ -23,7 +23,7 @@ const loggedLength = 4_096;
 export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => string {
   const { process: child } = run;
   const name = `App ${run.appId} (PID: ${child.pid})`;
-  const findAddress = createAddressFinder();
+  const findAddresses = createAddressFinder();
   const followAddress = createAddressFollower(run, start);
   let tail = "";
 
@@ -42,8 +42,7 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
       return;
     }
     run.output.enqueue({ type: "stdout", message });
-    const address = findAddress(message);
-    if (address) followAddress(address);
+    for (const address of findAddresses(message)) followAddress(address);
   });
   readText(child.stderr, (message) => {
     // Not as an error: that would be printed in the terminal in which the host was started.
@@ -70,16 +69,17 @@ function readText(stream: Readable, onText: (text: string) => void): void {
   });
 }
 
-/** Finds the first local address in each piece of a stream, also one that two pieces share. */
-export function createAddressFinder(): (text: string) => string | undefined {
+/** Finds the local addresses in each piece of a stream, also one that two pieces share. */
+export function createAddressFinder(): (text: string) => string[] {
   // Something must follow the port, or the next piece could bring more of its digits.
-  const localAddress = /https?:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d+(?:\/|(?=\D))/;
+  const localAddress = /https?:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d+(?:\/|(?=\D))/g;
   let unfinishedWord = "";
   return (text) => {
     const searched = unfinishedWord + text;
-    const [address] = localAddress.exec(searched) ?? [];
-    unfinishedWord = address ? "" : (/\S*$/.exec(searched.slice(-32))?.[0] ?? "");
-    return address;
+    const found = [...searched.matchAll(localAddress)];
+    const end = found.reduce((_, { 0: address, index }) => index + address.length, 0);
+    unfinishedWord = /\S*$/.exec(searched.slice(end).slice(-32))?.[0] ?? "";
+    return found.map(([address]) => address);
   };
 }
 
@@ -87,6 +87,7 @@ export function createAddressFinder(): (text: string) => string | undefined {
 function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
   let ownAddress: string | undefined;
   const foreignAddresses = new Set<string>();
+  const compared = new Set<string>();
 
   /** An app may just as well print the address of a service that it calls. */
   const isForeign = async (address: string, port: number) => {
@@ -103,14 +104,24 @@ function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
     const port = Number(URL.parse(address)?.port);
     if (port === getAppPort(appId)) ownAddress ??= address;
     // Before the ports are looked up: a server may log an address with each request.
-    if (isLogged(address) || (await isForeign(address, port)) || isLogged(address)) return;
+    if (isLogged(address) || (await isForeign(address, port))) return;
     // The app, and whatever it has registered elsewhere, knows itself by this name.
-    const url = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
-    await ensurePreviewProxy(run, previewUrl ?? url);
+    const name = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
+    const url = previewUrl ?? name;
+    const shown = run.proxy?.originalUrl;
+    if (shown && shown !== url && address !== ownAddress) {
+      // Only once, since the server may log this very request, too.
+      if (compared.has(url)) return;
+      compared.add(url);
+      // An app with an API may print the address of that last.
+      if ((await rankOf(shown)) > (await rankOf(url))) return;
+    }
+    await ensurePreviewProxy(run, url);
   };
+  let last = Promise.resolve();
   return (address: string) => {
-    follow(address).catch((error: unknown) =>
-      log.error(`Failed to start proxy for app ${appId}:`, error),
-    );
+    last = last
+      .then(() => follow(address))
+      .catch((error: unknown) => log.error(`Failed to start proxy for app ${appId}:`, error));
   };
 }

@@ -23,6 +23,7 @@ const programs: Record<string, string> = {
   "react-scripts": "react-scripts start",
   vite: "vite",
   parcel: "parcel",
+  "@redwoodjs/core": "redwood dev",
 };
 
 const table = z.record(z.string(), z.unknown()).catch({});

@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { chmodSync, existsSync } from "node:fs";
-import { createServer } from "node:net";
+import { type AddressInfo, createServer } from "node:net";
 import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
@@ -201,6 +201,38 @@ test("a restart by host code keeps the preview, and one that is cancelled before
     phase: "ready",
     previewReloadEpoch: previewReloadEpoch + 1,
   });
+});
+
+test("a server whose port is taken gets another one", async () => {
+  const other = createServer().listen(0, "0.0.0.0");
+  onTestFinished(() => void other.close());
+  await once(other, "listening");
+  const startCommand = `node server.cjs \${PORT:-${(other.address() as AddressInfo).port}}`;
+  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  await app.start();
+  await expect.poll(async () => (await app.snapshot()).url?.originalUrl).toContain(`${app.port}`);
+  expect(app.printed()).toContain("The app's port is taken");
+});
+
+test("the address of an API does not replace that of the page", async () => {
+  const servers = `const { createServer } = require("node:http");
+    const serve = (type, next) => {
+      const server = createServer((_, response) => response.setHeader("content-type", type).end("Both"));
+      server.listen(0, "127.0.0.1", () => {
+        console.log("On http://localhost:" + server.address().port);
+        next();
+      });
+    };
+    serve("text/html", () => serve("application/json", () => console.log("Both are up")));`;
+  const app = addRunnableApp(
+    host,
+    { "server.cjs": servers },
+    { installCommand: "true", startCommand: "node server.cjs" },
+  );
+  await app.start();
+  await expect.poll(app.printed).toContain("Both are up");
+  const { headers } = await fetch((await app.snapshot()).url!.appUrl);
+  expect(headers.get("content-type")).toBe("text/html");
 });
 
 test("a stop is not shown as a failed command", async () => {

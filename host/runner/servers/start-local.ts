@@ -52,8 +52,10 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   const readOutput = attachAppProcessOutput(run, start);
 
   const isWanted = () => isCurrentRun(run) && !run.isStopping;
-  const healAndLaunchAgain = async () => {
-    const next = isWanted() ? await healInstall(start, mode, dev, readOutput()) : null;
+  const healAndLaunchAgain = async (exitCode: number | null) => {
+    if (!isWanted()) return;
+    const end = { exitCode, output: readOutput(), hadPage: run.proxy !== undefined };
+    const next = await healStart(start, mode, dev, end);
     if (!next) return;
     await closePreviewProxy(run);
     if (!isWanted()) return;
@@ -67,9 +69,9 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
     run.output.flush();
     // What a crashed server has started would have nobody to stop it.
     if (!run.isStopping) void killProcessTree(child);
-    if (mayHeal && exitCode !== 0 && isWanted()) {
-      await healAndLaunchAgain().catch((error: unknown) =>
-        log.warn(`Failed to self-heal the install of app ${appId}:`, error),
+    if (mayHeal) {
+      await healAndLaunchAgain(exitCode).catch((error: unknown) =>
+        log.warn(`Failed to self-heal the start of app ${appId}:`, error),
       );
     }
     await endRun(run, { exitCode, signal });
@@ -86,13 +88,21 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
     );
 }
 
-/** Null unless another try of a failed install makes sense. */
-async function healInstall(
-  { appPath }: AppStart,
+const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
+
+/** Null unless another try of a failed start makes sense. */
+async function healStart(
+  { appId, appPath }: AppStart,
   mode: LocalRun["mode"],
   dev: DevCommand,
-  output: string,
+  { exitCode, output, hadPage }: { exitCode: number | null; output: string; hadPage: boolean },
 ): Promise<{ dev: DevCommand; message: string } | null> {
+  // Most servers begin with 3000. They may not be given a port at once: several may start together.
+  if (mode === "host" && !hadPage && portIsTaken.test(output)) {
+    const message = "The app's port is taken. Trying another one...";
+    return { dev: { ...dev, port: getAppPort(appId) }, message };
+  }
+  if (exitCode === 0) return null;
   const { packageManager, commandForPeerConflict: command } = dev;
   if (command && isPeerConflict(output)) {
     const message =
@@ -111,7 +121,10 @@ async function healInstall(
 function spawnServer({ appId, appPath }: AppStart, mode: LocalRun["mode"], dev: DevCommand) {
   if (mode === "docker")
     return startProcess("docker", dockerRunArgs(appId, appPath, getAppPort(appId), dev.command));
-  const env = dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment();
+  const env = {
+    ...(dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
+    ...(dev.port && { PORT: String(dev.port) }),
+  };
   const { command, cwd } = inProject({ command: dev.command, args: [], cwd: appPath });
   return startProcess(command, [], { shell: true, cwd, env });
 }

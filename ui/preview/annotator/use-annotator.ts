@@ -18,7 +18,13 @@ export function useAnnotator({ isAllowed }: { isAllowed: boolean }) {
   }, [setScreenshot]);
   useEffect(() => (isAllowed ? close : undefined), [isAllowed, close]);
 
+  const ask = () => {
+    if (pendingId.current)
+      post({ type: "velkrin-studio-take-screenshot", requestId: pendingId.current });
+  };
   usePreviewPageMessages({
+    // The page that was asked has been loaded anew meanwhile.
+    "velkrin-studio-component-selector-initialized": ask,
     "velkrin-studio-screenshot-response"({ requestId, success, dataUrl, error }) {
       if (requestId !== pendingId.current) return;
       pendingId.current = null;
@@ -30,7 +36,7 @@ export function useAnnotator({ isAllowed }: { isAllowed: boolean }) {
 
   const open = () => {
     pendingId.current = crypto.randomUUID();
-    post({ type: "velkrin-studio-take-screenshot", requestId: pendingId.current });
+    ask();
   };
   return { screenshot, open, close };
 }
