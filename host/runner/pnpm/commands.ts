@@ -12,7 +12,7 @@ export const pnpmSafeFlags = [
 ];
 
 /** With these, npm prints only what it has done: no advertisement, and no line of dots that turn. */
-export const npmQuietFlags = ["--no-audit", "--no-fund", "--progress=false"];
+const npmQuietFlags = ["--no-audit", "--no-fund", "--progress=false"];
 
 export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} install`;
 export const pnpmRunCommand = (task: string) => `pnpm ${ignorePinFlag} ${task}`;
