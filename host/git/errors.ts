@@ -62,7 +62,7 @@ const failureTexts: [GitErrorCode, string[]][] = [
   ],
   [
     GitErrorCode.NonFastForward,
-    ["non-fast-forward", "fetch first", "tip of your current branch is behind"],
+    ["non-fast-forward", "fetch first", "tip of your current branch is behind", "but expected"],
   ],
   [GitErrorCode.DivergentBranches, ["divergent branches"]],
 ];

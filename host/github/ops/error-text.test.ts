@@ -38,7 +38,12 @@ remote: error: GH001: Large files detected.
 error: failed to push some refs to 'https://github.com/ann/shop.git'`,
     "a version contains public/intro.mp4, which is larger than 100 MB.",
   ],
-])("names the file for which GitHub rejects a push %#", (output, reason) => {
+  [
+    ` ! [remote rejected] main -> main (cannot lock ref 'refs/heads/main': is at 3c216cb but expected 85ea0f1)
+error: failed to push some refs to 'https://github.com/ann/shop.git'`,
+    "the branch there has commits that this app does not have.",
+  ],
+])("says why GitHub rejects a push %#", (output, reason) => {
   expect(sanitize(`Git push failed: ${output}`)).toBe(
     `GitHub rejected the push, because ${reason}`,
   );

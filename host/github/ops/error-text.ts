@@ -34,7 +34,7 @@ const knownFailures: [pattern: RegExp, text: string][] = [
   ],
   [/unable to access/, "GitHub could not be reached. Check your connection and try again."],
   [
-    /non-fast-forward|fetch first|stale info/,
+    /non-fast-forward|fetch first|stale info|is at \w+ but expected/,
     "GitHub rejected the push, because the branch there has commits that this app does not have.",
   ],
   [
