@@ -23,7 +23,7 @@ const visualEditsByAppAtom = atom<ReadonlyMap<number | null, VisualEdits>>(new M
 
 /**
  * What the visual editor changed in the selected app and is not in the source yet, by `visualEditKey`.
- * It outlives the page, which goes with each answer and each look at the code.
+ * It outlives the page, which goes with each answer.
  */
 export const pendingVisualEditsAtom = atom(
   (get) => get(visualEditsByAppAtom).get(get(selectedAppIdAtom)) ?? noEdits,
