@@ -16,6 +16,15 @@ export const isToggle = (element: Element): element is HTMLInputElement =>
 export const isContentEditable = (element: Element): element is HTMLElement =>
   element instanceof HTMLElement && element.isContentEditable;
 
+/**
+ * Whether the app draws the text itself, and each key counts. Editors of code take the keys with a field
+ * that nobody sees, and change its text as they like.
+ */
+export const isDrawnText = (element: Element): boolean =>
+  isContentEditable(element) ||
+  (element instanceof HTMLTextAreaElement &&
+    (element.offsetWidth < 5 || getComputedStyle(element).opacity === "0"));
+
 /** Whether the element takes typed text. */
 export function isEditable(element: Element): boolean {
   if (element instanceof HTMLInputElement) return !untypedInputs.includes(element.type);

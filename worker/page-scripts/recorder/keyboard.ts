@@ -1,5 +1,5 @@
 import type { RecordedAction } from "#bridge/shared/recorder/records.ts";
-import { isContentEditable, isEditable, isInputOfType, retarget } from "./elements.ts";
+import { isDrawnText, isEditable, isInputOfType, retarget } from "./elements.ts";
 import { isCharacter, keyText, shouldRecordIfHandled, shouldRecordPress } from "./keys.ts";
 import { selectorFor } from "./locator.ts";
 import { isElementVisible } from "./playwright-rules.js";
@@ -51,7 +51,7 @@ export class Keyboard {
   }
 
   /** A text in which each part may have a format of its own. What is typed goes to the caret. */
-  #isFormattedText = (field: Element) => isContentEditable(field) && !this.#secrets.has(field);
+  #isFormattedText = (field: Element) => isDrawnText(field) && !this.#secrets.has(field);
 
   onKeyPress(event: KeyboardEvent, target: Element): void {
     this.#isTyping = true;

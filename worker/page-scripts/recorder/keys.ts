@@ -1,4 +1,4 @@
-import { isContentEditable, isInputOfType, resolveControl } from "./elements.ts";
+import { isDrawnText, isInputOfType, resolveControl } from "./elements.ts";
 import { getAriaRole } from "./playwright-rules.js";
 
 const modifiers = ["Control", "Meta", "Alt", "Shift"] as const;
@@ -15,7 +15,7 @@ export function shouldRecordPress(event: KeyboardEvent, target: Element): boolea
   const { key } = event;
   if (isModifier(key) || event.isComposing) return false;
   if (event.ctrlKey || event.metaKey || event.altKey) return true;
-  if (isContentEditable(target) && editingKeys.includes(key)) return true;
+  if (isDrawnText(target) && editingKeys.includes(key)) return true;
   if (key === " ")
     return !actsOnSpace(target) && rolesPressedBySpace.includes(getAriaRole(target) ?? "");
   if (key === "Enter") return !actsOnEnter(target);
@@ -36,12 +36,12 @@ export const heldModifiers = (event: KeyboardEvent | MouseEvent) =>
   modifiers.filter((modifier) => event.getModifierState(modifier));
 
 function actsOnSpace(target: Element): boolean {
-  return target.matches("textarea, button, summary, select, input") || isContentEditable(target);
+  return target.matches("textarea, button, summary, select, input") || isDrawnText(target);
 }
 
 function actsOnEnter(target: Element): boolean {
   return (
-    target.matches("textarea, button, summary, a[href]") ||
+    (target.matches("textarea, button, summary, a[href]") && !isDrawnText(target)) ||
     isInputOfType(target, "submit", "button", "reset", "image")
   );
 }

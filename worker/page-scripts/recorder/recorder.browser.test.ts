@@ -218,6 +218,20 @@ test("a choice is recorded also where its list is drawn anew while the pointer i
   expect(await takeStatements()).toEqual(['await page.getByText("Tea", { exact: true }).click();']);
 });
 
+test("what a code editor takes by an unseen field is typed again key by key", async () => {
+  await record(
+    `<textarea aria-label="Code" style="opacity: 0" oninput="this.value = ''"></textarea>`,
+  );
+  await page.getByLabel("Code").focus();
+  await panel.keyboard.type("if\nx");
+  const field = 'await page.getByRole("textbox", { name: "Code", exact: true })';
+  expect(await takeStatements()).toEqual([
+    `${field}.pressSequentially("if");`,
+    `${field}.press("Enter");`,
+    `${field}.pressSequentially("x");`,
+  ]);
+});
+
 test("each gesture becomes one step", async () => {
   await record(`
     <form onsubmit="return false" onkeypress="beSlow()"><input aria-label="Name"><button>Send</button></form>
