@@ -72,7 +72,8 @@ while (Date.now() < order.endsAt) {
   if (hasEnded) await check(run, false);
   else {
     report({ type: "end", faults: ["It hangs"] });
-    process.exit(1);
+    // As any other killed host, so that the next one goes on.
+    process.kill(process.pid, "SIGKILL");
   }
 }
 await host.stop();
