@@ -108,6 +108,24 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       expect(unmarked.filter((sql) => /\bDROP\b|SET DATA TYPE/.test(sql))).toEqual([]);
     });
 
+    test("finds nothing to do after migrating what the server then writes differently", async () => {
+      const list = "a IN ('x', 'it''s')";
+      await setUp(
+        "",
+        `CREATE TABLE t (a varchar(9) CHECK (${list}), b boolean GENERATED ALWAYS AS (${list}) STORED);
+        CREATE INDEX ON t (a) WHERE ${list}; CREATE VIEW v AS SELECT a FROM t WHERE ${list};
+        CREATE POLICY p ON t USING (${list}); CREATE DOMAIN d AS varchar CHECK (VALUE IN ('x', 'y'))`,
+      );
+      const { statements } = await plan();
+      await postgres.withClient(current, (client) =>
+        applyInTransaction(
+          client,
+          statements.map(({ sql }) => sql),
+        ),
+      );
+      expect((await plan()).statements).toEqual([]);
+    });
+
     test.each(keptRows)("keeps %s", async (_, before, change, query, rows, own = "") => {
       await setUp(before + own, before);
       // Later than the tables themselves, as it is in development.

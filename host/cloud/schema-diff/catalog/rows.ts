@@ -1,4 +1,5 @@
 import type { ClientBase } from "pg";
+import { isRecord } from "#bridge/shared/json.ts";
 import { UnsupportedPostgresVersionError } from "../errors.ts";
 import type { Grant } from "../model.ts";
 import { catalogQueries } from "./queries.ts";
@@ -179,6 +180,9 @@ export function columnsByTable({ columns }: CatalogRows): Map<number, ColumnRow[
 export const tablesOf = ({ relations }: CatalogRows) =>
   relations.filter(({ kind }) => kind === "r" || kind === "p");
 
+/** What the server returns as the user wrote it. */
+const ownTexts = new Set(["routines", "comments"]);
+
 const oldestSupportedVersion = 140_000;
 
 export async function readCatalogRows(client: Pick<ClientBase, "query">): Promise<CatalogRows> {
@@ -190,10 +194,28 @@ export async function readCatalogRows(client: Pick<ClientBase, "query">): Promis
   const results = (await client.query(Object.values(catalogQueries).join(";"))) as unknown as {
     rows: unknown[];
   }[];
-  const names = Object.keys(catalogQueries);
-  return Object.fromEntries(
-    names.map((name, position) => [name, results[position]?.rows]),
-  ) as unknown as CatalogRows;
+  const rows = Object.keys(catalogQueries).map((name, position): [string, unknown] => {
+    const found = results[position]?.rows;
+    return [name, ownTexts.has(name) ? found : settle(found)];
+  });
+  return Object.fromEntries(rows) as unknown as CatalogRows;
+}
+
+/**
+ * The server writes `a IN ('x', 'y')` for a varchar in one way when it was typed, and in another when
+ * it was created from that. Only the second stays the same from then on.
+ */
+function settle(value: unknown): unknown {
+  if (typeof value === "string") {
+    return value.replaceAll(
+      /\(ARRAY\[((?:E?'(?:[^']|'')*'::character varying(?:, )?)+)\]\)::text\[\]/g,
+      (_, values: string) =>
+        `ARRAY[${values.replaceAll(/E?'(?:[^']|'')*'::character varying/g, "($&)::text")}]`,
+    );
+  }
+  if (Array.isArray(value)) return value.map(settle);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, settle(part)]));
 }
 
 export function assertSupportedVersion(version: number): void {
