@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
-import { loadApp, updateApp } from "./app-records.ts";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { findApp, loadApp, updateApp } from "./app-records.ts";
 import { writeBesideSteps } from "./changes/record.ts";
 import { resolveAppDirectory } from "./names.ts";
 import {
@@ -35,9 +36,17 @@ export function writeInFolder<T>(
   return run({ appId, operation, resources }, async (folder) => {
     const places = findPlaces && (() => findPlaces(folder));
     const result = await writeBesideSteps(folder, () => work(folder), places);
-    updateApp(appId, { updatedAt: new Date() });
+    noteUpdate(appId);
     return result;
   });
+}
+
+/** To the minute: after each note, every window reads the app again. */
+function noteUpdate(appId: number): void {
+  const now = new Date();
+  if (now.getTime() - (findApp(appId)?.updatedAt.getTime() ?? Infinity) < 60_000) return;
+  updateApp(appId, { updatedAt: now });
+  publishInvalidations([{ family: "apps" }, { family: "app", appId }]);
 }
 
 function run<T>(request: AppOperationRequest, work: Work<T>): Promise<T> {
