@@ -13,7 +13,9 @@ const result = (body: string, tool = "read_page") =>
 
 test.each([
   ["  Add a\ncart. Then more", "Add a cart"],
-  ["...why?", "...why?"],
+  ["...why?", "...why"],
+  ["?!", "?!"],
+  ["In prices.xlsx the pump is 1.500 €. Is it?", "In prices.xlsx the pump is 1.500 €"],
   ["Great! Please add a cart.", "Please add a cart"],
   ["word ".repeat(13), `${"word ".repeat(11).trim()}…`],
   ["x".repeat(61), `${"x".repeat(57)}…`],

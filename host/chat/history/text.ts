@@ -23,7 +23,8 @@ export function titleFromPrompt(prompt: string): string {
   const line = removeAllMediaMentions(prompt)
     .replace(/(?:\s|`{3,}\w*)+/g, " ")
     .trim();
-  const sentences = line.split(/[.!?]/).map((text) => text.trim());
+  // A point within "prices.xlsx" or "1.500" ends no sentence.
+  const sentences = line.split(/[.!?]+(?=\s|$)/).map((text) => text.trim());
   const sentence = sentences.find((text) => text.split(" ").length > 2) ?? (sentences[0] || line);
   if (sentence.length <= maxTitleLength) return sentence;
   const start = sentence.slice(0, maxTitleLength - 3);
