@@ -95,26 +95,27 @@ async function allOrStop(...installs) {
 
 const packageStamp = join(root, "node_modules", ".installed");
 
-function packageVersions() {
-  const wanted = createHash("sha256")
+const neededPackages = () =>
+  createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
-  return { wanted, installed: existsSync(packageStamp) && readFileSync(packageStamp, "utf8") };
-}
+
+const installedPackages = () =>
+  existsSync(packageStamp) ? readFileSync(packageStamp, "utf8") : null;
 
 /** Whether there are packages, and package-lock.json has changed since they were installed. */
 export function hasOutdatedPackages() {
-  const { wanted, installed } = packageVersions();
-  return installed && installed !== wanted;
+  const installed = installedPackages();
+  return installed !== null && installed !== neededPackages();
 }
 
 /** Installs what package-lock.json names, unless that has been done already. */
 async function installPackages() {
-  const { wanted, installed } = packageVersions();
-  if (installed === wanted) return;
+  const needed = neededPackages();
+  if (installedPackages() === needed) return;
   say("Installing packages. This takes about a minute, and only the first time.");
   await run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
-  writeFileSync(packageStamp, wanted);
+  writeFileSync(packageStamp, needed);
 }
 
 const canUsePackagedNode = process.platform === "linux" && process.arch === "x64";
