@@ -54,7 +54,7 @@ test("consents are answered one after the other, and closing one declines it", a
     serverId: 1,
     serverName: "files",
     toolName: "remove",
-    inputPreview: lines(6),
+    inputPreview: '{"path":"old","whole_folder":true}',
     classifier: "racing",
   });
   await shows("(1 of 2)");
@@ -64,6 +64,7 @@ test("consents are answered one after the other, and closing one declines it", a
   await button("Always allow").dblClick();
 
   await shows("Allow remove from files to run?");
+  await shows("path: old whole folder: true");
   await shows("AI is reviewing this request...");
   host.send(userInputEvents.classified, { requestId: "mcp", reason: "It deletes a folder" });
   await shows("It deletes a folder");

@@ -21,9 +21,8 @@ export function readablePreview(preview: string): {
   note?: Phrase;
   warning?: Phrase;
 } {
-  const input = parseJson(preview);
-  const { data } = commandPreview.safeParse(input);
-  if (!data) return { text: isRecord(input) ? inWords(input) : preview };
+  const { data } = commandPreview.safeParse(parseJson(preview));
+  if (!data) return { text: readableInput(preview) };
   return {
     text: commandLine([data.command, ...data.args]),
     note: phrase("home:shared.userInput.inAtMostS", {
@@ -34,6 +33,12 @@ export function readablePreview(preview: string): {
       warning: phrase("home:shared.userInput.notKept", { files: data.notKept.join(", ") }),
     }),
   };
+}
+
+/** What a tool is called with, in words where it is JSON. */
+export function readableInput(preview: string): string {
+  const input = parseJson(preview);
+  return isRecord(input) ? inWords(input) : preview;
 }
 
 /** Each field of a call in its own lines. A single one needs no name. */

@@ -13,7 +13,7 @@ import {
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { InfoMark } from "../info-mark.tsx";
-import { readablePreview, revealHidden } from "./consent-preview.ts";
+import { readableInput, readablePreview, revealHidden } from "./consent-preview.ts";
 import { WholeText } from "./whole-text.tsx";
 import { askingStrip } from "./asking-strip.ts";
 import { useIsNoticed } from "./use-is-noticed.ts";
@@ -57,7 +57,7 @@ function ToolConsentBanner({
   const toolName = revealHidden(consent.toolName);
   const toolDescription = revealHidden(consent.toolDescription ?? "");
   const { warning, ...preview } = mcp
-    ? { text: consent.inputPreview ?? "" }
+    ? { text: readableInput(consent.inputPreview ?? "") }
     : readablePreview(consent.inputPreview ?? "");
   const shown = consent.inputPreview ? preview : undefined;
   const [isRead, setRead] = useState(!shown);
