@@ -278,6 +278,13 @@ describe("a start that can't succeed ends in a clear state", () => {
     expect(app.printed()).toContain("EJSONPARSE");
   });
 
+  test("with a process that outlives its server", async () => {
+    const startCommand = "sleep 600 & exit 7";
+    const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+    await expect(app.start()).rejects.toThrow("exited before the preview became ready");
+    expect(await app.snapshot()).toMatchObject({ phase: "stopped", exit: { exitCode: 7 } });
+  });
+
   test("without its folder", async () => {
     const app = addRunnableApp(host, {}, { ...silentServer, path: "nowhere" });
     await expect(app.start()).rejects.toThrow(/Failed to spawn process for app \d+\..*ENOENT/s);

@@ -67,8 +67,6 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
       `App ${appId} (PID: ${child.pid}) process closed with code ${exitCode}, signal ${signal}.`,
     );
     run.output.flush();
-    // What a crashed server has started would have nobody to stop it.
-    if (!run.isStopping) void killProcessTree(child);
     if (mayHeal) {
       await healAndLaunchAgain(exitCode).catch((error: unknown) =>
         log.warn(`Failed to self-heal the start of app ${appId}:`, error),
@@ -79,6 +77,10 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   child.on("error", ({ message }) =>
     log.error(`Error in app ${appId} (PID: ${child.pid}) process: ${message}`),
   );
+  // What a crashed server has started would have nobody to stop it, and may keep its output open.
+  child.on("exit", (exitCode) => {
+    if (exitCode !== 0 && !run.isStopping) void killProcessTree(child);
+  });
   child.on("close", (exitCode, signal) => void onClose(exitCode, signal).finally(closed.resolve));
 
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
