@@ -1,7 +1,6 @@
 import { useAtomValue } from "jotai";
 import { ArrowLeft, Ellipsis, Plus, Search, Trash2 } from "lucide-react";
 import { useCallback, useState } from "react";
-import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { Avatar } from "#ui/kit/avatar.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -18,9 +17,8 @@ import { useChats } from "#ui/base/data/use-chats.ts";
 import { ChatGroups } from "./chat-groups.tsx";
 import { ChatSearchDialog } from "./chat-search-dialog.tsx";
 import { ClearAllChatsDialog } from "./clear-all-chats-dialog.tsx";
-import { DeleteChatDialog } from "./delete-chat-dialog.tsx";
-import { RenameChatDialog } from "./rename-chat-dialog.tsx";
 import { useChatActions } from "./use-chat-actions.ts";
+import { useChatDialogs } from "./use-chat-dialogs.tsx";
 import { useClearChats } from "./use-clear-chats.ts";
 
 interface ChatListPanelProps {
@@ -33,16 +31,15 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
   const { t } = useTranslator("chat");
   const appId = useAtomValue(selectedAppIdAtom);
   const appName = useApps().apps.find(({ id }) => id === appId)?.name ?? "";
-  const { chats, loading, invalidateChats } = useChats(appId);
-  const { startChat, deleteChat } = useChatActions(appId);
+  const { chats, loading } = useChats(appId);
+  const { startChat } = useChatActions(appId);
   const { selectChat } = useSelectChat();
   const clearing = useClearChats(appId, {
     cleared: t("allChatsCleared"),
     failed: (error) => t("failedClearAllChats", { error: errorMessage(error) }),
   });
   const [isSearchOpen, setSearchOpen] = useState(false);
-  const [renamedChat, setRenamedChat] = useState<ChatListItem | null>(null);
-  const [chatToDelete, setChatToDelete] = useState<ChatListItem | null>(null);
+  const { onRename, onDelete, dialogs } = useChatDialogs(appId);
 
   const openChat = useCallback(
     (chat: ChatToSelect) => {
@@ -108,12 +105,7 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
             {loading ? t("loadingChats") : t("noChatsFound")}
           </p>
         ) : (
-          <ChatGroups
-            chats={chats}
-            onSelect={openChat}
-            onRename={setRenamedChat}
-            onDelete={setChatToDelete}
-          />
+          <ChatGroups chats={chats} onSelect={openChat} onRename={onRename} onDelete={onDelete} />
         )}
       </div>
       <ChatSearchDialog
@@ -124,23 +116,7 @@ export function ChatListPanel({ showViewAllAppsButton, onViewAllApps }: ChatList
         allChats={chats}
       />
       <ClearAllChatsDialog {...clearing.dialog} appName={appName} />
-      {renamedChat && (
-        <RenameChatDialog
-          isOpen
-          chatId={renamedChat.id}
-          currentTitle={renamedChat.title ?? ""}
-          onOpenChange={() => setRenamedChat(null)}
-          onRename={invalidateChats}
-        />
-      )}
-      {chatToDelete && (
-        <DeleteChatDialog
-          isOpen
-          chatTitle={chatToDelete.title || t("newChat")}
-          onOpenChange={() => setChatToDelete(null)}
-          onConfirmDelete={() => void deleteChat(chatToDelete.id)}
-        />
-      )}
+      {dialogs}
     </div>
   );
 }

@@ -2,7 +2,7 @@ import { Folder } from "lucide-react";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { LooseChatRow } from "./loose-chats.tsx";
+import { LooseChatRows } from "./loose-chats.tsx";
 import type { FoundProjects as Found } from "./sort-projects.ts";
 import { useOpenChatProject } from "./use-open-chat-project.ts";
 
@@ -32,9 +32,7 @@ export function FoundProjects({
           {name}
         </NavRow>
       ))}
-      {chats.map((chat) => (
-        <LooseChatRow key={chat.id} chat={chat} />
-      ))}
+      <LooseChatRows chats={chats} />
     </>
   );
 }

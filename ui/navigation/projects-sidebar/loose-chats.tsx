@@ -1,11 +1,12 @@
 import { useAtomValue } from "jotai";
-import { Ellipsis, Plus, Trash2 } from "lucide-react";
+import { Ellipsis, Pencil, Plus, Trash2 } from "lucide-react";
 import type { AppListItem as App } from "#bridge/contracts/app.ts";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
-import { Menu, MenuItem } from "#ui/kit/menu.tsx";
+import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
@@ -13,6 +14,7 @@ import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ClearAllChatsDialog } from "../chat-list/clear-all-chats-dialog.tsx";
+import { useChatDialogs } from "../chat-list/use-chat-dialogs.tsx";
 import { useClearChats } from "../chat-list/use-clear-chats.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useChats } from "#ui/base/data/use-chats.ts";
@@ -102,24 +104,41 @@ export function LooseChats({ project, chats, isLoading }: LooseChatsProps) {
           )}
         </EmptyNote>
       )}
-      {chats.map((chat) => (
-        <LooseChatRow key={chat.id} chat={chat} />
-      ))}
+      <LooseChatRows chats={chats} />
     </SidebarSection>
   );
 }
 
-export function LooseChatRow({ chat }: { chat: ChatListItem }) {
+export function LooseChatRows({ chats }: { chats: readonly ChatListItem[] }) {
   const { t } = useTranslator("chat");
   const { selectChat } = useSelectChat();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const selectedChatId = useAtomValue(selectedChatIdAtom);
+  const { onRename, onDelete, dialogs } = useChatDialogs(chats[0]?.appId ?? null);
+  const drawMenu = (chat: ChatListItem) => (
+    <>
+      <MenuItem icon={<Pencil />} onClick={() => onRename(chat)}>
+        {t("renameChat")}
+      </MenuItem>
+      <MenuSeparator />
+      <MenuItem danger icon={<Trash2 />} onClick={() => onDelete(chat)}>
+        {t("deleteChat")}
+      </MenuItem>
+    </>
+  );
   return (
-    <NavRow
-      active={chat.id === selectedChatId && chat.appId === selectedAppId}
-      onClick={() => selectChat({ chatId: chat.id, appId: chat.appId })}
-    >
-      <DatedName name={chat.title || t("newChat")} createdAt={chat.createdAt} />
-    </NavRow>
+    <>
+      {chats.map((chat) => (
+        <ContextMenu key={chat.id} menu={drawMenu(chat)}>
+          <NavRow
+            active={chat.id === selectedChatId && chat.appId === selectedAppId}
+            onClick={() => selectChat({ chatId: chat.id, appId: chat.appId })}
+          >
+            <DatedName name={chat.title || t("newChat")} createdAt={chat.createdAt} />
+          </NavRow>
+        </ContextMenu>
+      ))}
+      {dialogs}
+    </>
   );
 }

@@ -146,6 +146,22 @@ test("chats without a project are started and deleted here", async () => {
   expect(host.chats.map(({ id }) => id)).toEqual([11]);
 });
 
+test("a chat without a project is renamed and deleted by a right click", async () => {
+  addProjects();
+  const { screen, text } = await openSidebar();
+  const chooseFor = async (chat: RegExp, action: string) => {
+    await screen.getByRole("button", { name: chat }).click({ button: "right" });
+    await screen.getByRole("menuitem", { name: action }).click();
+  };
+  await chooseFor(/^Naming/, "Rename chat");
+  await screen.getByRole("textbox", { name: "Title" }).fill("A sauna");
+  await screen.getByRole("button", { name: "Save" }).click();
+  await vi.waitFor(() => expect(text()).toContain("A sauna"));
+  await chooseFor(/^A sauna/, "Delete chat");
+  await screen.getByRole("button", { name: "Delete chat" }).click();
+  await vi.waitFor(() => expect(text()).toContain("No conversations yet"));
+});
+
 test("an app opens in a window of its own where the user allows several", async () => {
   addProjects();
   host.settings = { ...host.settings, enableMultiWindow: true };
