@@ -3,7 +3,11 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useEnvVars } from "../configure/use-env-vars.ts";
 
-const fromNeon = ["DATABASE_URL", "NEON_AUTH_BASE_URL", "NEON_AUTH_COOKIE_SECRET"];
+/**
+ * Vercel gets these from the link to Neon, with the values of its production; only POSTGRES_URL, which
+ * repeats DATABASE_URL, stays here. Asked for it, users would enter the development database.
+ */
+const fromNeon = ["DATABASE_URL", "POSTGRES_URL", "NEON_AUTH_BASE_URL", "NEON_AUTH_COOKIE_SECRET"];
 
 /** The app's own variables, such as the key of a payment service, stay on this machine. */
 export function MissingVariables({ app }: { app: AppDetails }) {
