@@ -129,7 +129,7 @@ function ToolConsentBanner({
       )}
 
       {/* In a low window the strips scroll, and the answer must stay in sight. */}
-      <div className="sticky bottom-0 -mx-3 -mb-3 flex flex-wrap gap-2 bg-accent-wash px-3 pt-1 pb-3">
+      <div className="sticky bottom-0 -mb-3 flex flex-wrap gap-2 bg-accent-wash pt-1 pb-3">
         <Button
           size="sm"
           disabled={!isNoticed || !isRead}
