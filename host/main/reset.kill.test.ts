@@ -55,7 +55,6 @@ async function pairPhone(): Promise<TestPhone> {
 }
 
 test("a reset leaves no file, no row, no program and no phone, and spares the user's own folders", async () => {
-  const before = startedPrograms();
   const app = addRunnableApp(host);
   await app.start();
   await expect.poll(app.phase).toBe("ready");
@@ -87,7 +86,7 @@ test("a reset leaves no file, no row, no program and no phone, and spares the us
   await window.request(importContracts.importApp, { path: own, appName: "Mine", skipCopy: true });
 
   await window.request(systemContracts.resetAll, undefined);
-  await expect.poll(startedPrograms).toEqual(before);
+  await expect.poll(startedPrograms).toEqual([]);
   expect([getAppsFolder(), getWorkspacesFolder()].flatMap((folder) => readdirSync(folder))).toEqual(
     [],
   );

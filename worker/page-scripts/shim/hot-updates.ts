@@ -4,7 +4,14 @@ import { overlayTag } from "./error-overlay.ts";
 /** The server's word on a module that does not compile may come after that of Vite's client. */
 const overlayDelayMs = 1_000;
 
+/**
+ * What changes between the loading of a module and the connection never reaches the page. The
+ * application hears of it within this time, and loads a page anew that has told nothing yet.
+ */
+const afterConnectionMs = 2_000;
+
 let hasFailed = false;
+let isCurrent: Promise<unknown> = Promise.resolve();
 
 /** What an error has left behind may outlast an update, so the next one loads the page anew. */
 export function noteFailure(): void {
@@ -28,8 +35,12 @@ export function reportHotUpdates(): void {
 }
 
 function follow(line: string): void {
-  if (/^\[vite\] (?:connected\.|(?:css )?hot updated:)/.test(line)) {
-    if (!hasFailed && !hasOverlay()) postToPanel({ type: "morvint-page-takes-updates" });
+  const isConnected = line.startsWith("[vite] connected.");
+  if (isConnected) isCurrent = new Promise((resolve) => setTimeout(resolve, afterConnectionMs));
+  if (isConnected || /^\[vite\] (?:css )?hot updated:/.test(line)) {
+    void isCurrent.then(() => {
+      if (!hasFailed && !hasOverlay()) postToPanel({ type: "morvint-page-takes-updates" });
+    });
   } else if (line.includes("Failed to reload")) {
     // A module that throws takes no further update. One that does not compile takes its repair.
     setTimeout(() => hasOverlay() || location.reload(), overlayDelayMs);
