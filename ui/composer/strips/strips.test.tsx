@@ -265,6 +265,19 @@ const proposal: CodeProposal = {
   })),
 };
 
+/** Resolves to the button's first state, which soon changes. */
+function firstOf(testId: string): Promise<{ disabled: boolean }> {
+  const first = Promise.withResolvers<{ disabled: boolean }>();
+  const observer = new MutationObserver(() => {
+    const found = document.querySelector<HTMLButtonElement>(`[data-testid="${testId}"]`);
+    if (!found) return;
+    first.resolve({ disabled: found.disabled });
+    observer.disconnect();
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
+  return first.promise;
+}
+
 function hostWithProposal(waiting = proposal): ComposerHost {
   const host = new ComposerHost();
   host.messages = [message(9, "assistant", "")];
@@ -280,12 +293,13 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
   host.answer(proposalContracts.rejectProposal, () => {
     host.messages = [{ ...message(9, "assistant", ""), approvalState: "rejected" }];
   });
+  const approveAtFirst = firstOf("approve-proposal-button");
   const { chatId } = await host.openChat();
   await shows("1 SQL query | 2 Server Functions | 1 file");
   await shows("Deletes data");
   await shows("DROP TABLE a;");
   // It stands where the last question of the agent was.
-  await expect.element(button("Approve")).toBeDisabled();
+  expect(await approveAtFirst).toMatchObject({ disabled: true });
   await type("Next{Enter}");
   await expect.element(button("Send message")).toBeDisabled();
 
