@@ -27,7 +27,7 @@ afterEach(async () => {
 
 function spawn(execute: (session: ScriptedSession) => Promise<void> | void, input = {}) {
   scriptedRuntime.execute = async (session) => execute(session);
-  const app = host.addApp();
+  const app = host.addApp({ ".env": "KEY=live-1\nB=\n" });
   const turn = startTestTurn(host, app);
   return {
     app,
@@ -72,6 +72,31 @@ test("a session calls our model with the role's limits, asks the user, and becom
     },
   ]);
   expect(turn.onFilesChanged).toHaveBeenCalled();
+});
+
+test("neither our model nor the result is shown the secrets of files", async () => {
+  model.reply("Read");
+  const found = ".env\n  1: KEY=live-1\na.ts\n  7: const KEY=live";
+  const { result } = spawn(async ({ language, emit }) => {
+    const call = { toolCallId: "1", toolName: "grep" };
+    await language?.doGenerate({
+      prompt: [
+        { role: "user", content: [{ type: "text", text: "Search" }] },
+        { role: "assistant", content: [{ type: "tool-call", ...call, input: {} }] },
+        {
+          role: "tool",
+          content: [{ type: "tool-result", ...call, output: { type: "text", value: found } }],
+        },
+      ],
+    });
+    emit("session.tool.success", { id: "1", content: [{ text: found }], executed: true });
+    emit("session.execution.succeeded", {});
+  });
+  const shown = ".env\n  1: KEY=[redacted]\na.ts\n  7: const KEY=live";
+  expect(await result).toMatchObject({
+    outputs: { result: expect.stringContaining(shown.replaceAll(/\s+/g, " ")) },
+  });
+  expect(model.requests[0]?.messages.at(-1)).toMatchObject({ role: "tool", content: shown });
 });
 
 test("nobody else writes files while a session carries out an edit", async () => {

@@ -1,6 +1,7 @@
 import { wrapLanguageModel } from "ai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { Subtask, SubtaskResult } from "../subtask.ts";
+import { findSecretsToMask } from "./mask-results.ts";
 import type { OpenCodeEvent, OpenCodePermissionQuestion, OpenCodeRuntime } from "./module.ts";
 import { buildOpenCodePermissions, type OpenCodeScope } from "./permissions.ts";
 import { SessionLog } from "./session-log.ts";
@@ -47,9 +48,16 @@ export async function runOpenCodeSubtask(subtask: OpenCodeSubtask): Promise<Subt
   const { runtime, models } = await getOpenCodeRuntime().catch((error: unknown) => {
     throw new OpenCodeRuntimeError(`OpenCode host failed to start: ${errorMessage(error)}`, true);
   });
+  const readMask = await findSecretsToMask(subtask.workspacePath);
   const model = wrapLanguageModel({
     model: subtask.model,
-    middleware: { transformParams: async ({ params }) => ({ ...params, ...subtask.callSettings }) },
+    middleware: {
+      transformParams: async ({ params }) => {
+        const mask = await readMask();
+        const prompt = params.prompt.map((one) => (one.role === "tool" ? mask(one) : one));
+        return { ...params, ...subtask.callSettings, prompt };
+      },
+    },
   });
 
   const log = new SessionLog();
@@ -63,7 +71,7 @@ export async function runOpenCodeSubtask(subtask: OpenCodeSubtask): Promise<Subt
         metadata: { owner: "morvint", runtime: "opencode" },
       });
       try {
-        await execute(runtime, sessionID, subtask, log);
+        await execute(runtime, sessionID, subtask, log, readMask);
       } finally {
         await runtime.removeSession({ sessionID }).catch(ignore);
       }
@@ -84,6 +92,7 @@ async function execute(
   sessionID: string,
   subtask: OpenCodeSubtask,
   log: SessionLog,
+  readMask: Awaited<ReturnType<typeof findSecretsToMask>>,
 ): Promise<void> {
   const { abortSignal } = subtask;
   abortSignal.throwIfAborted();
@@ -106,6 +115,8 @@ async function execute(
       const { done, value: event } = await next;
       if (done) throw new Error("OpenCode ended its events before the execution");
       if (event.data.sessionID !== sessionID) continue;
+      if ("content" in event.data && event.data.content)
+        event.data.content = (await readMask())(event.data.content);
       log.record(event);
       if (event.type.startsWith("session.execution.")) return;
       if (event.type === "session.step.ended") {

@@ -18,7 +18,7 @@ import {
   textParagraph,
   titleParagraph,
 } from "../model/docx-elements.ts";
-import { mapTexts } from "../model/map-texts.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
 import { blocksToDocxBlocks } from "./docx-blocks.ts";
 import { markdownToDocxBlocks } from "./docx-markdown.ts";
 import { hasChildWith, isFilledList, isFilledText, listOf, recordOf } from "./loose-input.ts";

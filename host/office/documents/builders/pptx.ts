@@ -1,6 +1,6 @@
 import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
 import { type ColorChoice, resolveColorScheme } from "../model/color-schemes.ts";
-import { mapTexts } from "../model/map-texts.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
 import { wideSlide } from "../model/pptx-elements.ts";
 import { hasChildWith, isFilledList, type LooseRecord, recordOf, textOf } from "./loose-input.ts";
 import {

@@ -1,4 +1,4 @@
-import { mapTexts } from "./map-texts.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
 
 export const colorRoles = [
   "primary",

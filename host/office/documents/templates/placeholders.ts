@@ -1,4 +1,4 @@
-import { mapTexts } from "../model/map-texts.ts";
+import { mapTexts } from "#host/base/map-texts.ts";
 
 /** From placeholders to their texts. They are filled in order, each in the result of those before. */
 export type PlaceholderValues = ReadonlyMap<string, string>;

@@ -1,0 +1,49 @@
+import { readdir } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { mapTexts } from "#host/base/map-texts.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
+import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
+
+/** Masks the texts of a record, at any depth. */
+type ResultMask = <T>(record: T) => T;
+
+/**
+ * The runtime's own tools show files as they are, and its permissions see what a search looks for, not
+ * where. So the lines of the files that hold secrets are masked in what the tools return. The mask
+ * knows the files as they are when it is asked for.
+ */
+export async function findSecretsToMask(folder: string): Promise<() => Promise<ResultMask>> {
+  const secretFiles = await findSecretFiles(folder, folder);
+  return async () => {
+    const shown = new Map<string, string>();
+    for (const path of secretFiles) {
+      const text = (await readProjectText(folder, path).catch(() => null)) ?? "";
+      const maskedLines = linesOf(maskSecrets(text, path));
+      for (const [index, line] of linesOf(text).entries())
+        if (line !== maskedLines[index]) shown.set(line, maskedLines[index] ?? "");
+    }
+    const longestFirst = [...shown.keys()].toSorted((a, b) => b.length - a.length);
+    const maskLine = (line: string) => {
+      const end = line.trimEnd();
+      // A number or a path may stand before it.
+      const secret = longestFirst.find((one) => end.endsWith(one) && !/\w$/.test(before(end, one)));
+      return secret ? before(end, secret) + shown.get(secret) : line;
+    };
+    const maskText = (text: string) => maskSecrets(text.split("\n").map(maskLine).join("\n"));
+    return (record) => mapTexts(record, maskText);
+  };
+}
+
+const linesOf = (text: string) => text.split("\n").map((line) => line.trim());
+const before = (text: string, end: string) => text.slice(0, text.length - end.length);
+
+async function findSecretFiles(root: string, folder: string): Promise<string[]> {
+  const found: string[] = [];
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory() && entry.name !== "node_modules")
+      found.push(...(await findSecretFiles(root, path)));
+    else if (isSecretPath(path)) found.push(relative(root, path));
+  }
+  return found;
+}
