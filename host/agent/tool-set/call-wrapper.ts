@@ -30,7 +30,7 @@ export function createCallWrapper(options: LocalAgentToolOptions) {
         abortSignal: callOptions.abortSignal,
       });
       if (refusal && callOptions.toolCallId)
-        options.onToolCallFailed?.(callOptions.toolCallId, { wasRefused: true });
+        options.onToolCallFailed?.(callOptions.toolCallId, { wasSkipped: true });
       await changes;
       const result = refusal ?? (await execute(input, { ...callOptions, isApproved }));
       end(result);

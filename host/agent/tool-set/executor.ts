@@ -7,6 +7,7 @@ import { stringifyToolOutput } from "./output.ts";
 import {
   type AgentTool,
   type Approval,
+  skipped,
   type ToolCall,
   type ToolExecutor,
   ToolFailure,
@@ -34,12 +35,12 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
     const unchecked = restoreInput(sent) ?? {};
     try {
       const refusal = runAgentToolGuard(tool.name, options);
-      if (refusal) throw notRun(refusal);
+      if (refusal) throw skipped(refusal);
       let input = parseToolInput(tool.input, unchecked);
       const places = tool.scopedPaths?.(input) ?? [];
       for (const path of places) {
         const outOfScope = checkAllowedFiles(options, path);
-        if (outOfScope) throw notRun(outOfScope);
+        if (outOfScope) throw skipped(outOfScope);
       }
       // Before anything is claimed: the user may take minutes.
       const approval = await tool.asksFirst?.(input, options.appId);
@@ -61,8 +62,6 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
   };
 }
 
-const notRun = (message: string) => new ToolFailure(message, { wasRefused: true });
-
 async function askUser(
   toolName: string,
   { description, shown }: Approval<unknown>,
@@ -74,7 +73,7 @@ async function askUser(
 ): Promise<void> {
   if (readConsents()?.[toolName] === "always") return;
   if (!requestToolConsent)
-    throw notRun("The call was not run because user approval is unavailable.");
+    throw skipped("The call was not run because user approval is unavailable.");
   const isApproved = await requestToolConsent({
     toolName,
     toolDescription: description,
@@ -82,6 +81,6 @@ async function askUser(
     abortSignal,
   });
   if (isApproved === null)
-    throw notRun("The user has not answered whether this may run, so it was not run.");
-  if (!isApproved) throw notRun("The call was declined and was not run.");
+    throw skipped("The user has not answered whether this may run, so it was not run.");
+  if (!isApproved) throw skipped("The call was declined and was not run.");
 }

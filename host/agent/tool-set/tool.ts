@@ -83,6 +83,9 @@ export class ToolFailure extends Error {
   }
 }
 
+/** Says why a call has done nothing, for which it is not to blame. */
+export const skipped = (message: string) => new ToolFailure(message, { wasSkipped: true });
+
 /** Infers the type of the input from its schema. */
 export const defineTool = <Input>(tool: AgentTool<Input>): AgentTool => tool;
 

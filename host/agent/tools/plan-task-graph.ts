@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineTool } from "../tool-set/tool.ts";
+import { failIfBlocked } from "./sub-agent-report.ts";
 
 const subtaskSchema = z
   .object({
@@ -33,5 +34,7 @@ export const planTaskGraphTool = defineTool({
   }),
   failure: () => "Error running task graph",
   lengthFactor: 4,
-  run: (graph, { planTaskGraph }) => planTaskGraph?.(graph) ?? "Orchestrator not attached.",
+  async run(graph, { planTaskGraph }) {
+    return planTaskGraph ? failIfBlocked(await planTaskGraph(graph)) : "Orchestrator not attached.";
+  },
 });

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineTool, notAvailable } from "../tool-set/tool.ts";
+import { failIfBlocked } from "./sub-agent-report.ts";
 
 const text = (description: string) => z.string().describe(description).optional();
 const list = (description: string) => z.array(z.string()).describe(description).optional();
@@ -29,8 +30,9 @@ export const spawnSubagentTool = defineTool({
   }),
   failure: () => "Error running sub-agent",
   lengthFactor: 2,
-  run: (input, { spawnSubAgent }) =>
-    spawnSubAgent?.({
+  async run(input, { spawnSubAgent }) {
+    if (!spawnSubAgent) return notAvailable;
+    const report = await spawnSubAgent({
       description: input.description,
       role: input.role,
       allowedFiles: input.allowed_files,
@@ -42,5 +44,7 @@ export const spawnSubagentTool = defineTool({
       resumeFromTaskId: input.resume_from,
       missionSlug: input.mission_slug,
       botName: input.bot_name,
-    }) ?? notAvailable,
+    });
+    return failIfBlocked(report);
+  },
 });

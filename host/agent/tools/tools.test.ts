@@ -163,6 +163,8 @@ test("the questionnaire reaches the user only when the window can show it", asyn
     turn.nextRequest({ kind: "questionnaire", answers: null }),
   ]);
   expect(skipped).toBe("No response received from the user.");
+  const reason = { wasSkipped: true };
+  expect(turn.onToolCallFailed).toHaveBeenLastCalledWith("planning_questionnaire", reason);
 });
 
 test("list_mcp_servers lists the enabled servers, also one that fails or is silent", async ({

@@ -19,7 +19,7 @@ export interface ResultStep {
   tool: string;
   output: string;
   /** Absent for a success. */
-  failure?: "failed" | "was not run";
+  failure?: "failed" | "skipped";
 }
 
 /** What an answer thought, said and did, in its order. */
@@ -45,7 +45,7 @@ export function readAnswerSteps(answer: string): AnswerStep[] {
     if (kind === "call") steps.push({ type: "call", ...call, input: readInput(body) });
     else {
       const failure = attributes.includes(' was-refused="true"')
-        ? "was not run"
+        ? "skipped"
         : attributes.includes(' is-error="true"') && "failed";
       const output = decodeXmlText(body);
       steps.push({ type: "result", ...call, output, ...(failure && { failure }) });

@@ -28,8 +28,8 @@ export interface ToolImage {
 export interface CallFailure {
   /** Set for a command that ran. */
   exitCode?: number | undefined;
-  /** The user or one of his rules kept the call from running, which is no fault. */
-  wasRefused?: true;
+  /** The user or one of his rules did not let the call run, or he gave it no answer. */
+  wasSkipped?: true;
 }
 
 /** The running turn, as its tools see it. */

@@ -118,8 +118,8 @@ function formatToolResult(
   const { serialized } = sanitizeMcpResult(toolOutputOf(part));
   const attributes = {
     ...toolAttributes(part),
-    "is-error": failure && !failure.wasRefused ? "true" : undefined,
-    "was-refused": failure?.wasRefused && "true",
+    "is-error": failure && !failure.wasSkipped ? "true" : undefined,
+    "was-refused": failure?.wasSkipped && "true",
     "exit-code": failure?.exitCode?.toString(),
   };
   return `${formatResponseTag("mcp-tool-result", attributes, `\n${serialized}\n`)}\n`;

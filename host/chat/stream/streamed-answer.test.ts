@@ -66,10 +66,10 @@ test("tool calls become tags that nothing in them can break out of", () => {
 <think>Oh</think>`);
 });
 
-test("a result says whether its call failed, with which code, or was not run", () => {
+test("a result says whether its call failed, with which code, or was skipped", () => {
   const { answer } = startAnswer();
   const writer = new ResponseWriter(answer);
-  for (const reason of [{ exitCode: 1 }, { wasRefused: true as const }, undefined]) {
+  for (const reason of [{ exitCode: 1 }, { wasSkipped: true as const }, undefined]) {
     if (reason) writer.markFailed("1", reason);
     writer.write({
       type: "tool-result",

@@ -8,7 +8,7 @@ import {
   normalizeTestName,
 } from "#bridge/shared/recorder/records.ts";
 import { recordedBodyStatements } from "#bridge/shared/recorder/statements.ts";
-import { type AgentTool, defineTool } from "#host/agent/tool-set/tool.ts";
+import { type AgentTool, defineTool, skipped } from "#host/agent/tool-set/tool.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { buildAssertionTag } from "../assertions/proposal-tag.ts";
@@ -62,9 +62,13 @@ export function createGenerateTestAssertionsTool(turn: TurnToolContext): AgentTo
       const answer = await userInputService.park(requestId, abortSignal);
 
       if (answer?.kind !== "test-assertions")
-        return "The user has not decided on the card, so no file was written. They can still approve it later. Run nothing and do not propose again.";
+        throw skipped(
+          "The user has not decided on the card, so no file was written. They can still approve it later. Run nothing and do not propose again.",
+        );
       if (!answer.specPath)
-        return "The user closed the card without approving it. No file was written. Run nothing and do not propose again.";
+        throw skipped(
+          "The user closed the card without approving it. No file was written. Run nothing and do not propose again.",
+        );
       return `The user approved the test. It was written to ${answer.specPath} with ${answer.appliedCount} assertion(s). Verify it with run_tests.`;
     },
   });

@@ -3,7 +3,7 @@ import { realpath } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { z } from "zod";
 import type { TestCaseResult } from "#bridge/shared/test-results.ts";
-import { type AgentTool, defineTool } from "#host/agent/tool-set/tool.ts";
+import { type AgentTool, defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { appNotRunning } from "../runs/playwright.ts";
@@ -41,20 +41,25 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
       const specs = await inFolder(listSpecs);
       const spec = specs.find(({ file }) => file === normalizeSpecPath(testFile));
       if (!spec)
-        return `There is no spec at ${testFile}, so nothing was run. These exist:\n${listOf(specs.map(({ file }) => file))}`;
+        throw new ToolFailure(
+          `There is no spec at ${testFile}, so nothing was run. These exist:\n${listOf(specs.map(({ file }) => file))}`,
+        );
       const { file } = spec;
       const titles = spec.tests.map(({ title }) => title);
-      const noMatch = `No test of ${file} ${grep ? `matches "${grep}"` : "was found"}, so nothing was run. Its tests:\n${listOf(titles)}`;
-      if (grep && !titles.some((title) => new RegExp(grep, "i").test(title))) return noMatch;
-      if (attempts.remaining(file) <= 0) return `Nothing was run. ${limitReached}`;
+      const noMatch = new ToolFailure(
+        `No test of ${file} ${grep ? `matches "${grep}"` : "was found"}, so nothing was run. Its tests:\n${listOf(titles)}`,
+      );
+      if (grep && !titles.some((title) => new RegExp(grep, "i").test(title))) throw noMatch;
+      if (attempts.remaining(file) <= 0) throw new ToolFailure(`Nothing was run. ${limitReached}`);
       // Not whether it is ready: after an isolated run it is still restarting.
-      if (!runningApps.has(appId)) return `${appNotRunning} Ask the user to start it.`;
+      if (!runningApps.has(appId))
+        throw new ToolFailure(`${appNotRunning} Ask the user to start it.`);
 
       const run = { appId, testFile: file, grep, timeoutMs, signal };
       const { results, infraError } = await runAppTests({ ...run, source: "agent" });
-      if (infraError) return `The run gave no verdict:\n${infraError.message}`;
+      if (infraError) throw new ToolFailure(`The run gave no verdict:\n${infraError.message}`);
       const tests = results.flatMap((result) => result.tests ?? []);
-      if (tests.length === 0) return noMatch;
+      if (tests.length === 0) throw noMatch;
 
       const failed = tests.filter(({ status }) => status !== "passed");
       const summary = `${file}: ${tests.length - failed.length} of ${tests.length} test(s) passed.`;
@@ -64,14 +69,13 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
       }
       const isUnchanged = !flakeCheck && attempts.noteFailure(file, failed).isUnchanged;
       const remaining = attempts.remaining(file);
-      return [
+      const report = [
         summary,
         ...(await inFolder((folder) => describeFailures(turn, folder, failed))),
         isUnchanged && "Your last change did not alter the failure. Try a different approach.",
         remaining > 0 ? `${remaining} fix attempt(s) remain for this spec.` : limitReached,
-      ]
-        .filter(Boolean)
-        .join("\n\n");
+      ];
+      throw new ToolFailure(report.filter(Boolean).join("\n\n"));
     },
   });
 }

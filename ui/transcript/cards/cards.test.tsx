@@ -186,16 +186,20 @@ test("the calls of a message stand in one group, at the place of the first", asy
     .toContain("Before Tool activity 3 calls three 2 running Between Tool Result");
 });
 
-test("a failed command shows its exit code, and a refused call no success", async () => {
+test("a failed command shows its exit code; a skipped or cut call did neither well nor badly", async () => {
   const calls = [
     toolCall("a", "execute_command", {}),
     toolResult("a", "", { "is-error": "true", "exit-code": "1" }),
     toolCall("b", "execute_command", {}),
     toolResult("b", "", { "was-refused": "true" }),
+    toolCall("c", "execute_command", {}),
   ];
   const { screen } = await show(calls.join("\n"));
-  await screen.getByRole("button", { name: "Tool activity 2 calls 1 failed 1 not run" }).click();
-  await expect.poll(pageText).toMatch(/execute_command Exit code 1 .*execute_command Not run/);
+  const summary = "Tool activity 3 calls 1 failed 1 skipped 1 interrupted";
+  await screen.getByRole("button", { name: summary }).click();
+  await expect
+    .poll(pageText)
+    .toMatch(/command Exit code 1 .*command Skipped .*command Interrupted/);
 });
 
 test("errors are sent back one by one or all together, and hidden tags stay hidden", async () => {

@@ -68,7 +68,13 @@ export function SubagentCard({ content, outcome }: ToolCallInput) {
         end={
           <>
             {status}
-            <ToolCardStatus pending="" aborted="" finished={status ? undefined : ""} />
+            <ToolCardStatus
+              pending=""
+              aborted=""
+              skipped={t("transcript.cards.skipped")}
+              cut={t("transcript.cards.interrupted")}
+              finished={status ? undefined : ""}
+            />
           </>
         }
       >
@@ -87,7 +93,7 @@ export function SubagentCard({ content, outcome }: ToolCallInput) {
           <ToolCardSection
             label={
               <>
-                {outcome?.isError
+                {outcome?.state === "aborted"
                   ? t("transcript.cards.subAgentError")
                   : t("transcript.cards.subAgentOutput")}
                 {result && <Usage {...result} />}

@@ -28,7 +28,7 @@ export interface ToolCallInput {
   /** The call's arguments, as JSON. */
   content: string;
   /** Absent for a call without an id, which no result can be paired with. */
-  outcome?: { state: CallState; resultContent?: string; isError: boolean; exitCode?: string };
+  outcome?: { state: CallState; resultContent?: string; exitCode?: string };
 }
 
 export function McpToolCallCard({ properties, content, outcome }: ToolCallInput) {
@@ -36,11 +36,7 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
   const fold = useFold();
   const reason = properties["auto-approved-reason"];
   const subject = useMemo(() => subjectOfCall(content), [content]);
-  const describeFailure = () => {
-    if (!outcome?.isError) return t("transcript.cards.noResult");
-    const { exitCode } = outcome;
-    return exitCode ? t("transcript.cards.exitCode", { exitCode }) : t("transcript.cards.failed");
-  };
+  const exitCode = outcome?.exitCode;
   return (
     <ToolCard state={outcome?.state} fold={fold}>
       <ToolCardHeader
@@ -49,8 +45,11 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
           <ToolCardStatus
             pending={t("transcript.cards.running")}
             finished=""
-            refused={t("transcript.cards.notRun")}
-            aborted={describeFailure()}
+            skipped={t("transcript.cards.skipped")}
+            cut={t("transcript.cards.interrupted")}
+            aborted={
+              exitCode ? t("transcript.cards.exitCode", { exitCode }) : t("transcript.cards.failed")
+            }
           />
         }
       >
@@ -72,8 +71,8 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
             <ToolCardSection label={t("transcript.cards.result")}>
               {outcome.resultContent === undefined ? (
                 <ToolCardNote className="italic">
-                  {outcome.state === "aborted"
-                    ? t("transcript.cards.noResult2")
+                  {outcome.state === "cut"
+                    ? t("transcript.cards.noResult")
                     : t("transcript.cards.running2")}
                 </ToolCardNote>
               ) : (

@@ -76,13 +76,17 @@ test("an answer looks the same however it arrives, and what is on the page stays
   chat.startTurn();
   await expect.element(screen.getByRole("status", { name: "Answering" })).toBeVisible();
 
+  const findCard = () => streamed?.querySelector("[data-state]") ?? null;
   let firstCard: Element | null = null;
   for (const piece of answer.match(/.{1,9}/gs) ?? []) {
     chat.append(piece);
     await nextFrame();
     expect(streamed?.textContent).not.toMatch(/<\/?(?:velk|think)/);
-    firstCard ??= streamed?.querySelector("[data-state]") ?? null;
+    firstCard ??= findCard();
   }
+  // What is on the page may lag behind the pieces.
+  await expect.poll(findCard).not.toBeNull();
+  firstCard ??= findCard();
   chat.endTurn();
   await expect
     .poll(() =>

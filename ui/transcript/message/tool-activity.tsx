@@ -6,9 +6,10 @@ import { Collapse } from "#ui/kit/collapse.tsx";
 import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import type { CallState } from "../cards/frame/card-input.ts";
 import { ToolCallCard } from "../cards/tag-card.tsx";
 import { subjectOfCall } from "../cards/tool-data.ts";
-import { isErrorResult, type ToolCall, toolCallState } from "./tool-calls.ts";
+import { type ToolCall, toolCallState } from "./tool-calls.ts";
 
 /** All tool calls of a message, as one line that opens into their cards. */
 export const ToolActivityGroup = memo(function ToolActivityGroup({
@@ -21,10 +22,10 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
   const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(false);
   const states = calls.map((call) => toolCallState(call, isStreaming));
-  const running = states.filter((state) => state === "pending").length;
+  const countOf = (wanted: CallState) => states.filter((state) => state === wanted).length;
+  const [running, failed] = [countOf("pending"), countOf("aborted")];
+  const [skipped, cut] = [countOf("skipped"), countOf("cut")];
   const runningCall = calls[states.lastIndexOf("pending")]?.call;
-  const failed = states.filter((state) => state === "aborted").length;
-  const refused = states.filter((state) => state === "refused").length;
   return (
     <Card data-testid="tool-activity-group" className="text-ui">
       <button
@@ -48,10 +49,11 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
         {failed > 0 && (
           <Status variant="danger">{t("transcript.message.failed", { failed })}</Status>
         )}
-        {refused > 0 && (
-          <Status variant="off">{t("transcript.message.refused", { refused })}</Status>
+        {skipped > 0 && (
+          <Status variant="off">{t("transcript.message.skipped", { skipped })}</Status>
         )}
-        {running + failed + refused === 0 && (
+        {cut > 0 && <Status variant="off">{t("transcript.message.cut", { cut })}</Status>}
+        {running + failed + skipped + cut === 0 && (
           <Status variant="ok">{t("transcript.message.completed")}</Status>
         )}
         <Chevron open={isOpen} />
@@ -92,7 +94,6 @@ const McpToolActivityCard = memo(function McpToolActivityCard({
     ? {
         state,
         resultContent: result?.content,
-        isError: isErrorResult(result),
         exitCode: result?.attributes["exit-code"],
       }
     : undefined;

@@ -30,12 +30,10 @@ export function pairToolCalls(blocks: readonly MessageBlock[]) {
   };
 }
 
-export const isErrorResult = (result?: CustomTagBlock) => result?.attributes["is-error"] === "true";
-
 /** Null for a call without an id, whose result cannot be known. */
 export function toolCallState({ call, result }: ToolCall, isStreaming: boolean): CallState | null {
   if (!callIdOf(call)) return null;
-  if (result?.attributes["was-refused"] === "true") return "refused";
-  if (result) return isErrorResult(result) ? "aborted" : "finished";
-  return isStreaming ? "pending" : "aborted";
+  if (result?.attributes["was-refused"] === "true") return "skipped";
+  if (result) return result.attributes["is-error"] === "true" ? "aborted" : "finished";
+  return isStreaming ? "pending" : "cut";
 }

@@ -60,7 +60,7 @@ test.each([
   await turn.nextRequest(how === "declined" ? answer("decline") : undefined);
   if (how === "cancelled") turn.cancel();
   expect(await result).toBe(message);
-  expect(turn.onToolCallFailed).toHaveBeenCalledWith("execute_command", { wasRefused: true });
+  expect(turn.onToolCallFailed).toHaveBeenCalledWith("execute_command", { wasSkipped: true });
   expect(existsSync(join(app.folder, "ran"))).toBe(false);
 });
 

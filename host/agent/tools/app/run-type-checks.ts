@@ -5,7 +5,7 @@ import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { mayRunToolsOf } from "#host/apps/app-records.ts";
 import { fitLines } from "../../tool-set/fit.ts";
-import { defineTool, type ToolCall } from "../../tool-set/tool.ts";
+import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import {
   typeCheckFailureKind,
   typeCheckUnavailableMessage,
@@ -32,7 +32,8 @@ export const runTypeChecksTool = defineTool({
           mayRunTools: mayRunToolsOf(call.appId),
           signal: call.abortSignal,
         });
-        return await formatReport(report, appPath, call);
+        if (report.problems.length === 0) return "No type errors.";
+        throw new ToolFailure(await formatReport(report, appPath, call));
       } catch (error) {
         const kind = typeCheckFailureKind(error);
         if (!kind) throw error;
@@ -46,7 +47,6 @@ async function formatReport(
   appPath: string,
   { startedAt, maxLength }: ToolCall,
 ): Promise<string> {
-  if (problems.length === 0) return "No type errors.";
   const files = new Set(problems.map(({ file }) => file));
   const changed = new Set<string>();
   for (const file of files)

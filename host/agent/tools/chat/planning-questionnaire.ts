@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { userInputQuestionSchema } from "#bridge/contracts/user-input.ts";
-import { defineTool, notAvailable } from "../../tool-set/tool.ts";
+import { defineTool, notAvailable, skipped } from "../../tool-set/tool.ts";
 
 /** Models give a text question an empty list of options, which the windows' schema refuses. */
 const questionSchema = z
@@ -20,6 +20,7 @@ export const planningQuestionnaireTool = defineTool({
   async run({ questions }, { requestQuestionnaire, abortSignal }) {
     if (!requestQuestionnaire) return notAvailable;
     const answers = (await requestQuestionnaire(questions, abortSignal)) ?? {};
-    return Object.keys(answers).length > 0 ? answers : "No response received from the user.";
+    if (Object.keys(answers).length === 0) throw skipped("No response received from the user.");
+    return answers;
   },
 });

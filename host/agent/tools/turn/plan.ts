@@ -8,7 +8,7 @@ import { acceptPlanHandoff } from "#host/chat/plan-handoff/accept.ts";
 import { planSlugForChat, readPlanFile, writeChatPlanFile } from "#host/chat/plans/plan-file.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { db, messages } from "#host/core/database/index.ts";
-import { type AgentTool, defineTool, ToolFailure } from "../../tool-set/tool.ts";
+import { type AgentTool, defineTool, skipped, ToolFailure } from "../../tool-set/tool.ts";
 
 /** As the plan's file stores it: a window compares the plan that it shows with the saved one. */
 const oneLine = z.string().overwrite((text) => text.replace(/\s+/g, " ").trim());
@@ -70,7 +70,9 @@ const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
     failure: () => "Error exiting plan mode",
     async run({ confirmation }, { inFolder, appId, chatId, sender }) {
       if (!confirmation)
-        return "Still in plan mode. Call exit_plan with confirmation true once the user accepts the plan.";
+        throw skipped(
+          "Still in plan mode. Call exit_plan with confirmation true once the user accepts the plan.",
+        );
       // Also while it is still being written: models call both tools at once.
       if (isPlanNew())
         throw new ToolFailure(

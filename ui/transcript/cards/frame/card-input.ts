@@ -2,8 +2,11 @@ import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 
 export type CardState = "pending" | "finished" | "aborted" | "error" | "warning";
 
-/** A call that the user or one of his rules kept from running has neither succeeded nor failed. */
-export type CallState = CardState | "refused";
+/**
+ * Two ends of a call are neither a success nor a failure: it was "skipped", since the user or one of
+ * his rules did not let it run, or gave no answer; or it was "cut" off together with its answer.
+ */
+export type CallState = CardState | "skipped" | "cut";
 
 /** What every card receives of its tag. */
 export interface CardInput {

@@ -118,7 +118,8 @@ const statusVariants = {
   warning: "warn",
   aborted: "danger",
   error: "danger",
-  refused: "off",
+  skipped: "off",
+  cut: "off",
 } as const;
 
 /** What a card says about its states. */
