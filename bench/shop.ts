@@ -9,7 +9,7 @@ import type { AgentTool } from "#host/agent/tool-set/tool.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { changesFolder } from "#host/apps/changes/contents.ts";
-import { keptCopiesFolder } from "#host/apps/changes/kept-copies.ts";
+import { keptFilesFolder } from "#host/apps/changes/kept-files.ts";
 import { recordChange } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { KnownFiles } from "#host/chat/known-files/known-files.ts";
@@ -154,7 +154,7 @@ export async function findFaults(
     const args = ["log", ...refs, "--patch", "--format=%s"];
     return execFileSync("git", args, { cwd: folder, encoding: "utf8", maxBuffer: Infinity });
   };
-  const replaced = existsSync(keptCopiesFolder()) ? readTree(keptCopiesFolder()) : "";
+  const replaced = existsSync(keptFilesFolder()) ? readTree(keptFilesFolder()) : "";
   const everything = [readTree(folder), replaced, log("--all", "HEAD")].join("\n");
   // The user cannot look into what is kept for an undo; only a redo can.
   const undone = readTree(changesFolder("contents"));

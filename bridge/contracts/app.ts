@@ -2,7 +2,7 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
-import { appRefSchema } from "./common.ts";
+import { appRefSchema, savedFileSchema, seenVersion } from "./common.ts";
 import { editedFilesOf, workingTreeOf } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
@@ -244,9 +244,13 @@ export const appContracts = {
   }),
   editAppFile: defineContract({
     channel: "edit-app-file",
-    input: z.object({ appId: z.number(), filePath: z.string(), content: z.string() }),
-    output: z.object({
-      warning: z.string().optional(),
+    input: z.object({
+      appId: z.number(),
+      filePath: z.string(),
+      content: z.string(),
+      seen: seenVersion,
+    }),
+    output: savedFileSchema.extend({
       /** The app did not have the file. */
       isNew: z.boolean().optional(),
     }),

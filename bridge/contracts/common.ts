@@ -5,3 +5,14 @@ export const appRefSchema = z.object({ appId: z.number() });
 
 /** The answer of requests that have nothing to tell but that they worked. */
 export const okSchema = z.object({ ok: z.literal(true) });
+
+/** What the editor has seen in the file that it saves, as the office contract `getFileVersion` names it. */
+export const seenVersion = z.string().nullish();
+
+export const savedFileSchema = z.object({
+  /** As `getFileVersion` returns it from now on. */
+  version: z.string(),
+  /** Such as where the text of somebody else is kept, which the save has replaced. */
+  warning: z.string().optional(),
+});
+export type SavedFile = z.infer<typeof savedFileSchema>;

@@ -37,7 +37,9 @@ const transfers = z.object({
   appId: z.number(),
   entries: z.array(pathTransferEntrySchema).min(1),
 });
-const results = z.object({ results: z.array(fileOperationResultSchema) });
+/** Where something is kept that was overwritten. */
+const warning = z.string().optional();
+const results = z.object({ results: z.array(fileOperationResultSchema), warning });
 
 const filesOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
   { family: "app", appId },
@@ -52,7 +54,7 @@ export const fileManagerContracts = {
   importExternalFiles: defineContract({
     channel: "file-manager:import-external-files",
     input: z.object({ appId: z.number(), entries: z.array(fileImportEntrySchema).min(1) }),
-    output: z.object({ results: z.array(fileImportResultSchema) }),
+    output: z.object({ results: z.array(fileImportResultSchema), warning }),
     invalidates: filesOf,
   }),
   createFile: defineContract({

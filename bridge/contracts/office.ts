@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { savedFileSchema, seenVersion } from "./common.ts";
 import { editedFilesOf } from "./scopes.ts";
 
 /** Paths are relative to the app's folder. */
@@ -20,14 +21,14 @@ export const officeContracts = {
   }),
   writeXlsxFile: defineContract({
     channel: "office-write-xlsx-file",
-    input: z.object({ ...fileShape, workbook: z.unknown() }),
-    output: z.object({}),
+    input: z.object({ ...fileShape, workbook: z.unknown(), seen: seenVersion }),
+    output: savedFileSchema,
     invalidates: editedFilesOf,
   }),
   writeDocxFile: defineContract({
     channel: "office-write-docx-file",
-    input: z.object({ ...fileShape, document: z.unknown() }),
-    output: z.object({}),
+    input: z.object({ ...fileShape, document: z.unknown(), seen: seenVersion }),
+    output: savedFileSchema,
     invalidates: editedFilesOf,
   }),
 };

@@ -17,7 +17,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
-import { keepCopies } from "./kept-copies.ts";
+import { keepFilesOf } from "./kept-files.ts";
 import { readRecord, recordChange, wholeProject, writeBesideSteps } from "./record.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { carryOut, planReversal } from "./reversal.ts";
@@ -216,10 +216,16 @@ test("after a kill in the middle of a command it is known what it had done", asy
 
 test("what is replaced for good is kept under its own name", async () => {
   write({ "dir/a.txt": "a", "b.txt": "b" });
-  const copies = await keepCopies(folder, ["b.txt"]);
-  const moved = await keepCopies(folder, ["dir", "b.txt", "missing.txt"], { move: true });
-  expect(readFileSync(join(copies!, "b.txt"), "utf8")).toBe("b");
-  expect(readFileSync(join(moved!, "dir/a.txt"), "utf8")).toBe("a");
+  const kept = keepFilesOf(folder);
+  await kept.keepFiles(["missing.txt"]);
+  expect([kept.place(), kept.note()]).toEqual([null, null]);
+  await kept.keepFiles(["b.txt"]);
+  const first = kept.place()!;
+  write({ "b.txt": "again" });
+  await kept.keepFiles(["dir", "b.txt", "missing.txt"], { move: true });
+  const texts = ["b.txt", "dir/a.txt"].map((path) => readFileSync(join(first, path), "utf8"));
+  expect(texts).toEqual(["b", "a"]);
+  expect(readFileSync(join(kept.place()!, "b.txt"), "utf8")).toBe("again");
   expect([read("dir"), read("b.txt")]).toEqual([null, null]);
-  expect(await keepCopies(folder, ["missing.txt"])).toBeNull();
+  expect(kept.note()).toContain("Changes in b.txt, dir were replaced.");
 });

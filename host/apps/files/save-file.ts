@@ -1,36 +1,62 @@
-import { existsSync } from "node:fs";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { hash } from "node:crypto";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import {
+  largeFileLimit,
+  locateEntry,
+  readProjectFile,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { gitService } from "#host/git/index.ts";
 import { hasVersions } from "../app-records.ts";
+import { keepFilesOf } from "../changes/kept-files.ts";
 import type { CloudSandboxSync } from "../services.ts";
-import { locateEntry, writeProjectFile } from "#host/base/project-folder.ts";
 
 const log = createLogger("app_handlers");
 
+/** Names a content. A window can name the texts that it shows in the same way: by their SHA-256. */
+export const fileVersionOf = (content: string | Uint8Array): string =>
+  hash("sha256", (typeof content !== "string" && decodeText(content)?.text) || content);
+
+export interface EditedFile {
+  path: string;
+  content: string | Uint8Array;
+  /** What the person has seen there: its `fileVersionOf`. */
+  seen?: string | null | undefined;
+}
+
 /**
- * Writes a file that a person has edited, and stages it for their next commit. Returns whether the
- * app did not have it before.
+ * Writes a file that a person has edited, and stages it for their next commit. Keeps what somebody else
+ * has written there, if no version holds it.
  */
 export async function saveEditedFile(
   { appId, folder, sandboxes }: { appId: number; folder: string; sandboxes: CloudSandboxSync },
-  filePath: string,
-  content: string | Uint8Array,
-): Promise<boolean> {
-  const { relativePath, fullPath } = await locateEntry(folder, filePath);
-  const isNew = !existsSync(fullPath);
+  { path, content, seen }: EditedFile,
+) {
+  const { relativePath } = await locateEntry(folder, path);
+  const version = fileVersionOf(content);
+  const kept = keepFilesOf(folder);
+  let present: Buffer | null;
   try {
+    present = await readProjectFile(folder, relativePath, { maxBytes: largeFileLimit });
+    if (present && ![version, seen].includes(fileVersionOf(present)))
+      await kept.keepUnversioned(appId, relativePath);
     await writeProjectFile(folder, relativePath, content);
   } catch (error) {
-    log.error(`Error writing file ${filePath} for app ${appId}:`, error);
-    const message = `Failed to write file: ${errorMessage(error)}`;
-    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+    await kept.dropCopies();
+    log.error(`Error writing file ${path} for app ${appId}:`, error);
+    throw externalError(`Failed to write file: ${errorMessage(error)}`, error);
   }
-  // It is saved, and the next commit takes it in anyhow.
+  await stageSaved(appId, folder, relativePath);
+  sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
+  return { isNew: present === null, version, warning: kept.note() ?? undefined };
+}
+
+/** Never fails: the file is saved, and the next commit takes it in anyhow. */
+export async function stageSaved(appId: number, folder: string, filepath: string): Promise<void> {
   if (hasVersions(appId, folder))
     await gitService
-      .stageFile({ path: folder, filepath: relativePath })
-      .catch((error: unknown) => log.warn(`Could not stage ${relativePath}:`, error));
-  sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
-  return isNew;
+      .stageFile({ path: folder, filepath })
+      .catch((error: unknown) => log.warn(`Could not stage ${filepath}:`, error));
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { lstatSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, join, posix } from "node:path";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { replaceFolder } from "../folders/staging.ts";
@@ -13,14 +13,15 @@ import { isWithin } from "#host/base/safe-paths.ts";
 const log = createLogger("app_files");
 
 interface TransferOptions {
-  overwrite?: boolean | undefined;
   /** How messages name the target. */
   displayPath: string;
+  /** Keeps what is about to be replaced, named from the target on. Without it nothing is replaced. */
+  keep?: ((paths: string[]) => Promise<unknown>) | undefined;
 }
 
 /**
  * Copies a file or a folder, named by its real path, to a place. A folder that stands there already
- * gets what it lacks; its files stay unless they are to be overwritten.
+ * gets what it lacks; its files stay unless they are kept elsewhere.
  */
 export async function copyEntry(
   source: string,
@@ -29,9 +30,22 @@ export async function copyEntry(
 ): Promise<void> {
   if (isWithin(source, target)) throw intoItself("copy", options);
   // Inside a folder such a file is skipped. Alone, that would report a copy that never happened.
-  if (!options.overwrite && entryAt(target)?.isDirectory() === false) throw alreadyExists(options);
+  if (!options.keep && entryAt(target)?.isDirectory() === false) throw alreadyExists(options);
+  const replaced = options.keep ? await listReplaced(source, target) : [];
+  if (replaced.length > 0) await options.keep?.(replaced);
   await mkdir(dirname(target), { recursive: true });
   await merge(source, target, options);
+}
+
+async function listReplaced(source: string, target: string, path = ""): Promise<string[]> {
+  const isFolder = lstatSync(join(source, path)).isDirectory();
+  const existing = entryAt(join(target, path));
+  // A file and a folder don't replace each other.
+  if (!existing || existing.isDirectory() !== isFolder) return [];
+  if (!isFolder) return [path];
+  const names = await readdir(join(source, path));
+  const inner = names.map((name) => listReplaced(source, target, posix.join(path, name)));
+  return (await Promise.all(inner)).flat();
 }
 
 async function merge(source: string, target: string, options: TransferOptions): Promise<void> {
@@ -47,7 +61,7 @@ async function merge(source: string, target: string, options: TransferOptions): 
       const displayPath = `${options.displayPath}/${name}`;
       await merge(join(source, name), join(target, name), { ...options, displayPath });
     }
-  } else if (options.overwrite) {
+  } else if (options.keep) {
     await copyWhole(source, target);
   }
 }
@@ -85,10 +99,11 @@ export async function moveEntry(
     return;
   }
   const existing = entryAt(target);
-  if (existing && !options.overwrite) throw alreadyExists(options);
+  if (existing && !options.keep) throw alreadyExists(options);
   if (isWithin(source, target) || isWithin(target, source)) throw intoItself("move", options);
+  const isReplacingFile = !existing?.isDirectory() && !lstatSync(source).isDirectory();
+  if (existing) await options.keep?.([""]);
   await mkdir(dirname(target), { recursive: true });
-  const isReplacingFile = !existing?.isDirectory() && !entryAt(source)?.isDirectory();
   // Only of files the system swaps the old and the new one in one step.
   if (!existing || isReplacingFile) await renamePath(source, target);
   else await replaceFolder(source, target);

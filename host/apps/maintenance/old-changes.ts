@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { changesFolder } from "../changes/contents.ts";
-import { keptCopiesFolder } from "../changes/kept-copies.ts";
+import { keptFilesFolder } from "../changes/kept-files.ts";
 
 const logger = createLogger("changes");
 
@@ -18,7 +18,7 @@ export async function clearOldChanges(): Promise<void> {
     let room = maxBytes;
     const isOld = ({ age, size }: Aged) => ((room -= size) < 0 ? age > dayMs : age > maxAgeMs);
     const old = contents.filter(isOld);
-    for (const folder of [changesFolder("records"), keptCopiesFolder()])
+    for (const folder of [changesFolder("records"), keptFilesFolder()])
       old.push(...(await listByAge(folder)).filter(({ age }) => age > maxAgeMs));
     await mapConcurrently(old, 8, ({ path }) => rm(path, { recursive: true, force: true }));
   } catch (error) {

@@ -14,14 +14,15 @@ export function registerEditAppFile({ sandboxes, cloud }: AppServices): void {
     return workInFolder(appId, "edit-app-file", async () => {
       const app = loadApp(appId);
       await cloud.markDatabaseBeforeChange(app);
-      const isNew = await writeInFolder(
+      const { isNew, version, warning } = await writeInFolder(
         appId,
         "edit-app-file",
-        (folder) => saveEditedFile({ appId, folder, sandboxes }, filePath, input.content),
+        (folder) => saveEditedFile({ appId, folder, sandboxes }, { ...input, path: filePath }),
         (folder) => locateAll(folder, [filePath]),
       );
-      const warning = await cloud.deploySavedFile(app, filePath.replaceAll("\\", "/"));
-      return { isNew, ...(warning && { warning }) };
+      const failure = await cloud.deploySavedFile(app, filePath.replaceAll("\\", "/"));
+      const warnings = [warning, failure].filter(Boolean).join("\n");
+      return { isNew, version, ...(warnings && { warning: warnings }) };
     });
   });
 }

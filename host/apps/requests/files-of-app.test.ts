@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { findApp, updateApp } from "../app-records.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
+import { fileVersionOf } from "../files/save-file.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
@@ -45,6 +46,22 @@ test("an edited file is saved whole and staged, and never outside of the app", a
   symlinkSync(host.folder("outside", { "c.txt": "theirs" }), join(folder, "link"));
   await expect(edit("link/c.txt")).rejects.toThrow("Cannot modify files outside the app");
   await expect(edit("../outside/c.txt")).rejects.toThrow("Unsafe path");
+});
+
+test("a save keeps what somebody else has written, unless a version holds it", async () => {
+  const { id: appId, folder, git } = host.add("shop", { "a.txt": "first" }, { withGit: true });
+  const save = async (content: string, seen?: string) => {
+    const edit = { appId, filePath: "a.txt", content, seen: seen && fileVersionOf(seen) };
+    const { warning } = await window.request(appContracts.editAppFile, edit);
+    const [, place] = /kept in the folder (.*)$/.exec(warning ?? "") ?? [];
+    return place && readFileSync(join(place, "a.txt"), "utf8");
+  };
+  expect(await save("mine")).toBeUndefined();
+  expect(await save("mine too", "mine")).toBeUndefined();
+  writeFileSync(join(folder, "a.txt"), "theirs");
+  expect(await save("last", "mine too")).toBe("theirs");
+  git("commit", "--all", "--message", "Save");
+  expect(await save("later", "mine too")).toBeUndefined();
 });
 
 test("a bank's file is edited in its own encoding", async () => {

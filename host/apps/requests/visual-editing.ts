@@ -19,8 +19,8 @@ export function registerVisualEditingHandlers({ sandboxes }: AppServices): void 
   );
   registerContractHandler(applyChanges, (_event, { appId, changes }) =>
     writeInFolder(appId, "apply-visual-editing-changes", async (folder) => {
-      for (const [path, content] of await planChanges(folder, changes))
-        await saveEditedFile({ appId, folder, sandboxes }, path, content);
+      for (const file of await planChanges(folder, changes))
+        await saveEditedFile({ appId, folder, sandboxes }, file);
     }),
   );
 }

@@ -1,4 +1,5 @@
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
+import { type EditedFile, fileVersionOf } from "../files/save-file.ts";
 import { applyEdits, editElement, type TextEdit } from "./edit-element.ts";
 import { findElement, locateComponent, readSourceFile } from "./source-file.ts";
 import { ImageUploads } from "./uploads.ts";
@@ -10,9 +11,9 @@ import { ImageUploads } from "./uploads.ts";
 export async function planChanges(
   folder: string,
   changes: readonly VisualEditingChange[],
-): Promise<Map<string, string | Buffer>> {
+): Promise<EditedFile[]> {
   const uploads = new ImageUploads(folder);
-  const sources = new Map<string, string>();
+  const sources: EditedFile[] = [];
   const byFile = Map.groupBy(
     changes,
     ({ componentId }) => locateComponent(componentId).relativePath,
@@ -25,8 +26,9 @@ export async function planChanges(
       const imageSrc = change.imageUpload ? await uploads.add(change.imageUpload) : change.imageSrc;
       edits.push(...editElement(file, element, { ...change, imageSrc }));
     }
-    const code = applyEdits(file.code, edits);
-    if (code !== file.code) sources.set(file.relativePath, code);
+    const content = applyEdits(file.code, edits);
+    if (content !== file.code)
+      sources.push({ path: file.relativePath, content, seen: fileVersionOf(file.code) });
   }
-  return new Map<string, string | Buffer>([...uploads.files, ...sources]);
+  return [...Array.from(uploads.files, ([path, content]) => ({ path, content })), ...sources];
 }

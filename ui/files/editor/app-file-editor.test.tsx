@@ -2,6 +2,8 @@ import { atom, createStore, useAtomValue } from "jotai";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { officeContracts } from "#bridge/contracts/office.ts";
+import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { editorCursorAtom } from "#ui/base/state/panels.ts";
@@ -20,18 +22,20 @@ async function openFile(
 ) {
   const appId = ++lastAppId;
   const host = new TestHost();
-  const disk = { text, afterRead: async () => {}, beforeWrite: async () => {} };
+  const disk = { text, kept: "", afterRead: async () => {}, beforeWrite: async () => {} };
   host.answer(appContracts.readAppFile, async () => {
     const read = disk.text;
     await disk.afterRead();
     return read;
   });
+  host.answer(officeContracts.getFileVersion, () => sha256Hex(disk.text));
   // What the host announces after a write would hide a wrong text again.
   const editAppFile = { ...appContracts.editAppFile, invalidates: undefined };
-  host.answer(editAppFile, async ({ content }) => {
+  host.answer(editAppFile, async ({ content, seen }) => {
     await disk.beforeWrite();
+    if (seen !== (await sha256Hex(disk.text))) disk.kept = disk.text;
     disk.text = content;
-    return {};
+    return { version: await sha256Hex(content) };
   });
   const store = createStore();
   if (cursorLine)
@@ -87,9 +91,10 @@ test("a changed file replaces the shown text, and the cursor stays on its line",
 });
 
 test.each([
-  ["Overwrite", "1a"],
-  ["Discard my edits", "theirs"],
-])("edits to a file that has changed since wait for a decision: %s", async (choice, outcome) => {
+  ["Overwrite", "1a", "theirs"],
+  ["Discard my edits", "theirs", ""],
+])("edits to a file that has changed since wait for a decision: %s", async (...expected) => {
+  const [choice, outcome, kept] = expected;
   const file = await openFile("a");
   await file.type("1");
   file.changeOnDisk("theirs");
@@ -98,7 +103,10 @@ test.each([
   expect([file.text(), file.disk.text]).toEqual(["1a", "theirs"]);
   await page.getByRole("button", { name: choice }).click();
   await expect.poll(file.state).toBeUndefined();
-  expect([file.text(), file.disk.text]).toEqual([outcome, outcome]);
+  expect([file.text(), file.disk.text, file.disk.kept]).toEqual([outcome, outcome, kept]);
+  await file.type("2{Control>}s{/Control}");
+  await expect.poll(() => file.disk.text).toContain("2");
+  expect(file.disk.kept).toBe(kept);
 });
 
 test("Ctrl+S saves, and so does a pause", async () => {

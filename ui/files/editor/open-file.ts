@@ -2,6 +2,7 @@ import type { QueryClient } from "@tanstack/react-query";
 import type { useStore } from "jotai";
 import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { toPlainText, toFileText } from "#bridge/shared/line-ends.ts";
+import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
 import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
@@ -112,12 +113,14 @@ export class OpenFile {
     const { queryClient, texts } = this.#services;
     const editorText = this.model.getValue();
     const content = toFileText(editorText, this.#base.fileText);
-    if (!overwrite && (await this.#hasChangedOnDisk())) {
+    const seen = await sha256Hex(this.#base.fileText);
+    const present = () => ipcClient.office.getFileVersion({ appId, relPath: filePath });
+    if (!overwrite && (await present()) !== seen) {
       if (!this.#state.hasConflict) showWarning(texts.conflict);
       this.#update({ hasConflict: true });
       return;
     }
-    const { warning } = await ipcClient.app.editAppFile({ appId, filePath, content });
+    const { warning } = await ipcClient.app.editAppFile({ appId, filePath, content, seen });
 
     // A read that began before the write would bring the old text back.
     const { queryKey } = appFileContentQuery(appId, filePath);
@@ -127,16 +130,6 @@ export class OpenFile {
     this.#update({ hasConflict: false });
     if (warning) showWarning(warning);
     else if (!isQuiet) showSuccess(texts.saved);
-  }
-
-  /** The agent may have written the file since the user began to type. */
-  async #hasChangedOnDisk(): Promise<boolean> {
-    try {
-      return (await ipcClient.app.readAppFile(this.#file)) !== this.#base.fileText;
-    } catch (error) {
-      if (isGone(error)) return true;
-      throw error;
-    }
   }
 
   #show(fileText: string): void {

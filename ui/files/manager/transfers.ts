@@ -63,7 +63,7 @@ export function uniqueConflictPath(taken: ReadonlySet<string>, path: string): st
 type Send = (
   appId: number,
   entries: FileTransfer[],
-) => Promise<{ results: { ok: boolean; error?: string }[] }>;
+) => Promise<{ results: { ok: boolean; error?: string }[]; warning?: string }>;
 
 const requests: [FileTransfer["kind"], Send][] = [
   [
@@ -82,15 +82,17 @@ const requests: [FileTransfer["kind"], Send][] = [
   ["move", (appId, entries) => ipcClient.fileManager.movePaths({ appId, entries })],
 ];
 
-/** Returns the transfers that succeeded, and the first failure. */
+/** Returns the transfers that succeeded, the first failure, and where overwritten files are kept. */
 export async function runTransfers(appId: number, transfers: FileTransfer[]) {
   const done: FileTransfer[] = [];
+  const warnings: string[] = [];
   let failure: string | undefined;
   try {
     for (const [kind, send] of requests) {
       const entries = transfers.filter((transfer) => transfer.kind === kind);
       if (entries.length === 0) continue;
-      const { results } = await send(appId, entries);
+      const { results, warning } = await send(appId, entries);
+      if (warning) warnings.push(warning);
       for (const [index, entry] of entries.entries()) {
         if (results[index]?.ok) done.push(entry);
         else failure ??= results[index]?.error ?? entry.to;
@@ -99,5 +101,5 @@ export async function runTransfers(appId: number, transfers: FileTransfer[]) {
   } catch (error) {
     failure ??= errorMessage(error);
   }
-  return { done, failure };
+  return { done, failure, warnings };
 }

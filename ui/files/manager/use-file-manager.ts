@@ -2,7 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import { useState } from "react";
 import type { FileOperationResult } from "#bridge/contracts/file-manager.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
+import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { showFailure } from "../path-actions.ts";
 import { joinRelativePath, parentFolderPath } from "../paths.ts";
@@ -86,10 +86,11 @@ export function useFileManager({ appId, existingPaths, onMoved }: FileManagerOpt
 
   const transfer = useMutation({
     mutationFn: (transfers: FileTransfer[]) => runTransfers(appId, transfers),
-    onSuccess({ done, failure }) {
+    onSuccess({ done, failure, warnings }) {
       const imported = done.filter(({ kind }) => kind === "import").length;
       const moved = done.filter(({ kind }) => kind === "move").map(({ from }) => from);
       reportMoved(moved);
+      for (const warning of warnings) showWarning(warning);
       if (failure !== undefined) showError(failure);
       else if (imported > 0) showSuccess(t("files.manager.imported", { count: imported }));
       else if (moved.length > 0) setClipboard((held) => (held?.kind === "move" ? null : held));

@@ -20,21 +20,22 @@ async function openFile(Editor: typeof CsvEditor) {
   await page.viewport(900, 600);
   const appId = ++lastAppId;
   const host = new TestHost();
-  const disk = { text: "first", isBusy: Promise.resolve() };
+  const disk = { text: "first", kept: "", isBusy: Promise.resolve() };
   host.answer(officeContracts.getFileVersion, () => disk.text);
   host.answer(appContracts.readAppFile, () => disk.text);
   host.answer(officeContracts.parseFile, () => ({
     kind: "docx" as const,
     data: { sections: [{ children: [{ paragraph: { text: disk.text } }] }] },
   }));
-  const write = async (text: string) => {
+  const write = async (text: string, seen: unknown) => {
     await disk.isBusy;
+    if (seen !== disk.text) disk.kept = disk.text;
     disk.text = text;
-    return {};
+    return { version: text };
   };
-  host.answer(appContracts.editAppFile, ({ content }) => write(content.trim()));
+  host.answer(appContracts.editAppFile, ({ content, seen }) => write(content.trim(), seen));
   host.answer(officeContracts.writeDocxFile, (file) =>
-    write(collectOfficeText(file.document).join("")),
+    write(collectOfficeText(file.document).join(""), file.seen),
   );
   const isShownAtom = atom(true);
   const { store } = await renderWithToasts(() => (
@@ -80,6 +81,7 @@ test.each(editors)("the %s editor follows its file and keeps unsaved edits", asy
   await file.replace("mine", "again");
   await button("Save").click();
   await expect.poll(() => file.disk.text).toBe("again");
+  expect(file.disk.kept).toBe("");
 });
 
 test.each(editors)("the %s editor asks before it overwrites a change", async (_, Editor) => {
@@ -96,6 +98,7 @@ test.each(editors)("the %s editor asks before it overwrites a change", async (_,
   await button("Overwrite").click();
   await expect.poll(() => file.disk.text).toBe("mine");
   await expect.element(button("Overwrite")).not.toBeInTheDocument();
+  expect(file.disk.kept).toBe("newer");
 });
 
 test.each(editors)("the %s editor saves again what was typed during a save", async (_, Editor) => {

@@ -1,5 +1,7 @@
 import type { useStore } from "jotai";
+import type { SavedFile } from "#bridge/contracts/common.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import {
   type AppFile,
@@ -12,7 +14,9 @@ import type { EditSession } from "./edit-session.ts";
 type Store = ReturnType<typeof useStore>;
 
 /** Runs a write of the file, or throws when the file has changed since it was read. */
-type WriteUnlessChanged = (write: () => Promise<unknown>) => Promise<void>;
+type WriteUnlessChanged = (
+  write: (edits: { seen: string | null }) => Promise<SavedFile>,
+) => Promise<void>;
 
 export type LoadSession<Session> = (
   file: AppFile,
@@ -76,14 +80,15 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     this.#store.set(publishEditStateAtom, this.#file, savedState);
   }
 
-  async #writeUnlessChanged(write: () => Promise<unknown>): Promise<void> {
+  async #writeUnlessChanged(write: Parameters<WriteUnlessChanged>[0]): Promise<void> {
     this.#hasConflict = !this.#mayOverwrite && (await readVersion(this.#file)) !== this.#version;
     if (this.#hasConflict)
       throw new Error(
         String(phrase("home:files.office.changedOnDisk", { filePath: this.#file.filePath })),
       );
-    await write();
-    this.#version = await readVersion(this.#file);
+    const { version, warning } = await write({ seen: this.#version });
+    this.#version = version;
+    if (warning) showWarning(warning);
   }
 
   #publish(): void {

@@ -1,6 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -28,8 +29,8 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
   const queryClient = useQueryClient();
   const query = appFileContentQuery(appId, filePath);
   const file = useQuery({ ...query, enabled: open });
-  const [edited, setEdited] = useState<string>();
-  const content = edited ?? file.data ?? "";
+  const [edited, setEdited] = useState<{ content: string; original: string }>();
+  const { content, original } = edited ?? { content: file.data ?? "", original: file.data ?? "" };
   // Saving over a file that is there but could not be read would lose it.
   const isMissing = isVelkrinStudioError(file.error) && file.error.kind === ErrorKind.NotFound;
   const readError = isMissing ? null : file.error;
@@ -39,7 +40,8 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
     setEdited(undefined);
   };
   const save = useMutation({
-    mutationFn: () => ipcClient.app.editAppFile({ appId, filePath, content }),
+    mutationFn: async () =>
+      ipcClient.app.editAppFile({ appId, filePath, content, seen: await sha256Hex(original) }),
     onSuccess({ warning }) {
       if (warning) showWarning(warning);
       else showSuccess(t("preview.securityReview.securityRulesSaved"));
@@ -89,7 +91,7 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
           placeholder={t(placeholder)}
           className="max-h-[50vh]"
           value={content}
-          onChange={(event) => setEdited(event.target.value)}
+          onChange={(event) => setEdited({ content: event.target.value, original })}
         />
       )}
     </Dialog>

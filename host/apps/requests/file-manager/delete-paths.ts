@@ -8,18 +8,17 @@ import { runBatch } from "./run-batch.ts";
 /** Deletes a link itself, not what it leads to. */
 export function registerDeletePaths(changeProject: ChangeProject): void {
   registerContractHandler(fileManagerContracts.deletePaths, (_event, { appId, paths }) =>
-    changeProject(appId, ({ folder, stage }) =>
-      runBatch(
-        paths,
-        (path) => ({ path }),
-        async (path) => {
-          const { relativePath, fullPath } = await locateEntry(folder, path, {
-            followFinalSymlink: false,
-          });
-          await removeTree(fullPath);
-          await stage(relativePath);
-        },
-      ),
+    runBatch(
+      changeProject,
+      { appId, entries: paths },
+      (path) => ({ path }),
+      async (path, { folder, stage }) => {
+        const { relativePath, fullPath } = await locateEntry(folder, path, {
+          followFinalSymlink: false,
+        });
+        await removeTree(fullPath);
+        await stage(relativePath);
+      },
     ),
   );
 }

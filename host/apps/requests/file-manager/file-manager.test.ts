@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, readdirSync, symlinkSync } from "node:fs";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { expect, test } from "vitest";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
@@ -16,6 +16,18 @@ const { importExternalFiles, createFile, createFolder, deletePaths, copyPaths, m
   fileManagerContracts;
 
 const textIn = (folder: string) => (path: string) => readFileSync(join(folder, path), "utf8");
+
+/** The files in the folders that a warning names. */
+function listKept(warning = ""): Record<string, string> {
+  const [, places = ""] = /kept in the folder (.*)$/.exec(warning) ?? [];
+  const found = places.split(" and ").flatMap((place) =>
+    readdirSync(place, { recursive: true, withFileTypes: true }).flatMap((entry) => {
+      const path = join(entry.parentPath, entry.name);
+      return entry.isFile() ? [[relative(place, path), readFileSync(path, "utf8")]] : [];
+    }),
+  );
+  return Object.fromEntries(found);
+}
 
 test("every change of a project with a repository is staged", async () => {
   const {
@@ -95,8 +107,9 @@ test("copying over a folder adds what it lacks, and replaces files only when tol
     window.request(copyPaths, { appId, entries: [{ from: "from", to: "to", overwrite }] });
   expect(await copy(false)).toEqual({ results: [{ path: "to", ok: true }] });
   expect(["both.txt", "sub/only.txt", "rest.txt"].map(read)).toEqual(["old", "new", "old"]);
-  await copy(true);
+  const { warning } = await copy(true);
   expect(["both.txt", "sub/only.txt", "rest.txt"].map(read)).toEqual(["new", "new", "old"]);
+  expect(listKept(warning)).toEqual({ "to/both.txt": "old", "to/sub/only.txt": "new" });
 });
 
 test.each([
@@ -131,7 +144,7 @@ test("copying one file onto another fails instead of copying nothing", async () 
 test("what a move overwrites is replaced whole", async () => {
   const files = { "a/new": "1", "b/old": "2", "c/x": "3", file: "4", other: "5" };
   const { id: appId, folder } = projects.add("shop", files);
-  const { results } = await window.request(movePaths, {
+  const { results, warning } = await window.request(movePaths, {
     appId,
     entries: [
       { from: "a", to: "b", overwrite: true },
@@ -143,6 +156,7 @@ test("what a move overwrites is replaced whole", async () => {
   expect(readdirSync(folder)).toEqual(["b", "c"]);
   expect(readdirSync(join(folder, "b"))).toEqual(["new"]);
   expect(textIn(folder)("c")).toBe("5");
+  expect(listKept(warning)).toEqual({ "b/old": "2", "c/x": "3", c: "4" });
 });
 
 test("links to other projects are moved and deleted as links, and never followed out", async () => {

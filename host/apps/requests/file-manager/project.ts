@@ -1,13 +1,14 @@
-import { createLogger } from "#host/base/logging.ts";
-import { gitService } from "#host/git/index.ts";
-import { hasVersions } from "../../app-records.ts";
+import { posix } from "node:path";
+import type { ProjectEntry } from "#host/base/project-folder.ts";
+import { keepFilesOf } from "../../changes/kept-files.ts";
+import { stageSaved } from "../../files/save-file.ts";
 import type { CloudSandboxSync } from "../../services.ts";
 import { writeInFolder } from "../../work-in-folder.ts";
 
-const log = createLogger("file_manager_handlers");
-
-interface Project {
+export interface Project {
+  appId: number;
   folder: string;
+  kept: ReturnType<typeof keepFilesOf>;
   /** Puts a change among the uncommitted files. */
   stage(path: string): Promise<void>;
 }
@@ -19,26 +20,27 @@ export type ChangeProject = <T>(
 
 export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
   return async (appId, change) => {
-    const result = await writeInFolder(appId, "manage-files", (folder) =>
-      change(projectIn(appId, folder)),
-    );
+    const result = await writeInFolder(appId, "manage-files", (folder) => {
+      const stage = (path: string) => stageSaved(appId, folder, path);
+      return change({ appId, folder, stage, kept: keepFilesOf(folder) });
+    });
     // Whole folders may have moved.
     sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });
     return result;
   };
 }
 
-function projectIn(appId: number, folder: string): Project {
-  const isVersioned = hasVersions(appId, folder);
-  return {
-    folder,
-    async stage(path) {
-      if (!isVersioned) return;
-      try {
-        await gitService.stageFile({ path: folder, filepath: path });
-      } catch (error) {
-        log.warn(`Failed to git stage ${path}:`, error);
+/** The options of a transfer to a place in the project. */
+export const transferTo = (
+  { appId, kept }: Project,
+  { relativePath }: ProjectEntry,
+  { displayPath, overwrite }: { displayPath: string; overwrite: boolean | undefined },
+) => ({
+  displayPath,
+  keep: overwrite
+    ? (paths: string[]) => {
+        const replaced = paths.map((path) => posix.join(relativePath, path));
+        return kept.keepUnversioned(appId, relativePath, replaced);
       }
-    },
-  };
-}
+    : undefined,
+});

@@ -15,9 +15,10 @@ const loadCsv: LoadSession<SpreadsheetSession> = async (file, writeUnlessChanged
     allowMultipleSheets: false,
     allowFormatting: false,
     onSave: ([edited = sheet], values) =>
-      writeUnlessChanged(() =>
+      writeUnlessChanged((edits) =>
         ipcClient.app.editAppFile({
           ...file,
+          ...edits,
           content: writeCsvSheet(edited, values.get(edited.id) ?? [], dialect),
         }),
       ),

@@ -40,7 +40,7 @@ test("only what was edited is rewritten, and what is typed during a save stays u
   host.answer(officeContracts.writeDocxFile, async ({ document }) => {
     written = document;
     await write.promise;
-    return {};
+    return { version: "1" };
   });
   await renderWithToasts(() => <DocxEditor appId={1} filePath="plan.docx" />);
 
@@ -100,7 +100,7 @@ test("a long document is rendered where it is in view, and saved as a whole", as
   }));
   host.answer(officeContracts.writeDocxFile, ({ document }) => {
     written = (document as ReturnType<typeof documentOf>).sections[0]?.children ?? [];
-    return {};
+    return { version: "1" };
   });
   await renderWithToasts(() => <DocxEditor appId={1} filePath="long.docx" />);
 
@@ -129,7 +129,7 @@ test("one history takes back what was typed, pasted, split and deleted, and edit
   host.answer(officeContracts.parseFile, () => ({ kind: "docx" as const, data }));
   host.answer(officeContracts.writeDocxFile, ({ document }) => {
     written = document;
-    return {};
+    return { version: "1" };
   });
   await renderWithToasts(() => <DocxEditor appId={7} filePath="history.docx" />);
   const lines = () =>

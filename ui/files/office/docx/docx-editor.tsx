@@ -35,8 +35,13 @@ import { DocumentSession, holdsArea } from "./session.ts";
 
 const loadDocument: LoadSession<DocumentSession> = async (file, writeUnlessChanged) =>
   new DocumentSession(await parseOfficeFile("docx", file), (document) =>
-    writeUnlessChanged(() =>
-      ipcClient.office.writeDocxFile({ appId: file.appId, relPath: file.filePath, document }),
+    writeUnlessChanged((edits) =>
+      ipcClient.office.writeDocxFile({
+        appId: file.appId,
+        relPath: file.filePath,
+        document,
+        ...edits,
+      }),
     ),
   );
 

@@ -16,11 +16,12 @@ const loadWorkbook: LoadSession<SpreadsheetSession> = async (file, writeUnlessCh
     allowFormatting: true,
     columnWidths: Object.fromEntries(sheets.map((sheet) => [sheet.id, columnWidthsOf(sheet)])),
     onSave: (edited, values) =>
-      writeUnlessChanged(() =>
+      writeUnlessChanged((edits) =>
         ipcClient.office.writeXlsxFile({
           appId: file.appId,
           relPath: file.filePath,
           workbook: writeSheets(tree, sheets, edited, values),
+          ...edits,
         }),
       ),
   });
