@@ -18,7 +18,7 @@ export function usePreviewServices(): void {
   const { requestCapture } = useScreenshotManager();
   const requestPreviewReload = useCallback<ChatStreamRuntimeDeps["requestPreviewReload"]>(
     (appId, { unlessUpdated }) => {
-      if (!unlessUpdated || !frames.getSnapshot(appId).tookUpdate) requestManualReload(appId);
+      if (!unlessUpdated || !frames.getSnapshot(appId).takesUpdates) requestManualReload(appId);
     },
     [frames, requestManualReload],
   );

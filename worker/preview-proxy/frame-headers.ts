@@ -12,7 +12,7 @@ export const ownProcess = { "origin-agent-cluster": "?1" };
 
 /** A response's headers, changed so that the app works in a frame of another site. */
 export function headersForFrame(
-  headers: IncomingHttpHeaders,
+  { vary = "", ...headers }: IncomingHttpHeaders,
   scriptNonce?: string,
 ): NodeJS.Dict<string | string[]> {
   const cookies = headers["set-cookie"];
@@ -21,6 +21,8 @@ export function headersForFrame(
   const policies = own.split(",").map((policy) => policyForFrame(policy, scriptNonce));
   return {
     ...headers,
+    // There is only one origin here. The page finds its modules in the cache without naming it.
+    ...(vary && !/^origin$/i.test(vary) && { vary }),
     ...(cookies && { "set-cookie": cookies.map(rewriteCookieForIframe) }),
     "content-security-policy": [...policies.filter(Boolean), PROXY_FRAME_ANCESTORS_CSP],
     ...ownProcess,

@@ -1,6 +1,6 @@
 // Reports the app's requests to its page, and never changes what the page receives.
 import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
-import { messageOf } from "../dom.ts";
+import { messageOf, ownRequestHeader } from "../dom.ts";
 
 declare const self: ServiceWorkerGlobalScope;
 
@@ -30,7 +30,8 @@ self.addEventListener("fetch", (event) => {
   if (isReported(event.request)) event.respondWith(fetchAndReport(event));
 });
 
-function isReported({ mode, destination, cache, url }: Request): boolean {
+function isReported({ mode, destination, cache, url, headers }: Request): boolean {
+  if (headers.has(ownRequestHeader)) return false;
   // Some servers give a module the wrong content type when a worker fetches it.
   if (mode === "navigate" || destination === "script" || destination === "worker") return false;
   // The browser refuses to send such a request from a worker.

@@ -1,17 +1,12 @@
+import { ownRequestHeader } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
 import { overlayTag } from "./error-overlay.ts";
 
 /** The server's word on a module that does not compile may come after that of Vite's client. */
 const overlayDelayMs = 1_000;
 
-/**
- * What changes between the loading of a module and the connection never reaches the page. The
- * application hears of it within this time, and loads a page anew that has told nothing yet.
- */
-const afterConnectionMs = 2_000;
-
 let hasFailed = false;
-let isCurrent: Promise<unknown> = Promise.resolve();
+let checked = Promise.resolve();
 
 /** What an error has left behind may outlast an update, so the next one loads the page anew. */
 export function noteFailure(): void {
@@ -36,9 +31,9 @@ export function reportHotUpdates(): void {
 
 function follow(line: string): void {
   const isConnected = line.startsWith("[vite] connected.");
-  if (isConnected) isCurrent = new Promise((resolve) => setTimeout(resolve, afterConnectionMs));
+  if (isConnected) checked = whenLoaded().then(checkModules).catch(noteFailure);
   if (isConnected || /^\[vite\] (?:css )?hot updated:/.test(line)) {
-    void isCurrent.then(() => {
+    void checked.then(() => {
       if (!hasFailed && !hasOverlay()) postToPanel({ type: "morvint-page-takes-updates" });
     });
   } else if (line.includes("Failed to reload")) {
@@ -48,3 +43,31 @@ function follow(line: string): void {
 }
 
 const hasOverlay = () => document.querySelector(overlayTag) !== null;
+
+/** Before that, there are modules that have not run, and Vite's client updates none of these. */
+const whenLoaded = () =>
+  new Promise<unknown>((resolve) => {
+    if (document.readyState === "complete") resolve(undefined);
+    else window.addEventListener("load", resolve, { once: true });
+  });
+
+/** Nobody tells a page of what has changed while it still loaded. */
+async function checkModules(): Promise<void> {
+  const modules = performance
+    .getEntriesByType("resource")
+    .filter((entry) => (entry as PerformanceResourceTiming).initiatorType === "script")
+    .map(({ name }) => name)
+    .filter((url) => url.startsWith(`${location.origin}/`) && !url.includes("/node_modules/"));
+  await Promise.all(
+    modules.map(async (url) => {
+      // The browser's cache has it as the page does.
+      const [used, latest] = [await tagOf(url, "force-cache"), await tagOf(url, "no-cache")];
+      if (used !== latest) noteFailure();
+    }),
+  );
+}
+
+async function tagOf(url: string, cache: RequestCache): Promise<string | null> {
+  const response = await fetch(url, { cache, headers: { [ownRequestHeader]: "1" } });
+  return response.headers.get("etag");
+}

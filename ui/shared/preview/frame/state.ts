@@ -27,8 +27,6 @@ export interface PreviewIframeState {
   iframeEpoch: number;
   /** The page takes in what changes in the app's files, and so keeps its state. */
   takesUpdates: boolean;
-  /** It has taken one over since it was loaded. */
-  tookUpdate: boolean;
   selectorReady: boolean;
   picking: boolean;
   /** The boxes of the selected components must be drawn in the page again. */
@@ -44,7 +42,6 @@ export const initialPreviewIframeState: PreviewIframeState = {
   currentUrlSource: "none",
   iframeEpoch: 0,
   takesUpdates: false,
-  tookUpdate: false,
   selectorReady: false,
   picking: false,
   restoreQueued: false,

@@ -19,7 +19,7 @@ type Result = TransitionResult<State, Command>;
 const maxHistory = 100;
 
 /** A new page has to announce again what it can do. */
-const newPage = { takesUpdates: false, tookUpdate: false, selectorReady: false, picking: false };
+const newPage = { takesUpdates: false, selectorReady: false, picking: false };
 
 const restoreOverlays: Command = { type: "restore-overlays" };
 const stopPicking: Command[] = [
@@ -113,11 +113,9 @@ const transitions: {
   PAGE_TAKES_UPDATES: (state) =>
     change(state.error?.source === "preview-app" ? withoutError(state) : state, {
       takesUpdates: true,
-      // It reports first when it is connected, and then each update.
-      tookUpdate: state.takesUpdates,
     }),
   PAGE_NEEDS_RELOAD: (state) =>
-    changeOrIgnore("already-needs-reload", state, { takesUpdates: false, tookUpdate: false }),
+    changeOrIgnore("already-needs-reload", state, { takesUpdates: false }),
 
   IFRAME_REPLACED(state) {
     if (state.preserveHistoryOnNextReplacement)
@@ -134,7 +132,7 @@ const transitions: {
       : showError(state, { message, source: "velkrin-studio-sync" }),
   SYNC_RECOVERED: (state) => clearErrorOf(state, "velkrin-studio-sync"),
   PAGE_RECOVERED: (state) => clearErrorOf(state, "stuck-page"),
-  IFRAME_LOADED: (state) => change(withoutError(state), { takesUpdates: false, tookUpdate: false }),
+  IFRAME_LOADED: (state) => change(withoutError(state), { takesUpdates: false }),
   APP_ERROR_CLEARED: clearError,
   DISMISS: clearError,
 

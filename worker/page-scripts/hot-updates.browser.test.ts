@@ -1,0 +1,109 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "@playwright/test";
+import { createServer, type Plugin, type ViteDevServer } from "vite";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
+import { findBrowser } from "#host/desktop/browser-path.ts";
+import { writeFiles } from "#testing/host.ts";
+import { buildPageScripts } from "../../scripts/page-scripts.ts";
+import { createInjector } from "../preview-proxy/inject.ts";
+import { readResources } from "../preview-proxy/resources.ts";
+import { createProxyServer } from "../preview-proxy/server.ts";
+import { Upstream } from "../preview-proxy/upstream.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "hot-updates-"));
+const app = join(folder, "app");
+const setTitle = (title: string) =>
+  writeFiles(app, { "title.js": `export const title = ${JSON.stringify(title)};` });
+
+/** Keeps a page waiting for its last module. */
+let hold: ((goOn: () => void) => void) | undefined;
+const holdPlugin: Plugin = {
+  name: "hold",
+  configureServer({ middlewares }) {
+    middlewares.use("/last.js", (_request, _response, next) => (hold ?? ((goOn) => goOn()))(next));
+  },
+};
+
+let vite: ViteDevServer;
+let proxy: ReturnType<typeof createProxyServer>;
+let browser: Browser;
+let panel: Page;
+const page = () => panel.frame("app")!;
+
+beforeAll(async () => {
+  setTitle("First");
+  writeFiles(app, {
+    "index.html": `<h1></h1><input><script type="module" src="/main.js"></script>`,
+    "main.js": `import "./heading.js"; import "./last.js";`,
+    "heading.js": `import { title } from "./title.js";
+      document.querySelector("h1").textContent = title;
+      import.meta.hot.accept();`,
+    "last.js": "",
+  });
+  vite = await createServer({
+    root: app,
+    configFile: false,
+    plugins: [holdPlugin],
+    logLevel: "silent",
+  });
+  await vite.listen(0);
+  await buildPageScripts(folder);
+  const resources = readResources(folder, () => {});
+  const targetOrigin = new URL(vite.resolvedUrls!.local[0]!).origin;
+  proxy = createProxyServer({
+    upstream: new Upstream({ targetOrigin, fixedHeaders: {} }),
+    serviceWorker: resources.get("velkrin-studio-sw.js"),
+    injector: createInjector(resources, "", () => {}),
+  });
+  await once(proxy.listen(0, "localhost"), "listening");
+  const { port } = proxy.address() as AddressInfo;
+  writeFiles(app, {
+    "public/panel.html": `<script>
+        received = [];
+        onmessage = ({ data }) => received.push(data.type);
+      </script><iframe name="app" src="http://localhost:${port}/"></iframe>`,
+  });
+  browser = await chromium.launch({ executablePath: findBrowser()?.path });
+  panel = await browser.newPage();
+});
+afterAll(async () => {
+  await browser.close();
+  proxy.close().closeAllConnections();
+  await vite.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function open(): Promise<void> {
+  await panel.goto(`${vite.resolvedUrls!.local[0]}panel.html`, { waitUntil: "commit" });
+}
+
+const hears = (type: PageMessage["type"]) => panel.waitForFunction(`received.includes("${type}")`);
+
+test("a page tells that it takes updates over, and does so with its state", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  await page().locator("input").fill("Ada");
+  setTitle("Second");
+  await page().getByText("Second").waitFor();
+  expect(await page().locator("input").inputValue()).toBe("Ada");
+});
+
+test("a page that was still loading when a module changed tells that it needs a reload", async () => {
+  const held = new Promise<() => void>((resolve) => (hold = resolve));
+  await open();
+  const goOn = await held;
+  const isLoaded = `performance.getEntriesByType("resource").some(({ name }) => name.includes("title.js"))`;
+  await page().waitForFunction(isLoaded);
+  setTitle("Third");
+  const served = async () => (await fetch(`${vite.resolvedUrls!.local[0]}title.js`)).text();
+  await expect.poll(served).toContain("Third");
+  hold = undefined;
+  goOn();
+  await hears("morvint-page-needs-reload");
+  expect(await panel.evaluate("received")).not.toContain("morvint-page-takes-updates");
+});
