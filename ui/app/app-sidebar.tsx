@@ -57,7 +57,10 @@ export function AppSidebar() {
           </SlidingPanel>
         )}
         {(panel === "settings" || panel === "library") && (
-          <div key={panel} className="h-full overflow-y-auto px-2 pb-2">
+          <div
+            key={panel}
+            className="h-full overflow-y-auto pt-1 pb-2 pl-2 [scrollbar-gutter:stable]"
+          >
             {panel === "settings" ? <SettingsSidebar /> : <LibrarySidebar />}
           </div>
         )}

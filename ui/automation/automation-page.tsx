@@ -45,7 +45,7 @@ export function AutomationPage() {
 
   const newMission = () => missionForm.openFor(projectId);
   return (
-    <Page width="home" className="pt-4">
+    <Page width="home">
       <PageHeader
         title={t(title)}
         status={<Badge>{t(badge)}</Badge>}

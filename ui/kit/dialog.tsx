@@ -108,7 +108,10 @@ function UsedDialog({
               )}
             </header>
             <div
-              className={cn("min-h-0 flex-1 overflow-y-auto px-4", children ? "pt-1 pb-4" : "pb-2")}
+              className={cn(
+                "min-h-0 flex-1 overflow-y-auto pr-2 pl-4 [scrollbar-gutter:stable]",
+                children ? "pt-1 pb-4" : "pb-2",
+              )}
             >
               {children}
             </div>

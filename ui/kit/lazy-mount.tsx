@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { cn } from "./cn.ts";
 
 /** How far above and below the visible area content is rendered. */
 const margin = "1000px 0px 500px";
@@ -91,18 +92,28 @@ interface LazyStackProps<Item> {
   pageSize: number;
   /** A guess, in pixels. */
   itemHeight: number;
+  /** The class of the space between items. */
+  gap?: string;
   /** Renders one item, with its key. */
   children: (item: Item) => ReactNode;
 }
 
 /** Items one under the other. Between the first and the last page only those in view are rendered. */
-export function LazyStack<Item>({ items, pageSize, itemHeight, children }: LazyStackProps<Item>) {
+export function LazyStack<Item>({
+  items,
+  pageSize,
+  itemHeight,
+  gap = "gap-2",
+  children,
+}: LazyStackProps<Item>) {
   const lastPage = Math.ceil(items.length / pageSize) - 1;
   const renderPage = (page: number) => (
-    <Page items={items} from={page * pageSize} size={pageSize} renderItem={children} />
+    <div className={cn("flex flex-col", gap)}>
+      {items.slice(page * pageSize, (page + 1) * pageSize).map(children)}
+    </div>
   );
   return (
-    <div className="flex flex-col gap-2">
+    <div className={cn("flex flex-col", gap)}>
       {renderPage(0)}
       {Array.from({ length: lastPage }, (_, index) => (
         <LazyMount
@@ -114,17 +125,5 @@ export function LazyStack<Item>({ items, pageSize, itemHeight, children }: LazyS
         </LazyMount>
       ))}
     </div>
-  );
-}
-
-function Page<Item>(props: {
-  items: readonly Item[];
-  from: number;
-  size: number;
-  renderItem: (item: Item) => ReactNode;
-}) {
-  const { items, from, size, renderItem } = props;
-  return (
-    <div className="flex flex-col gap-2">{items.slice(from, from + size).map(renderItem)}</div>
   );
 }

@@ -12,7 +12,7 @@ interface PageProps extends ComponentProps<"div"> {
 export function Page({ width = "text", className, children, ...props }: PageProps) {
   return (
     <div
-      className="h-full overflow-y-auto bg-paper px-8 pt-3 pb-8 [scrollbar-gutter:stable]"
+      className="h-full overflow-y-auto bg-paper pt-3 pr-6 pb-8 pl-8 [scrollbar-gutter:stable]"
       {...props}
     >
       <div className={cn("mx-auto", widths[width], className)}>{children}</div>

@@ -61,7 +61,7 @@ export function ChatPanel({
             </CardViewsContext>
             {/* Keeps as much space for a scrollbar as the messages, whose edges it shares. */}
             <div className="flex min-h-0 flex-col overflow-hidden [scrollbar-gutter:stable]">
-              <div className="mx-auto flex w-full max-w-2xl min-h-0 flex-col gap-2 px-3 pb-3">
+              <div className="mx-auto flex w-full max-w-2xl min-h-0 flex-col gap-2 pr-1 pb-3 pl-3">
                 <SupabaseLegacyKeyBanner />
                 <LeftoverFunctionsBanner />
                 {composer}

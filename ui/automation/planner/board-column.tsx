@@ -38,7 +38,7 @@ export function BoardColumn({ column, cards, renderCard, onAdd, onDropCard }: Bo
   }
 
   const cardRow = (_index: number, card: PlannerTask) => (
-    <div className="px-2 pb-2">{renderCard(card)}</div>
+    <div className="pb-2 pl-2">{renderCard(card)}</div>
   );
 
   return (
@@ -62,7 +62,7 @@ export function BoardColumn({ column, cards, renderCard, onAdd, onDropCard }: Bo
         <p className="truncate text-small text-3">{t(column.description)}</p>
       </header>
       <Virtuoso
-        className="flex-1"
+        className="flex-1 [scrollbar-gutter:stable]"
         tabIndex={-1}
         data={cards}
         increaseViewportBy={overscanPx}

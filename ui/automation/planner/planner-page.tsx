@@ -57,7 +57,7 @@ export function PlannerPage() {
     board.current?.querySelector<HTMLElement>(`[data-status="${status}"]`)?.focus();
 
   return (
-    <Page width="full" className="flex h-full flex-col pt-4">
+    <Page width="full" className="flex h-full flex-col">
       <PageHeader
         kicker={t("automation.planner.projectWorkspace")}
         title={t("automation.planner.plannerLabel")}

@@ -34,7 +34,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
   const { t, format } = useTranslator("home");
   const setDraft = useSetAtom(chatInputValueAtom);
   const { level, sourceName, timestamp, type } = entry;
-  const message = plainLogText(entry.message).trimEnd();
+  const message = plainLogText(entry.message);
   const isLong = message.length > collapsedLength;
   const time = formatConsoleTime(timestamp);
   const sendToChat = () => {

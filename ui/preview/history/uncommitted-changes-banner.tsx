@@ -32,7 +32,7 @@ function ChangesBanner({ appId, files }: { appId: number; files: readonly Uncomm
   return (
     <div
       data-testid="uncommitted-files-banner"
-      className="overflow-hidden px-3 pt-2 [scrollbar-gutter:stable]"
+      className="overflow-hidden pt-2 pr-1 pl-3 [scrollbar-gutter:stable]"
     >
       <Banner
         action={

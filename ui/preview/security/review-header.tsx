@@ -43,7 +43,7 @@ export function SecurityReviewHeader({ appId, review, fixes, ...run }: SecurityR
   const offersFix = total > 0 && !showsLastFix;
 
   return (
-    <header className="sticky top-0 z-1 flex flex-col gap-2 border-b bg-paper px-3 py-2">
+    <header className="sticky top-0 z-1 flex min-h-bar flex-col justify-center gap-2 border-b bg-paper py-1 pr-2 pl-3">
       <div className="flex flex-wrap items-center gap-2">
         <div className="mr-auto flex items-center gap-1.5">
           <Shield className="text-2" />
@@ -74,7 +74,7 @@ export function SecurityReviewHeader({ appId, review, fixes, ...run }: SecurityR
               onRerun={lastFix.onRerun}
             />
           )}
-          <RunSecurityReviewButton {...run} isMain={!offersFix} />
+          <RunSecurityReviewButton {...run} isMain={review !== undefined && !offersFix} />
           {offersFix && (
             <Button
               size="sm"

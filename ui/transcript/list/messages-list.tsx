@@ -38,7 +38,7 @@ export const MessagesList = memo(function MessagesList({ chatId }: { chatId: num
         data-testid="messages-list"
         className="h-full overflow-x-hidden overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable]"
       >
-        <div className="mx-auto flex min-h-full max-w-2xl flex-col px-3 pt-3">
+        <div className="mx-auto flex min-h-full max-w-2xl flex-col pt-3 pr-1 pl-3">
           <MessagePages chatId={chatId} isStreaming={isAnswering} showsAll={isTestMode} />
           {isEmpty && (
             <div className="my-auto">

@@ -7,6 +7,7 @@ import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CallState } from "../cards/frame/card-input.ts";
+import { ToolCardRows } from "../cards/frame/tool-card.tsx";
 import { ToolCallCard } from "../cards/tag-card.tsx";
 import { subjectOfCall } from "../cards/tool-data.ts";
 import { type ToolCall, toolCallState } from "./tool-calls.ts";
@@ -36,11 +37,11 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
       >
         <Wrench className="text-3 icon-14" />
         {/* In a narrow chat the call gives way first, then the count. */}
-        <span className="truncate font-medium">{t("transcript.message.toolActivity")}</span>
-        <span className="shrink-[9] truncate text-small text-3">
+        <span className="font-medium">{t("transcript.message.toolActivity")}</span>
+        <span className="truncate text-small text-3">
           {t("transcript.message.callCount", { count: calls.length })}
         </span>
-        <span className="mr-auto shrink-[999] truncate font-mono text-micro text-3">
+        <span className="min-w-0 flex-1 truncate font-mono text-micro text-3">
           {runningCall && <RunningCall {...runningCall} />}
         </span>
         {running > 0 && (
@@ -58,20 +59,19 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
         )}
         <Chevron open={isOpen} />
       </button>
-      <Collapse
-        open={isOpen}
-        className="max-h-[min(50vh,var(--height-lg))] overflow-y-auto border-t bg-sunken p-2"
-      >
-        <LazyStack items={calls} pageSize={20} itemHeight={54}>
-          {({ call, result }) => (
-            <McpToolActivityCard
-              key={call.id}
-              call={call}
-              result={result}
-              isStreaming={isStreaming && !result}
-            />
-          )}
-        </LazyStack>
+      <Collapse open={isOpen} className="max-h-[min(50vh,var(--height-lg))] overflow-y-auto">
+        <ToolCardRows value>
+          <LazyStack items={calls} pageSize={20} itemHeight={45} gap="">
+            {({ call, result }) => (
+              <McpToolActivityCard
+                key={call.id}
+                call={call}
+                result={result}
+                isStreaming={isStreaming && !result}
+              />
+            )}
+          </LazyStack>
+        </ToolCardRows>
       </Collapse>
     </Card>
   );

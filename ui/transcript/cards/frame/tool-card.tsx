@@ -28,6 +28,9 @@ interface CardLook {
 /** The parts of a card take their colour and state from the card around them. */
 const CardContext = createContext<CardLook & { isClickable?: boolean }>({ accentColor: "blue" });
 
+/** True in a list that has a frame of its own: there the cards are its rows. */
+export const ToolCardRows = createContext(false);
+
 interface ToolCardProps extends Partial<CardLook>, Omit<ComponentProps<"div">, "onClick"> {
   /** The stripe at the left; without this it shows while the card is pending or aborted. */
   showAccent?: boolean;
@@ -46,6 +49,7 @@ export function ToolCard({
   children,
   ...props
 }: ToolCardProps) {
+  const isRow = use(ToolCardRows);
   const stateStripe = state === "aborted" ? "danger" : state === "pending" ? "accent" : null;
   return (
     <Card
@@ -53,8 +57,10 @@ export function ToolCard({
       stripe={showAccent ? stateStripe : null}
       className={cn(
         "text-ui",
-        onClick && "cursor-pointer transition-colors hover:border-line-2",
+        onClick && "cursor-pointer transition-colors",
+        onClick && !isRow && "hover:border-line-2",
         "outline-offset-1 outline-accent has-[[data-card-button]:focus-visible]:outline-2",
+        isRow && "rounded-none border-0 border-t -outline-offset-2 hover:tint-hover",
         className,
       )}
       data-folds={fold && ""}
