@@ -19,11 +19,14 @@ export class RecoveryToast {
   update(): void {
     const { state } = this.#actor.getSnapshot();
     if ("error" in state && state.error.message === this.#shown?.message) return;
-    this.dismiss();
-    if (!("error" in state)) return;
+    if (!("error" in state)) {
+      this.dismiss();
+      return;
+    }
 
     const { message } = state.error;
-    // With a new id each time: a toast that is still fading out would take its successor along.
+    // A new message replaces the old one in its toast. After a dismissal the next toast has a new id:
+    // one that is still fading out would take its successor along.
     const id = toast.custom(
       () => (
         <Toast
@@ -36,7 +39,7 @@ export class RecoveryToast {
           </Button>
         </Toast>
       ),
-      { duration: Infinity, dismissible: false },
+      { id: this.#shown?.id, duration: Infinity, dismissible: false },
     );
     this.#shown = { id, message };
   }

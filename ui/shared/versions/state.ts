@@ -110,11 +110,11 @@ function heldSessionOf(state: VersionPreviewState) {
 }
 
 /**
- * The branch to which the folder returns while it holds an old version, whose own history is shorter
- * and has other numbers; else null.
+ * The branch to which the folder returns from an old version, whose own history is shorter and has
+ * other numbers; null while it stays on its branch. It is known before the folder leaves the branch.
  */
 export function originBranchOf(state: VersionPreviewState): string | null {
-  return isVersionCheckedOut(state) ? (heldSessionOf(state)?.originBranch ?? null) : null;
+  return heldSessionOf(state)?.originBranch ?? null;
 }
 
 /** The host is changing the repository. */
