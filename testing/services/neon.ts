@@ -32,6 +32,9 @@ const emailConfig = {
   disable_sign_up: false,
 } satisfies Record<keyof api.NeonAuthEmailAndPasswordConfig, unknown>;
 
+/** As many as the free plan allows a project. */
+const branchLimit = 10;
+
 /** What Neon Auth creates in the branch. */
 const authSchema = `
   CREATE SCHEMA IF NOT EXISTS neon_auth;
@@ -168,6 +171,8 @@ export class NeonService implements LocalService {
     place: Pick<LocalNeonBranch, "project_id" | "name" | "parent_id">,
     template?: string,
   ): Promise<LocalNeonBranch> {
+    if (this.#branchesOf(place.project_id).length >= branchLimit)
+      throw new Refusal(422, "branches limit exceeded");
     const branch = {
       ...place,
       id: `br-${++this.#lastId}`,

@@ -10,7 +10,6 @@ import {
   getNeonProductionBranch,
 } from "../neon/branches.ts";
 import { executeNeonSql } from "../neon/sql.ts";
-import { statusOf } from "../rate-limit.ts";
 import type { MigratedDatabases } from "./statements.ts";
 
 const logger = createLogger("migration_handlers");
@@ -43,13 +42,7 @@ export async function resolveMigrationTarget(
     );
   }
 
-  const databases = await findDatabases(development, target).catch((error: unknown) => {
-    if (statusOf(error) !== 404) throw error;
-    throw preconditionError(
-      "The branch that this app works on is no longer in Neon. Disconnect the project from the app, connect it again, and migrate.",
-      error,
-    );
-  });
+  const databases = await findDatabases(development, target);
   const [devHost, prodHost] = [databases.desiredDatabaseUrl, databases.currentDatabaseUrl].map(
     (uri) => URL.parse(uri)?.hostname,
   );

@@ -1,5 +1,5 @@
 import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
-import { externalError, preconditionError } from "#bridge/shared/errors.ts";
+import { externalError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { type NeonBranch, neonBranchOf, requireApp } from "../app-links.ts";
 import { statusOf } from "../rate-limit.ts";
@@ -57,11 +57,18 @@ export async function getNeonConnectionUri({
     roles.find(({ name }) => name === defaultRole) ??
     roles.find((one) => !one.protected) ??
     roles[0];
-  const { uri } = await client.getConnectionUri(branch, {
+  const login = {
     role: role?.name || defaultRole,
     database: databases[0]?.name || defaultDatabase,
     pooled,
-  });
+  };
+  const found = await client.getConnectionUri(branch, login).catch(ignoreNotFound);
+  if (!found) {
+    throw notFoundError(
+      "The branch that this app works on is no longer in Neon. Disconnect the project from the app and connect it again.",
+    );
+  }
+  const { uri } = found;
   // The SQL driver would refuse it with an error that quotes it.
   if (!/^postgres(ql)?:$/.test(URL.parse(uri)?.protocol ?? ""))
     throw externalError("Neon returned a connection string that is not valid.");
@@ -99,16 +106,13 @@ const preservedPrefix = "preserve_";
 
 export const preservedName = (version: string) => `${preservedPrefix}${version}-${Date.now()}`;
 
-/** Deletes what restores have left, without what somebody has branched off since. */
-export async function deletePreservedBranches(projectId: string, newest: string): Promise<void> {
+/** Deletes what earlier restores have left, without what somebody has branched off since. */
+export async function deletePreservedBranches(projectId: string): Promise<void> {
   const branches = await listNeonBranches(projectId);
   const parents = new Set(branches.map(({ parent_id }) => parent_id));
-  for (const { id, name } of branches) {
-    if (!name.startsWith(preservedPrefix) || (parents.has(id) && id !== newest)) continue;
-    // Neon refuses it for a while.
-    const retry = { retryBranchWithChildError: id === newest };
-    await deleteNeonBranch({ projectId, branchId: id }, retry);
-  }
+  for (const { id: branchId, name } of branches)
+    if (name.startsWith(preservedPrefix) && !parents.has(branchId))
+      await deleteNeonBranch({ projectId, branchId });
 }
 
 /** A branch that is gone already counts as deleted. */

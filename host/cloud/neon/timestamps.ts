@@ -4,7 +4,7 @@ import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
-import { neonBranchOf, requireApp } from "../app-links.ts";
+import { type NeonBranch, neonBranchOf, requireApp } from "../app-links.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 import { failWith, queryNeon } from "./sql.ts";
 
@@ -13,7 +13,8 @@ const logger = createLogger("neon_timestamp_utils");
 /** Reads a time of fixed width: two of them have the same order as texts. */
 const timestampQuery = `SELECT TO_CHAR(NOW() AT TIME ZONE 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS"Z"') AS current_timestamp`;
 
-async function getNeonDbTimestamp(connectionUri: string): Promise<string> {
+export async function readNeonTime(branch: NeonBranch): Promise<string> {
+  const connectionUri = await getNeonConnectionUri(branch);
   if (isEndToEndBuild()) return new Date().toISOString().replace(/\.\d+/, "");
   const [row] = await queryNeon(connectionUri, [timestampQuery]).catch(
     failWith("Failed to retrieve timestamp from Neon"),
@@ -21,20 +22,10 @@ async function getNeonDbTimestamp(connectionUri: string): Promise<string> {
   return String(row?.current_timestamp);
 }
 
-/**
- * Lets a later restore of the app's current version bring the database back with it. Call it before
- * a change: the time marks the data that belong to the version as it was.
- */
-export async function storeDbTimestampAtCurrentVersion({
-  appId,
-}: {
-  appId: number;
-}): Promise<{ timestamp: string }> {
-  const app = requireApp(appId);
-  const branch = neonBranchOf(app);
-  if (!branch) throw externalError(`App with ID ${appId} has no Neon project or branch`);
+/** Lets a later restore of the app's current version bring back the data of the time. */
+export async function storeTimeOfCurrentVersion(app: AppRecord, timestamp: string): Promise<void> {
+  const { id: appId } = app;
   const commitHash = await gitResolveRef({ path: resolveAppDirectory(app) });
-  const timestamp = await getNeonDbTimestamp(await getNeonConnectionUri(branch));
   db.insert(versions)
     .values({ appId, commitHash, neonDbTimestamp: timestamp })
     .onConflictDoUpdate({
@@ -43,6 +34,19 @@ export async function storeDbTimestampAtCurrentVersion({
     })
     .run();
   logger.info(`Stored timestamp ${timestamp} for commit ${commitHash} in app ${appId}`);
+}
+
+/** Call it before a change: the time marks the data that belong to the current version as it was. */
+export async function storeDbTimestampAtCurrentVersion({
+  appId,
+}: {
+  appId: number;
+}): Promise<{ timestamp: string }> {
+  const app = requireApp(appId);
+  const branch = neonBranchOf(app);
+  if (!branch) throw externalError(`App with ID ${appId} has no Neon project or branch`);
+  const timestamp = await readNeonTime(branch);
+  await storeTimeOfCurrentVersion(app, timestamp);
   return { timestamp };
 }
 

@@ -20,7 +20,7 @@ import { commit, openPreview } from "../test-support/test-preview.ts";
 
 const model = scriptModel();
 const neon = new NeonService();
-serveForTests(neon);
+const server = serveForTests(neon);
 const host = startTestHost();
 
 /** An app whose second version has added a table. */
@@ -125,6 +125,26 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
   expect(await state()).toEqual(["2", "later", "orders", "since"]);
 });
 
+test("a restore takes back the SQL of the later answers, and its redo runs it again", async () => {
+  const { app, development, preview } = await setUp();
+  writeSettings({ autoApproveChanges: true });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  for (const [page, table] of ["3", "4", "5"].entries()) {
+    const tags = [formatResponseTag("write", { path: "page.txt" }, table)];
+    if (page > 0) tags.push(sqlTag(`CREATE TABLE page_${table} (id int)`));
+    model.reply(tags.join("\n"));
+    await chat.send("Go", { requestedChatMode: "build" });
+  }
+  const tables = "SELECT FROM pg_tables WHERE tablename LIKE 'page%'";
+  const [, answer] = (await chat.load()).messages;
+  await preview.run({ type: "RESTORE", versionId: answer!.commitHash! });
+  expect(await neon.query(development, tables)).toHaveLength(0);
+  const undone = await host.window.request(versionContracts.getUndoneTurn, { chatId: chat.id });
+  expect(undone?.isDatabaseBehind).toBe(false);
+  await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
+  expect(await neon.query(development, tables)).toHaveLength(2);
+});
+
 test("an undo names the rows that came since its SQL, and can leave the database alone", async () => {
   const { app, development, preview } = await setUp();
   writeSettings({ autoApproveChanges: true });
@@ -218,4 +238,40 @@ test("the code is restored even when its data have expired", async () => {
   const { message } = await preview.run({ type: "RESTORE", versionId: first });
   expect(message).toContain("older than your database's restore window (6 hours)");
   expect([app.git("show", "HEAD:page.txt"), await connection()]).toEqual(["1", unchanged]);
+});
+
+test("a restore makes room for the branch that it adds", async () => {
+  const { first, development, preview } = await setUp();
+  const parent = found(neon.branches.get(development));
+  const namesOfProject = () =>
+    [...neon.branches.values()]
+      .filter(({ project_id }) => project_id === parent.project_id)
+      .map(({ name }) => name);
+  const own = ["main", "development", "own"];
+  await neon.addBranch(parent, "own");
+  while (namesOfProject().length < 10) await neon.addBranch(parent, "preserve_of-a-kill");
+
+  const { message } = await preview.run({ type: "RESTORE", versionId: first });
+  expect(message).toBe("Successfully restored to version (including database)");
+  expect(namesOfProject()).toEqual([...own, expect.stringContaining("preserve_")]);
+});
+
+test("while Neon fails, a restore leaves the app at the version that it shows", async () => {
+  const { first, connection, preview } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const fail = () => Response.json({ message: "Down" }, { status: 503 });
+  server.script(/ \/neon/, fail, { times: Infinity });
+  expect((await preview.run({ type: "RESTORE", versionId: first })).message).toContain("Down");
+  server.reset();
+  expect(preview.state.type).toBe("previewing");
+  expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
+});
+
+test("an app leaves an old version even when its branch is gone from Neon", async () => {
+  const { app, first, development, preview } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  neon.branches.delete(development);
+  const { kind, message } = await preview.run({ type: "CLOSE" });
+  expect([kind, message]).toEqual(["warning", expect.stringContaining("is no longer in Neon")]);
+  expect(app.git("show", "HEAD:page.txt")).toBe("2");
 });

@@ -1,6 +1,6 @@
 import { and, eq, gt, inArray } from "drizzle-orm";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { updateApp } from "#host/apps/app-records.ts";
+import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { NeonBranch } from "#host/cloud/app-links.ts";
@@ -8,6 +8,7 @@ import {
   deleteNeonBranch,
   deletePreservedBranches,
   getNeonConnectionUri,
+  ignoreNotFound,
   preservedName,
   restoreNeonBranch,
 } from "#host/cloud/neon/branches.ts";
@@ -18,9 +19,8 @@ import {
   neonRetentionWindowText,
 } from "#host/cloud/neon/errors.ts";
 import { createPreviewBranch } from "#host/cloud/neon/link.ts";
-import { statusOf } from "#host/cloud/rate-limit.ts";
 import { countNeonRowsSince } from "#host/cloud/neon/rows-since.ts";
-import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { readNeonTime, storeTimeOfCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import {
   type AppRecord,
   chats,
@@ -39,7 +39,7 @@ export class AppDatabase {
   readonly #appId: number;
   readonly #appPath: string;
   readonly #development: NeonBranch;
-  #preview: NeonBranch | null;
+  readonly #preview: NeonBranch | null;
 
   /** Null for an app without one. */
   static of(app: AppRecord): AppDatabase | null {
@@ -56,9 +56,14 @@ export class AppDatabase {
       : null;
   }
 
-  /** Lets a later restore of the current version bring back the data as they are now. */
-  async markCurrentVersion(): Promise<void> {
-    await storeDbTimestampAtCurrentVersion({ appId: this.#appId });
+  /** The time at the database, for `markCurrentVersion`. */
+  readTime(): Promise<string> {
+    return readNeonTime(this.#development);
+  }
+
+  /** Lets a later restore of the current version bring back the data of the time. */
+  async markCurrentVersion(time: string): Promise<void> {
+    await storeTimeOfCurrentVersion(loadApp(this.#appId), time);
   }
 
   /** How many rows `restore` would lose apart from those of an answer; null when that is not known. */
@@ -78,7 +83,7 @@ export class AppDatabase {
       warnings.push(this.#describeRestoreFailure(error));
     }
     try {
-      await this.#reconnectDevelopmentBranch();
+      warnings.push(...(await this.leavePreview()));
     } catch (error) {
       warnings.push(
         `Restored your code to this version, but could not switch the app's database connection back to the development branch: ${formatNeonError(error)}. ${checkConnection}`,
@@ -89,21 +94,13 @@ export class AppDatabase {
 
   /** Connects the app to a copy of the version's data. Returns a warning when that fails. */
   async enterPreview(version: string): Promise<string | null> {
-    if (!this.#preview) return null;
     try {
       await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
       const timestamp = this.timeOf(version);
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
-      const sourceBranchId = this.#development.branchId;
-      const goBack = () => restoreNeonBranch({ ...this.#preview!, sourceBranchId, timestamp });
-      await goBack().catch(async (error: unknown) => {
-        if (statusOf(error) !== 404) throw error;
-        // A restore has deleted it.
-        this.#preview = await createPreviewBranch(this.#appId, this.#development);
-        await goBack();
-      });
-      await this.#connect(this.#preview);
+      const preview = await this.#fillPreviewBranch(timestamp);
+      await this.#connect(preview);
       log.info(`App ${this.#appId} uses the preview branch, as of ${timestamp}`);
       return null;
     } catch (error) {
@@ -111,8 +108,15 @@ export class AppDatabase {
     }
   }
 
-  async leavePreview(): Promise<void> {
-    if (this.#preview) await this.#reconnectDevelopmentBranch();
+  async #fillPreviewBranch(timestamp: string): Promise<NeonBranch> {
+    const fill = async (preview: NeonBranch) => {
+      const sourceBranchId = this.#development.branchId;
+      await restoreNeonBranch({ ...preview, sourceBranchId, timestamp });
+      return preview;
+    };
+    // A restore has deleted it, or somebody else.
+    const filled = this.#preview && (await fill(this.#preview).catch(ignoreNotFound));
+    return filled ?? fill(await createPreviewBranch(this.#appId, this.#development));
   }
 
   async #fallBackToDevelopmentBranch(warning: string | null): Promise<string | null> {
@@ -124,9 +128,15 @@ export class AppDatabase {
     }
   }
 
-  async #reconnectDevelopmentBranch(): Promise<void> {
-    await this.#connectDevelopmentBranch();
+  /** Returns a warning when the branch is gone, which keeps nobody from his code. */
+  async leavePreview(): Promise<string[]> {
+    const warnings: string[] = [];
+    await this.#connectDevelopmentBranch().catch((error: unknown) => {
+      if (!isVelkrinStudioError(error) || error.kind !== ErrorKind.NotFound) throw error;
+      warnings.push(error.message);
+    });
     await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: false });
+    return warnings;
   }
 
   /** Another branch was active, perhaps production: the chat's SQL must not go on to run there. */
@@ -141,6 +151,13 @@ export class AppDatabase {
   }
 
   async #restoreDevelopmentBranch(timestamp: string, preRestoreHead: string): Promise<void> {
+    const { projectId } = this.#development;
+    const fail = (error: unknown) => log.error("Failed to delete a branch:", error);
+    // It would go over to the former state, which could never be deleted then. The next preview
+    // creates it anew.
+    if (this.#preview) await deleteNeonBranch(this.#preview).catch(fail);
+    // A plan allows so many branches, and the restore adds one.
+    await deletePreservedBranches(projectId).catch(fail);
     const { parentId } = await restoreNeonBranch({
       ...this.#development,
       sourceBranchId: this.#development.branchId,
@@ -158,13 +175,9 @@ export class AppDatabase {
       .where(and(inArray(messages.chatId, chatsOfApp), gt(messages.databaseTime, timestamp)))
       .run();
     if (!parentId) throw new VelkrinStudioError("Preserve branch ID not found", ErrorKind.NotFound);
-    const fail = (error: unknown) =>
-      log.error(`Failed to delete preserve branch ${parentId}:`, error);
-    // It belongs to the former state now, which could never be deleted because of it. The next
-    // preview creates it anew.
-    if (this.#preview) await deleteNeonBranch(this.#preview).catch(fail);
-    // Not awaited, since it takes a while.
-    deletePreservedBranches(this.#development.projectId, parentId).catch(fail);
+    // Neon refuses it for a while.
+    const retry = { retryBranchWithChildError: true };
+    deleteNeonBranch({ projectId, branchId: parentId }, retry).catch(fail);
   }
 
   /** When the data were last those of the version. */

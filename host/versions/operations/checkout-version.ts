@@ -57,7 +57,7 @@ export function checkoutVersion({
     assertNoMergeOrRebase({ path }, "check out this version");
     const database = AppDatabase.of(app);
     const warnings = [await keepStrayCommits(path)];
-    if (purpose === "return") await database?.leavePreview();
+    if (purpose === "return") warnings.push(...((await database?.leavePreview()) ?? []));
     else if (database) warnings.push(await database.enterPreview(ref));
 
     try {

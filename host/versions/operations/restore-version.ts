@@ -43,8 +43,10 @@ export async function resolveRestoreBranch(path: string, targetBranch: string | 
 export async function restoreVersion(restore: Restore) {
   const { app } = restore;
   const database = AppDatabase.of(app);
+  // Without a connection to the database, all stays as it is.
+  const time = await database?.readTime();
   const { warnings, ...result } = await writeInFolder(app.id, "restore-version", (path) =>
-    restoreFiles(path, restore, database),
+    restoreFiles(path, restore, () => time && database?.markCurrentVersion(time)),
   );
 
   const { targetHead, preRestoreHead } = result;
@@ -53,6 +55,7 @@ export async function restoreVersion(restore: Restore) {
   await syncCloudSandboxAfterVersionOperation(app.id);
   return {
     ...result,
+    isDatabaseRestored: data?.isRestored,
     warning: warnings.filter(Boolean).join("\n"),
     successMessage: data?.isRestored
       ? "Successfully restored to version (including database)"
@@ -63,7 +66,7 @@ export async function restoreVersion(restore: Restore) {
 async function restoreFiles(
   path: string,
   { version, name, targetBranch, wereRunning }: Restore,
-  database: AppDatabase | null,
+  markCurrentVersion: () => unknown,
 ) {
   assertNoMergeOrRebase({ path }, "restore");
   const { branch, isDetached, head } = await resolveRestoreBranch(path, targetBranch);
@@ -89,7 +92,7 @@ async function restoreFiles(
     const work = { path, message: savedMessage, savedMessage };
     if (savedWork) await gitRestoreVersion({ ...work, version: savedWork });
   }
-  await database?.markCurrentVersion();
+  await markCurrentVersion();
 
   const message = revertMessagePrefix + (name ?? targetHead);
   const revertCommit = await gitRestoreVersion({

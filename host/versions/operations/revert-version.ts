@@ -11,7 +11,7 @@ import { gitParentCommit } from "#host/git/index.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
-import { removeTurn } from "./undone-turns.ts";
+import { forgetSqlOfUndoneTurn, removeTurn } from "./undone-turns.ts";
 
 export interface RevertVersionParams {
   appId: number;
@@ -42,7 +42,7 @@ export function revertVersion({
   const revert = async (wereRunning: boolean) => {
     const app = loadApp(appId);
     const restore = { app, version: versionId, targetBranch, wereRunning };
-    const { targetHead, revertCommit, files, warning, successMessage } =
+    const { targetHead, revertCommit, files, warning, successMessage, isDatabaseRestored } =
       await restoreVersion(restore);
     const author = findAuthor(appId, targetHead);
     if (author) {
@@ -51,6 +51,7 @@ export function revertVersion({
         revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
       const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
       removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
+      if (isDatabaseRestored) forgetSqlOfUndoneTurn(author.chatId);
     }
 
     const notification = {

@@ -113,7 +113,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const database = AppDatabase.of(app);
       const undone = messageId === undefined ? findUndone(chatId) : null;
       const databaseTime = undone || request.keepsData ? null : timeToRestore(findAnswer(request));
-      if (databaseTime) await database?.markCurrentVersion();
+      if (databaseTime) await database?.markCurrentVersion(await database.readTime());
       const { head, files, notes } = await writeInFolder(appId, `${action}-turn`, async (path) => {
         if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);
         const version = databaseTime && (await gitResolveRef({ path }));
