@@ -2,21 +2,17 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { and, eq, isNotNull, ne, or } from "drizzle-orm";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { assertHasCode, findApp } from "./app-records.ts";
 import { copyProject } from "./folders/copy-project.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
-import { resolveAppDirectory } from "./names.ts";
 import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";
-import {
-  type AppOperationRequest,
-  appOperationCoordinator,
-  readResourceClaim,
-} from "./operation-coordinator.ts";
+import { readResourceClaim } from "./operation-coordinator.ts";
 import type { AppCloud } from "./services.ts";
+import { type FolderOperation, workInFolder } from "./work-in-folder.ts";
 
 const log = createLogger("app_handlers");
 
@@ -36,19 +32,17 @@ export async function copyApp(
   const name = normalizeAppName(newAppName);
   assertNameIsFree(name);
   const original = findApp(appId);
-  if (original?.neonTestBranchId) await leaveTestBranch(cloud, original);
-  const request: AppOperationRequest = {
-    appId,
+  if (!original) throw notFoundError("Original app not found.");
+  assertHasCode(original, "duplicated");
+  if (original.neonTestBranchId) await leaveTestBranch(cloud, original);
+  const request: FolderOperation = {
     operation: "copy-app",
-    resources: (["app-path", "runtime-config", "files"] as const).map(readResourceClaim),
+    resources: [readResourceClaim("runtime-config"), readResourceClaim("files")],
     refuseWhenRecording: "duplicate this app",
   };
-  return appOperationCoordinator.run(request, async () => {
-    const source = findApp(appId);
-    if (!source) throw new VelkrinStudioError("Original app not found.", ErrorKind.NotFound);
-    assertHasCode(source, "duplicated");
-    return withStagingFolder(findAppPlace(name).parent, async (staging) => {
-      await copyFiles(source, staging, withHistory);
+  return workInFolder(appId, request, (folder, source) =>
+    withStagingFolder(findAppPlace(name).parent, async (staging) => {
+      await copyFiles(folder, staging, withHistory);
       // The history of a worktree stays with its original.
       if (!existsSync(join(staging, ".git")))
         await gitService.initRepoWithInitialCommit({ path: staging });
@@ -68,8 +62,8 @@ export async function copyApp(
         };
         return { place, store };
       });
-    });
-  });
+    }),
+  );
 }
 
 /** The copy's `.env.local` would point at a temporary branch for good. */
@@ -78,20 +72,17 @@ async function leaveTestBranch(cloud: AppCloud, app: AppRecord): Promise<void> {
     log.error(`App ${app.id}: failed to recover a prior test branch before duplicating:`, error);
   });
   if (isRestored) return;
-  throw new VelkrinStudioError(
+  throw preconditionError(
     "Velkrin Studio couldn't restore this app's real database settings from a previous test or recording session. Retry after checking the Neon connection.",
-    ErrorKind.Precondition,
   );
 }
 
-async function copyFiles(source: AppRecord, target: string, withHistory: boolean): Promise<void> {
+async function copyFiles(folder: string, target: string, withHistory: boolean): Promise<void> {
   try {
-    await copyProject(resolveAppDirectory(source), target, { withHistory });
+    await copyProject(folder, target, { withHistory });
   } catch (error) {
     log.error("Failed to copy app directory:", error);
-    throw new VelkrinStudioError("Failed to copy app directory.", ErrorKind.External, {
-      cause: error,
-    });
+    throw externalError("Failed to copy app directory.", error);
   }
 }
 

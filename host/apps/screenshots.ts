@@ -49,15 +49,14 @@ function modificationTime(path: string): Promise<number> {
 
 /** Keeps the picture of one commit, and the newest ones of the others. */
 export async function saveScreenshot(
-  app: AppRecord,
+  folder: string,
   { commitHash, image }: { commitHash: string; image: Buffer },
 ): Promise<void> {
-  const folder = resolveAppDirectory(app);
   await writeProjectFile(folder, `${folderName}/${commitHash}.png`, image);
   const outdated = (await listScreenshotFiles(join(folder, folderName))).slice(maxScreenshots);
   for (const name of outdated) {
     await removeProjectEntry(folder, `${folderName}/${name}`).catch((error: unknown) =>
-      log.warn(`Failed to prune screenshots for app ${app.id}`, error),
+      log.warn(`Failed to prune screenshots in ${folder}`, error),
     );
   }
 }

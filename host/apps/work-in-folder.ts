@@ -1,4 +1,5 @@
 import { mkdir } from "node:fs/promises";
+import type { AppRecord } from "#host/core/database/index.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { findApp, loadApp, updateApp } from "./app-records.ts";
 import { writeBesideSteps } from "./changes/record.ts";
@@ -15,11 +16,27 @@ import {
  */
 export type InFolder = <T>(work: (folder: string) => Promise<T> | T) => Promise<T>;
 
-type Work<T> = (folder: string) => Promise<T> | T;
+type Work<T> = (folder: string, app: AppRecord) => Promise<T> | T;
+
+/** `resources` are those that it claims beside the folder's place. */
+export type FolderOperation = Omit<AppOperationRequest, "appId">;
 
 /** Runs `work` in a project's folder, which keeps its place until the work has ended. */
-export function workInFolder<T>(appId: number, operation: string, work: Work<T>): Promise<T> {
-  return run({ appId, operation, resources: [readResourceClaim("app-path")] }, work);
+export function workInFolder<T>(
+  appId: number,
+  operation: string | FolderOperation,
+  work: Work<T>,
+): Promise<T> {
+  const { resources, ...request } =
+    typeof operation === "string" ? { operation, resources: [] } : operation;
+  const claims = [readResourceClaim("app-path"), ...resources];
+  return appOperationCoordinator.run({ ...request, appId, resources: claims }, async () => {
+    const app = loadApp(appId);
+    const folder = resolveAppDirectory(app);
+    // The folder of a chat project is made when something comes into it.
+    if (app.type === "chat") await mkdir(folder, { recursive: true });
+    return work(folder, app);
+  });
 }
 
 /**
@@ -32,10 +49,9 @@ export function writeInFolder<T>(
   work: Work<T>,
   findPlaces?: (folder: string) => Promise<readonly string[]>,
 ): Promise<T> {
-  const resources = [readResourceClaim("app-path"), "files" as const];
-  return run({ appId, operation, resources }, async (folder) => {
+  return workInFolder(appId, { operation, resources: ["files"] }, async (folder, app) => {
     const places = findPlaces && (() => findPlaces(folder));
-    const result = await writeBesideSteps(folder, () => work(folder), places);
+    const result = await writeBesideSteps(folder, () => work(folder, app), places);
     noteUpdate(appId);
     return result;
   });
@@ -47,14 +63,4 @@ function noteUpdate(appId: number): void {
   if (now.getTime() - (findApp(appId)?.updatedAt.getTime() ?? Infinity) < 60_000) return;
   updateApp(appId, { updatedAt: now });
   publishInvalidations([{ family: "apps" }, { family: "app", appId }]);
-}
-
-function run<T>(request: AppOperationRequest, work: Work<T>): Promise<T> {
-  return appOperationCoordinator.run(request, async () => {
-    const app = loadApp(request.appId);
-    const folder = resolveAppDirectory(app);
-    // The folder of a chat project is made when something comes into it.
-    if (app.type === "chat") await mkdir(folder, { recursive: true });
-    return work(folder);
-  });
 }

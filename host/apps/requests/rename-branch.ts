@@ -3,26 +3,19 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitListLocalBranches, gitRenameBranch } from "#host/git/index.ts";
-import { folderOfApp } from "../app-records.ts";
-import {
-  type AppOperationRequest,
-  appOperationCoordinator,
-  readResourceClaim,
-} from "../operation-coordinator.ts";
+import { type FolderOperation, workInFolder } from "../work-in-folder.ts";
 
 const log = createLogger("app_handlers");
 
 export function registerRenameBranch(): void {
   registerContractHandler(appContracts.renameBranch, (_event, input) => {
     const { appId, oldBranchName: from, newBranchName: to } = input;
-    const request: AppOperationRequest = {
-      appId,
+    const request: FolderOperation = {
       operation: "rename-branch",
-      resources: [readResourceClaim("app-path"), "repository"],
+      resources: ["repository"],
       refuseWhenRecording: "rename this branch",
     };
-    return appOperationCoordinator.run(request, async () => {
-      const path = folderOfApp(appId);
+    return workInFolder(appId, request, async (path) => {
       try {
         await renameBranch(path, from, to);
         log.info(`Branch renamed from '${from}' to '${to}' for app ${appId}`);

@@ -2,13 +2,8 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { loadApp } from "../app-records.ts";
-import {
-  type AppOperationRequest,
-  appOperationCoordinator,
-  readResourceClaim,
-} from "../operation-coordinator.ts";
 import { isCommitHash, saveScreenshot } from "../screenshots.ts";
+import { workInFolder } from "../work-in-folder.ts";
 
 const log = createLogger("app_handlers");
 
@@ -26,14 +21,11 @@ export function registerSaveScreenshot(): void {
       log.warn(`Skipping screenshot save for app ${appId}: unexpected commit hash format`);
       return;
     }
-    const request: AppOperationRequest = {
-      appId,
-      operation: "save-app-screenshot",
-      resources: [readResourceClaim("app-path"), "media"],
-    };
     const image = Buffer.from(dataUrl.slice(prefix.length), "base64");
-    await appOperationCoordinator.run(request, () =>
-      saveScreenshot(loadApp(appId), { commitHash, image }),
+    await workInFolder(
+      appId,
+      { operation: "save-app-screenshot", resources: ["media"] },
+      (folder) => saveScreenshot(folder, { commitHash, image }),
     );
   });
 }

@@ -1,13 +1,6 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
 import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
-import {
-  type AppOperationRequest,
-  appOperationCoordinator,
-  readResourceClaim,
-} from "#host/apps/operation-coordinator.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
 import {
@@ -35,17 +28,14 @@ export function checkoutVersion({
   purpose,
   ref,
 }: CheckoutVersionParams): Promise<VersionOperationResult> {
-  const request: AppOperationRequest = {
-    appId,
+  const request: FolderOperation = {
     operation: `checkout-version:${purpose}`,
-    resources: [readResourceClaim("app-path"), "provider", "repository", "runtime-config"],
+    resources: ["provider", "repository", "runtime-config"],
     refuseWhenRecording: "check out this version",
     // A folder that outlives its app must be on its branch.
     allowDuringDeletion: purpose === "return",
   };
-  return appOperationCoordinator.run(request, async () => {
-    const app = loadApp(appId);
-    const path = resolveAppDirectory(app);
+  return workInFolder(appId, request, async (path, app) => {
     // It would go on in the old version, and its work would belong to no branch.
     if (purpose === "preview" && hasStartedAppChatStream(appId)) {
       throw new VelkrinStudioError(

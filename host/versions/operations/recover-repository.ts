@@ -1,10 +1,4 @@
-import { loadApp } from "#host/apps/app-records.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
-import {
-  type AppOperationRequest,
-  appOperationCoordinator,
-  readResourceClaim,
-} from "#host/apps/operation-coordinator.ts";
+import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitCurrentBranch } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
@@ -17,16 +11,13 @@ const log = createLogger("version_handlers");
  * is at an earlier version. Git itself does each step as a whole, or not at all. Never fails.
  */
 export async function recoverRepository(appId: number): Promise<string | null> {
-  const request: AppOperationRequest = {
-    appId,
+  const request: FolderOperation = {
     operation: "recover-repository",
-    resources: [readResourceClaim("app-path"), "provider", "repository", "runtime-config"],
+    resources: ["provider", "repository", "runtime-config"],
     allowDuringDeletion: true,
   };
   try {
-    return await appOperationCoordinator.run(request, async () => {
-      const app = loadApp(appId);
-      const path = resolveAppDirectory(app);
+    return await workInFolder(appId, request, async (path, app) => {
       const database = AppDatabase.of(app);
       if (database) await leavePreviewIfOnBranch(path, database);
       return gitCurrentBranch({ path });

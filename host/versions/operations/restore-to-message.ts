@@ -1,9 +1,5 @@
-import { folderOfApp, loadApp } from "#host/apps/app-records.ts";
-import {
-  type AppOperationRequest,
-  appOperationCoordinator,
-  readResourceClaim as read,
-} from "#host/apps/operation-coordinator.ts";
+import { readResourceClaim as read } from "#host/apps/operation-coordinator.ts";
+import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
 import { locateContent } from "#host/apps/changes/contents.ts";
 import { hasContent, isUnkept } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
@@ -49,14 +45,12 @@ export async function restoreToMessage(
 
 /** Returns a warning when there is no version to restore. */
 function checkRestore(params: RestoreToMessageParams): Promise<string | undefined> {
-  const request: AppOperationRequest = {
-    appId: params.appId,
+  const request: FolderOperation = {
     operation: "prepare-restore-to-message",
-    resources: [read("app-path"), read("chat-content"), read("repository")],
+    resources: [read("chat-content"), read("repository")],
     refuseWhenRecording: "restore this version",
   };
-  return appOperationCoordinator.run(request, async () => {
-    const path = folderOfApp(params.appId);
+  return workInFolder(params.appId, request, async (path) => {
     const point = readForkPoint(params);
     if (!params.restoreCodebase) return undefined;
     await resolveRestoreBranch(path, params.targetBranch);
@@ -91,22 +85,13 @@ async function restoreAndFork(
   wereRunning: boolean,
 ): Promise<VersionOperationResult> {
   const { appId, targetBranch } = params;
-  const request: AppOperationRequest = {
-    appId,
+  const request: FolderOperation = {
     operation: "restore-to-message",
-    resources: [
-      read("app-path"),
-      "chat-content",
-      "chat-membership",
-      "provider",
-      "repository",
-      "runtime-config",
-    ],
+    resources: ["chat-content", "chat-membership", "provider", "repository", "runtime-config"],
   };
-  return appOperationCoordinator.run(request, async () => {
-    const app = loadApp(appId);
+  return workInFolder(appId, request, async (path, app) => {
     const point = readForkPoint(params);
-    const { version, warning: refusal } = await findVersion(folderOfApp(appId), point);
+    const { version, warning: refusal } = await findVersion(path, point);
     if (version === undefined) {
       const message = wereRunning ? `${refusal}\n${cancellationNote}` : refusal;
       return unchangedResult({ kind: "warning", message });
@@ -129,15 +114,12 @@ async function restoreAndFork(
 }
 
 function forkOnly(params: RestoreToMessageParams): Promise<VersionOperationResult> {
-  const request: AppOperationRequest = {
-    appId: params.appId,
+  const request: FolderOperation = {
     operation: "restore-to-message",
-    resources: [read("app-path"), "chat-content", "chat-membership", read("repository")],
+    resources: ["chat-content", "chat-membership", read("repository")],
   };
-  return appOperationCoordinator.run(request, async () => {
-    const head = await readBranchHead(folderOfApp(params.appId), params.targetBranch).catch(
-      () => null,
-    );
+  return workInFolder(params.appId, request, async (path) => {
+    const head = await readBranchHead(path, params.targetBranch).catch(() => null);
     const point = readForkPoint(params);
     const createdChatId = forkChat(point, head ?? point.chat.initialCommitHash ?? point.version);
     const message = "Forked the chat into a new chat.";

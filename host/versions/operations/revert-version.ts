@@ -1,12 +1,6 @@
 import { and, asc, eq } from "drizzle-orm";
-import { loadApp } from "#host/apps/app-records.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
-import {
-  type AppOperationRequest,
-  appOperationCoordinator,
-  readResourceClaim,
-} from "#host/apps/operation-coordinator.ts";
-import { chats, db, messages } from "#host/core/database/index.ts";
+import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
+import { type AppRecord, chats, db, messages } from "#host/core/database/index.ts";
 import { gitParentCommit } from "#host/git/index.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
@@ -28,25 +22,16 @@ export function revertVersion({
   versionId,
   targetBranch,
 }: RevertVersionParams): Promise<VersionOperationResult> {
-  const request: AppOperationRequest = {
-    appId,
+  const request: FolderOperation = {
     operation: "revert-version",
-    resources: [
-      readResourceClaim("app-path"),
-      "chat-content",
-      "provider",
-      "repository",
-      "runtime-config",
-    ],
+    resources: ["chat-content", "provider", "repository", "runtime-config"],
   };
-  const revert = async (wereRunning: boolean) => {
-    const app = loadApp(appId);
+  const revert = async (wereRunning: boolean, path: string, app: AppRecord) => {
     const restore = { app, version: versionId, targetBranch, wereRunning };
     const { targetHead, revertCommit, files, warning, successMessage, isDatabaseRestored } =
       await restoreVersion(restore);
     const author = findAuthor(appId, targetHead);
     if (author) {
-      const path = resolveAppDirectory(app);
       const filesBefore =
         revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
       const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
@@ -61,7 +46,7 @@ export function revertVersion({
     return { ...appliedResult(app, notification, files), affectedChatId: author?.chatId ?? null };
   };
   return withTurnsStopped(appId, (wereRunning) =>
-    appOperationCoordinator.run(request, () => revert(wereRunning)),
+    workInFolder(appId, request, (path, app) => revert(wereRunning, path, app)),
   );
 }
 

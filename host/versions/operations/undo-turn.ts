@@ -4,13 +4,12 @@ import { asc, eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { findChatAppId, hasVersions, loadApp } from "#host/apps/app-records.ts";
-import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
 import type { EntryChange } from "#host/apps/changes/entries.ts";
 import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
 import { dropRecord, readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { appendToMessage, withApprovalLock } from "#host/chat/applier/apply-response.ts";
 import { ApplyReport } from "#host/chat/applier/report.ts";
 import { runSqlTags } from "#host/chat/applier/run-sql.ts";
@@ -96,20 +95,15 @@ const timeToRestore = ({ executedSql, databaseTime }: MessageRow) =>
 export function changeTurn(request: TurnChange): Promise<VersionOperationResult> {
   const { appId, chatId, messageId } = request;
   const action = messageId === undefined ? "redo" : "undo";
-  const resources = [
-    readResourceClaim("app-path"),
-    "chat-content" as const,
-    "provider" as const,
-    "repository" as const,
-    "runtime-config" as const,
-  ];
-  const refuseWhenRecording = `${action} an answer`;
-  const operation = { appId, operation: `${action}-turn`, resources, refuseWhenRecording };
+  const operation: FolderOperation = {
+    operation: `${action}-turn`,
+    resources: ["chat-content", "provider", "repository", "runtime-config"],
+    refuseWhenRecording: `${action} an answer`,
+  };
   // An answer that is still being applied would go on with it.
   return withApprovalLock(chatId, () =>
-    appOperationCoordinator.run(operation, async () => {
+    workInFolder(appId, operation, async (_folder, app) => {
       requireChatOfApp(request);
-      const app = loadApp(appId);
       const database = AppDatabase.of(app);
       const undone = messageId === undefined ? findUndone(chatId) : null;
       const databaseTime = undone || request.keepsData ? null : timeToRestore(findAnswer(request));

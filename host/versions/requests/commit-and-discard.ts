@@ -1,16 +1,9 @@
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
-import {
-  type AppOperationRequest,
-  appOperationCoordinator,
-  readResourceClaim,
-} from "#host/apps/operation-coordinator.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
 import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
-import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import {
   assertNoConflictMarkers,
@@ -90,15 +83,12 @@ function runGitChangeOperation<T>(
   action: string,
   work: (path: string) => Promise<T>,
 ): Promise<T> {
-  const request: AppOperationRequest = {
-    appId,
+  const request: FolderOperation = {
     operation: `git:${action}`,
-    resources: [readResourceClaim("app-path"), "repository", "files"],
+    resources: ["repository", "files"],
     refuseWhenRecording: action,
   };
-  return appOperationCoordinator.run(request, () => {
-    const app = loadApp(appId);
-    const path = resolveAppDirectory(app);
+  return workInFolder(appId, request, (path, app) => {
     if (app.githubRepo) assertNoMergeOrRebase({ path }, action);
     return work(path);
   });

@@ -2,11 +2,10 @@ import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { folderOfApp } from "../../app-records.ts";
-import { appOperationCoordinator, readResourceClaim } from "../../operation-coordinator.ts";
 import { listAppUpgradeDefinitions } from "../../upgrades/definitions.ts";
 import { locateApp } from "../../upgrades/locate-app.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
+import { workInFolder } from "../../work-in-folder.ts";
 
 /** Upgrades an app, whether it needs that or not. */
 export function registerExecuteAppUpgrade(toolchain: AppToolchain): void {
@@ -17,9 +16,8 @@ export function registerExecuteAppUpgrade(toolchain: AppToolchain): void {
     const upgrade = listAppUpgradeDefinitions(toolchain).find(({ id }) => id === upgradeId);
     if (!upgrade)
       throw new VelkrinStudioError(`Unknown upgrade id: ${upgradeId}`, ErrorKind.External);
-    const resources = [readResourceClaim("app-path"), "repository" as const];
-    await appOperationCoordinator.run({ appId, operation: "upgrade-app", resources }, () =>
-      upgrade.apply({ appName, appPath: folderOfApp(appId) }),
+    await workInFolder(appId, { operation: "upgrade-app", resources: ["repository"] }, (appPath) =>
+      upgrade.apply({ appName, appPath }),
     );
     publishInvalidations([{ family: "versions", appId }], sender);
   });
