@@ -67,10 +67,14 @@ test("a killed instance leaves nothing in the way, and one of many next starts w
   expect(await lock([])).toBeNull();
 });
 
-test.runIf(process.platform !== "win32")("its address is in the user's own folder", async () => {
-  await lock([]);
-  expect(readdirSync(userData)).toContain("instance.sock");
-});
+test.runIf(process.platform === "linux").each(["", "long".repeat(25)])(
+  "its address is in the user's own folder (%s)",
+  async (folder) => {
+    userData = join(userData, folder);
+    await lock([]);
+    expect(readdirSync(userData)).toContain("instance.sock");
+  },
+);
 
 test("one of many starts at the same time wins", async () => {
   const results = await Promise.all(Array.from({ length: 10 }, (_, index) => lock([`${index}`])));

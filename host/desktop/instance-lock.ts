@@ -1,5 +1,13 @@
 import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -29,8 +37,8 @@ export async function lockInstance(
   argv: string[],
   platform: NodeJS.Platform = process.platform,
 ): Promise<InstanceLock | null> {
-  const address = addressOf(userData, platform);
   const secret = sharedSecret(userData);
+  const address = addressOf(userData, platform);
   for (let attempt = 1; attempt <= 5; attempt++) {
     const lock = await listen(address, secret);
     if (lock && (attempt === 1 || platform === "win32" || (await isKept(address)))) return lock;
@@ -50,10 +58,15 @@ export async function tellRunningInstance(userData: string, argv: string[]): Pro
   );
 }
 
-/** A file in the user's own folder: a name outside of it could be taken by another user. */
+/**
+ * A file in the user's own folder: a name outside of it could be taken by another user. The temporary
+ * folder of macOS is the user's own, too.
+ */
 function addressOf(userData: string, platform: NodeJS.Platform): string {
   const path = join(userData, "instance.sock");
   if (platform !== "win32" && Buffer.byteLength(path) <= longestAddress) return path;
+  // Linux has a short path for every folder that is open. This one stays so, as the socket may.
+  if (platform === "linux") return `/proc/self/fd/${openSync(userData, "r")}/instance.sock`;
   const name = `morvint-studio-${createHash("sha256").update(userData).digest("hex").slice(0, 32)}`;
   return platform === "win32" ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`);
 }
