@@ -36,7 +36,6 @@ test("only host/base/project-folder.ts opens and changes the files of projects",
     "host/desktop/",
     "host/main/",
     "host/relay/",
-    "host/agent/browser/tessorin/connection-owner.ts",
     "host/apps/ai-rules.ts",
     "host/apps/maintenance/old-changes.ts",
     "host/apps/maintenance/old-snapshots.ts",
@@ -146,16 +145,14 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
       "ui/transcript/cards/blueprint/use-approval.ts",
     ],
   },
-  // Every user of the machine can connect, so it asks for a secret, or looks at who does.
+  // Every user of the machine can connect, so it asks for a secret. `createUserServer` hears only ours.
   "accepts connections": {
     code: /\bcreateServer\(/,
     files: [
       "host/agent/browser/tessorin/bridge.ts",
-      "host/agent/mcp/oauth/loopback.ts",
-      "host/cloud/drive/callback-server.ts",
+      "host/base/user-server.ts",
       "host/desktop/instance-lock.ts",
       "host/desktop/server/page-server.ts",
-      "host/relay/browser-login.ts",
       // What the app's own server would show.
       "host/runner/servers/static-server.ts",
       "worker/preview-proxy/server.ts",

@@ -1,10 +1,11 @@
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { escapeXmlText } from "#bridge/shared/escaping.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { createUserServer } from "#host/base/user-server.ts";
 
 const log = createLogger("morvint-bridge");
 
@@ -17,7 +18,7 @@ export class BrowserLogin {
     .toString(36)
     .padStart(8, "0")}`;
   readonly #onToken: (userAccessToken: string) => void;
-  readonly #server = createServer((request, response) => this.#respond(request, response));
+  readonly #server = createUserServer((request, response) => this.#respond(request, response));
   #isPending = true;
 
   constructor(onToken: (userAccessToken: string) => void) {

@@ -1,8 +1,9 @@
 import { once } from "node:events";
-import { createServer, type ServerResponse } from "node:http";
+import type { ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { escapeHtml } from "#host/base/escape-html.ts";
+import { createUserServer } from "#host/base/user-server.ts";
 
 const callbackPath = "/oauth2callback";
 const timeoutMs = 5 * 60_000;
@@ -27,7 +28,7 @@ export async function receiveAuthorizationCode<T>({
   let redirectUri = "";
   // A code works once, and a browser may send it twice.
   let exchanged: Promise<T> | undefined;
-  const server = createServer((request, response) => {
+  const server = createUserServer((request, response) => {
     const url = URL.parse(request.url ?? "", "http://127.0.0.1");
     const code = url?.searchParams.get("code");
     const error = url?.searchParams.get("error");

@@ -1,8 +1,6 @@
-import { execFile } from "node:child_process";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, request as sendRequest } from "node:http";
 import { text } from "node:stream/consumers";
-import { promisify } from "node:util";
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { browserEvents } from "#bridge/contracts/browser.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
@@ -128,19 +126,6 @@ test("only an extension may connect, and a new one replaces the old", async () =
   await call("go_back");
   expect(next.calls).toMatchObject([{ type: "tool_call", tool: "go_back", args: {} }]);
 });
-
-test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
-  "another user of the machine can't take the extension's place",
-  async () => {
-    const script = `exec 3<>/dev/tcp/127.0.0.1/${ports.extension}
-      printf 'GET / HTTP/1.1\\r\\nHost: a\\r\\nOrigin: chrome-extension://test\\r\\nConnection: Upgrade\\r\\nUpgrade: websocket\\r\\nSec-WebSocket-Version: 13\\r\\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\\r\\n\\r\\n' >&3
-      head -1 <&3`;
-    const answerTo = async (uid: number) =>
-      (await promisify(execFile)("bash", ["-c", script], { uid, cwd: "/" })).stdout.trim();
-    expect(await answerTo(65_534)).toBe("HTTP/1.1 403 Forbidden");
-    expect(await answerTo(0)).toBe("HTTP/1.1 101 Switching Protocols");
-  },
-);
 
 test("each way in which a call fails gives its message and one failed event", async () => {
   const window = host.openWindow();

@@ -6,6 +6,7 @@ import type { TessorinBridgeStatus } from "#bridge/contracts/settings.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { createUserServer } from "#host/base/user-server.ts";
 import { ExtensionLink } from "./extension-link.ts";
 import { McpEndpoint, mcpPath } from "./mcp-endpoint.ts";
 
@@ -30,13 +31,15 @@ export class TessorinBridge {
   readonly #mcpServer = createServer(
     (request, response) => void this.#endpoint.handle(request, response),
   );
-  readonly #extensionServer = createServer((_request, response) => response.writeHead(426).end());
+  readonly #extensionServer = createUserServer((_request, response) => {
+    response.writeHead(426).end();
+  });
   #isRunning = false;
   #lastError: string | null = null;
 
   constructor() {
     this.#extensionServer.on("upgrade", (request, socket, head) => {
-      void this.extension.accept(request, socket, head);
+      this.extension.accept(request, socket, head);
     });
     this.#mcpServer.on("error", (error) => this.#fail("Tessorin HTTP server error", error));
     this.#extensionServer.on("error", (error) =>

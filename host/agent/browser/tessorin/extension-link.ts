@@ -11,7 +11,6 @@ import { createLogger } from "#host/base/logging.ts";
 import { untilAborted, withTimeLimit } from "#host/base/time-limit.ts";
 import { withAutomationProgress } from "../progress.ts";
 import { asText, type OperationArgs } from "../vocabulary.ts";
-import { isOfThisUser } from "./connection-owner.ts";
 
 const logger = createLogger("tessorin");
 
@@ -49,14 +48,10 @@ export class ExtensionLink implements Extension {
     return this.#socket !== null;
   }
 
-  /**
-   * Any web page can open a socket to this machine, but none can choose its `Origin`. Programs can,
-   * but whoever else uses this machine has no part in the user's browser.
-   */
-  async accept(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+  /** Any web page can open a socket to this machine, but none can choose its `Origin`. */
+  accept(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     socket.on("error", () => socket.destroy());
-    const isExtension = request.headers.origin?.startsWith("chrome-extension://");
-    if (isExtension && (await isOfThisUser(request.socket).catch(() => false)))
+    if (request.headers.origin?.startsWith("chrome-extension://"))
       this.#server.handleUpgrade(request, socket, head, (opened) => this.#connect(opened));
     else socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
   }

@@ -1,7 +1,8 @@
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
-import { createServer, type RequestListener } from "node:http";
+import type { RequestListener } from "node:http";
 import { DEFAULT_MCP_OAUTH_CALLBACK_PORT } from "#bridge/shared/mcp-oauth.ts";
+import { createUserServer } from "#host/base/user-server.ts";
 
 /** A browser may take "localhost" for either. */
 const loopbackHosts = ["127.0.0.1", "::1"];
@@ -16,7 +17,7 @@ export async function listenOnLoopback(
   port: number,
   onRequest?: RequestListener,
 ): Promise<() => Promise<void>> {
-  const servers = loopbackHosts.map((host) => createServer(onRequest).listen(port, host));
+  const servers = loopbackHosts.map((host) => createUserServer(onRequest).listen(port, host));
   const binds = await Promise.allSettled(servers.map((server) => once(server, "listening")));
   async function close(): Promise<void> {
     const closed = servers.map(
