@@ -1,10 +1,11 @@
-import { CircleCheck, CircleMinus, CircleX, TriangleAlert } from "lucide-react";
+import { CircleCheck, CircleMinus, CircleQuestionMark, CircleX, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "./cn.ts";
 import { Spinner } from "./spinner.tsx";
 
 const looks = {
   busy: { color: "text-2", icon: <Spinner /> },
+  ask: { color: "text-accent", icon: <CircleQuestionMark /> },
   ok: { color: "text-ok", icon: <CircleCheck /> },
   warn: { color: "text-warn", icon: <TriangleAlert /> },
   danger: { color: "text-danger", icon: <CircleX /> },

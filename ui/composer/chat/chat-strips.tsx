@@ -4,7 +4,7 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { Button } from "#ui/kit/button.tsx";
 import type { ChatStreamControls } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
-import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
+import { useChatConsents, useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { ActionProposalButtons } from "#ui/shared/chat-actions/chat-action-button.tsx";
@@ -32,12 +32,13 @@ export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
   const { stream } = queue;
   const todos = useAtomValue(chatTodosAtom).get(chatId);
   const isAsking = useChatConsents(chatId).length > 0;
+  const isWorking = !useIsWaitingForUser(chatId) && stream.isStreaming;
 
   return (
     <>
       <AgentSubtasks chatId={chatId} isStreaming={stream.isStreaming} />
       <QuestionnairePanel chatId={chatId} />
-      {todos && <TodoListPanel todos={todos} isStreaming={stream.isStreaming} />}
+      {todos && <TodoListPanel todos={todos} isWorking={isWorking} />}
       <ChatConsentBanner chatId={chatId} />
       <Queue {...queue} />
       {!isAsking && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}

@@ -9,11 +9,11 @@ import { StripToggle } from "./strip.tsx";
 
 interface TodoListPanelProps {
   todos: readonly AgentTodo[];
-  isStreaming: boolean;
+  isWorking: boolean;
 }
 
 /** What the agent works through in the current turn. */
-export function TodoListPanel({ todos, isStreaming }: TodoListPanelProps) {
+export function TodoListPanel({ todos, isWorking }: TodoListPanelProps) {
   const { t } = useTranslator("chat");
   const [isExpanded, setExpanded] = useState(false);
   if (todos.length === 0) return null;
@@ -33,7 +33,7 @@ export function TodoListPanel({ todos, isStreaming }: TodoListPanelProps) {
           </>
         ) : (
           <>
-            <TodoStatusIcon status={headline.status} isStreaming={isStreaming} />
+            <TodoStatusIcon status={headline.status} isWorking={isWorking} />
             <span className="truncate">{headline.content}</span>{" "}
             <span className="text-3">
               ({done}/{todos.length})
@@ -45,7 +45,7 @@ export function TodoListPanel({ todos, isStreaming }: TodoListPanelProps) {
         <ul className="flex flex-col gap-1.5 px-3 pt-0.5 pb-2.5 text-small icon-14">
           {todos.map(({ id, content, status }) => (
             <li key={id} className="flex items-start gap-2">
-              <TodoStatusIcon status={status} isStreaming={isStreaming} />
+              <TodoStatusIcon status={status} isWorking={isWorking} />
               <span
                 className={cn("wrap-anywhere", status === "completed" && "text-3 line-through")}
               >
@@ -67,12 +67,12 @@ const statusIcons = {
 
 function TodoStatusIcon({
   status,
-  isStreaming,
+  isWorking,
 }: {
   status: AgentTodo["status"];
-  isStreaming: boolean;
+  isWorking: boolean;
 }) {
-  // A turn that was stopped or failed leaves its item open, and nobody works on it.
-  const shown = status === "in_progress" && !isStreaming ? "pending" : status;
+  // Nobody works on what a stopped turn has left open, or while the agent waits for the user.
+  const shown = status === "in_progress" && !isWorking ? "pending" : status;
   return <span className="flex h-box items-center">{statusIcons[shown]}</span>;
 }

@@ -56,6 +56,22 @@ export function useChatConsents(chatId: number | null): readonly ChatConsentRequ
   return useMemo(() => selectChatConsents(snapshot, chatId), [snapshot, chatId]);
 }
 
+/** The chat's turn goes on only once the user has answered. */
+export function useIsWaitingForUser(chatId: number | null): boolean {
+  return useStoreSelector(useUserInputRequestStore(), ({ requests, respondingRequestIds }) =>
+    [...requests].some(
+      ([id, entry]) =>
+        entry.status === "awaiting" &&
+        entry.descriptor.chatId === chatId &&
+        // This one follows a turn.
+        entry.descriptor.kind !== "integration" &&
+        // A reviewer may still answer it.
+        entry.classifier !== "racing" &&
+        !respondingRequestIds.has(id),
+    ),
+  );
+}
+
 export interface PendingQuestionnaire {
   chatId: number;
   requestId: string;

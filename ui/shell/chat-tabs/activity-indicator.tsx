@@ -4,6 +4,7 @@ import { Dot } from "#ui/kit/dot.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { chatsWithNewsAtom } from "#ui/base/state/chat-tabs.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import type { ChatStreams } from "./services.ts";
 
 interface ChatTabActivityIndicatorProps {
@@ -11,7 +12,7 @@ interface ChatTabActivityIndicatorProps {
   chatStreams: ChatStreams | undefined;
 }
 
-/** Turns while the chat is being answered, and marks an answer that the user has not seen. */
+/** Turns while the chat is being answered, and marks what the user has to answer or has not seen. */
 export function ChatTabActivityIndicator({ chatId, chatStreams }: ChatTabActivityIndicatorProps) {
   const { t } = useTranslator("chat");
   const hasNews = useAtomValue(chatsWithNewsAtom).has(chatId);
@@ -21,6 +22,9 @@ export function ChatTabActivityIndicator({ chatId, chatStreams }: ChatTabActivit
   );
   const isBusy = useSyncExternalStore(subscribe, () => chatStreams?.isActive(chatId) ?? false);
 
+  const isWaiting = useIsWaitingForUser(chatId);
+
+  if (isBusy && isWaiting) return <Dot variant="accent" label={t("waitingForYou")} />;
   if (isBusy)
     return (
       <Spinner

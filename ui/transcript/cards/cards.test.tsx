@@ -183,7 +183,7 @@ test("the calls of a message stand in one group, at the place of the first", asy
   await show(text.join("\n\n"), { isStreaming: true });
   await expect
     .poll(pageText)
-    .toContain("Before Tool activity 3 calls three 2 running Between Tool Result");
+    .toContain("Before Tool activity 3 calls two 2 running Between Tool Result");
 });
 
 test("a failed command shows its exit code; a skipped or cut call did neither well nor badly", async () => {

@@ -70,6 +70,7 @@ export function SubagentCard({ content, outcome }: ToolCallInput) {
             {status}
             <ToolCardStatus
               pending=""
+              asking={t("waitingForYou")}
               aborted=""
               skipped={t("transcript.cards.skipped")}
               cut={t("transcript.cards.interrupted")}

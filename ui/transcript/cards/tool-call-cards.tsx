@@ -44,6 +44,7 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
         end={
           <ToolCardStatus
             pending={t("transcript.cards.running")}
+            asking={t("waitingForYou")}
             finished=""
             skipped={t("transcript.cards.skipped")}
             cut={t("transcript.cards.interrupted")}
@@ -71,9 +72,9 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
             <ToolCardSection label={t("transcript.cards.result")}>
               {outcome.resultContent === undefined ? (
                 <ToolCardNote className="italic">
-                  {outcome.state === "cut"
-                    ? t("transcript.cards.noResult")
-                    : t("transcript.cards.running2")}
+                  {outcome.state === "pending"
+                    ? t("transcript.cards.running2")
+                    : t("transcript.cards.noResult")}
                 </ToolCardNote>
               ) : (
                 <ToolData text={outcome.resultContent} />

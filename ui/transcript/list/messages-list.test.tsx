@@ -1,11 +1,14 @@
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { chatQuery } from "#ui/base/data/chat-cache.ts";
 import { queryClient } from "#ui/base/query-client.ts";
 import { distanceToEnd, nextFrame } from "#ui/shared/message-list.ts";
+import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
 import { renderChat } from "../test-support/render-chat.tsx";
 import { sampleTags, unclosed } from "../test-support/sample-tags.ts";
 import { TestChat } from "../test-support/test-chat.ts";
@@ -67,6 +70,25 @@ test("what streams in is not replaced by the shorter text that was stored meanwh
   await queryClient.invalidateQueries(chatQuery(id));
   await expect.element(screen.getByText("Tell me more")).toBeVisible();
   await expect.element(screen.getByText("The tide turns twice")).toBeVisible();
+});
+
+test("while a turn waits for the user, nothing looks busy", async () => {
+  const call = `<${RESPONSE_TAG_PREFIX}mcp-tool-call tool="execute_command" call-id="a">\n{}\n</${RESPONSE_TAG_PREFIX}mcp-tool-call>`;
+  const { chat, screen } = await showChat("Test it", call);
+  const { host, store, chatId } = chat;
+  host.answer(userInputContracts.getPending, () => []);
+  getUserInputRequestStore({ store }).start();
+  chat.startTurn();
+  await expect.element(screen.getByRole("button", { name: /1 running/ })).toBeVisible();
+
+  const request = { requestId: "r", chatId, deadlineAt: 0, classifier: "none" } as const;
+  host.send(userInputEvents.requested, { ...request, kind: "agent-consent", toolName: "x" });
+  await expect.element(screen.getByRole("button", { name: /Waiting for you/ })).toBeVisible();
+  await expect.element(screen.getByRole("status")).not.toBeInTheDocument();
+
+  host.send(userInputEvents.settled, { requestId: "r", outcome: "human" });
+  await expect.element(screen.getByRole("button", { name: /1 running/ })).toBeVisible();
+  await expect.element(screen.getByRole("status", { name: "Answering" })).toBeVisible();
 });
 
 test("an answer looks the same however it arrives, and what is on the page stays there", async () => {

@@ -3,7 +3,6 @@ import { memo } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
 import { isChatStreamActive } from "#ui/shared/chat-stream/manager.ts";
 import { useChatStreamState } from "#ui/shared/chat-stream/state-hooks.ts";
 import { useChatMessagesSelector } from "#ui/base/data/use-chat-messages.ts";
@@ -11,6 +10,7 @@ import { useStoreSnapshot } from "#ui/base/hooks/store-hooks.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { UndoRetryFooter } from "../last-turn/undo-retry-footer.tsx";
+import { AnswerIndicator } from "../message/answer-indicator.tsx";
 import type { EndFollower } from "./end-follower.ts";
 import { AnswersSubmitted, SetupBanner } from "./list-end.tsx";
 import { MessagePages } from "./message-pages.tsx";
@@ -51,9 +51,7 @@ export const MessagesList = memo(function MessagesList({ chatId }: { chatId: num
             </div>
           )}
           <div className="flex flex-col gap-2 pb-3 empty:hidden">
-            {isStreaming && !isAnswering && (
-              <StreamingIndicator variant="initial" className="h-slim" />
-            )}
+            {isStreaming && !isAnswering && <AnswerIndicator hasBegun={false} />}
             {lastRole !== "loading" && chatId !== null && !isStreaming && (
               <UndoRetryFooter chatId={chatId} />
             )}

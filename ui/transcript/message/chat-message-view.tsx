@@ -12,13 +12,13 @@ import {
   stripInterruptionMarker,
 } from "#bridge/shared/chat-turns/interruption.ts";
 import { cn } from "#ui/kit/cn.ts";
-import { StreamingIndicator } from "#ui/kit/streaming-indicator.tsx";
 import {
   useChatStreamPreviewText,
   useChatStreamState,
 } from "#ui/shared/chat-stream/state-hooks.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { AnswerIndicator } from "./answer-indicator.tsx";
 import { AnswerFooter } from "./answer-footer.tsx";
 import { MessageAttachmentChip } from "./attachment-chip.tsx";
 import {
@@ -164,11 +164,7 @@ function LiveEnd({ hasText }: { hasText: boolean }) {
           <StreamingMessageContent text={preview} isStreaming />
         </div>
       )}
-      {/* As high as the footer that takes its place. */}
-      <StreamingIndicator
-        variant={hasText || preview ? "streaming" : "initial"}
-        className="h-slim"
-      />
+      <AnswerIndicator hasBegun={hasText || preview !== ""} />
     </>
   );
 }

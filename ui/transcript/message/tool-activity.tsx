@@ -1,3 +1,4 @@
+import { useAtomValue } from "jotai";
 import { Wrench } from "lucide-react";
 import { memo, useMemo, useState } from "react";
 import { Card } from "#ui/kit/card.tsx";
@@ -5,7 +6,9 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { Collapse } from "#ui/kit/collapse.tsx";
 import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import type { CallState } from "../cards/frame/card-input.ts";
 import { ToolCardRows } from "../cards/frame/tool-card.tsx";
 import { ToolCallCard } from "../cards/tag-card.tsx";
@@ -22,11 +25,14 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
 }) {
   const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(false);
-  const states = calls.map((call) => toolCallState(call, isStreaming));
-  const countOf = (wanted: CallState) => states.filter((state) => state === wanted).length;
-  const [running, failed] = [countOf("pending"), countOf("aborted")];
+  const isAsking = useIsWaitingForUser(useAtomValue(selectedChatIdAtom));
+  const openState = !isStreaming ? "cut" : isAsking ? "asking" : "pending";
+  const items = calls.map((call) => ({ ...call, state: toolCallState(call, openState) }));
+  const countOf = (wanted: CallState) => items.filter(({ state }) => state === wanted).length;
+  const [asking, running, failed] = [countOf("asking"), countOf("pending"), countOf("aborted")];
   const [skipped, cut] = [countOf("skipped"), countOf("cut")];
-  const runningCall = calls[states.lastIndexOf("pending")]?.call;
+  // Those that change something run one after the other.
+  const nextCall = items.find(({ state }) => state === "pending" || state === "asking")?.call;
   return (
     <Card data-testid="tool-activity-group" className="text-ui">
       <button
@@ -42,8 +48,9 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
           {t("transcript.message.callCount", { count: calls.length })}
         </span>
         <span className="min-w-0 flex-1 truncate font-mono text-micro text-3">
-          {runningCall && <RunningCall {...runningCall} />}
+          {nextCall && <CallSubject {...nextCall} />}
         </span>
+        {asking > 0 && <Status variant="ask">{t("waitingForYou")}</Status>}
         {running > 0 && (
           <Status variant="busy">{t("transcript.message.running", { running })}</Status>
         )}
@@ -54,21 +61,16 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
           <Status variant="off">{t("transcript.message.skipped", { skipped })}</Status>
         )}
         {cut > 0 && <Status variant="off">{t("transcript.message.cut", { cut })}</Status>}
-        {running + failed + skipped + cut === 0 && (
+        {asking + running + failed + skipped + cut === 0 && (
           <Status variant="ok">{t("transcript.message.completed")}</Status>
         )}
         <Chevron open={isOpen} />
       </button>
       <Collapse open={isOpen} className="max-h-[min(50vh,var(--height-lg))] overflow-y-auto">
         <ToolCardRows value>
-          <LazyStack items={calls} pageSize={20} itemHeight={45} gap="">
-            {({ call, result }) => (
-              <McpToolActivityCard
-                key={call.id}
-                call={call}
-                result={result}
-                isStreaming={isStreaming && !result}
-              />
+          <LazyStack items={items} pageSize={20} itemHeight={45} gap="">
+            {({ call, result, state }) => (
+              <McpToolActivityCard key={call.id} call={call} result={result} state={state} />
             )}
           </LazyStack>
         </ToolCardRows>
@@ -78,7 +80,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
 });
 
 /** The tool and what it works on, for those who wait. */
-function RunningCall({ attributes, content }: ToolCall["call"]) {
+function CallSubject({ attributes, content }: ToolCall["call"]) {
   const subject = useMemo(() => subjectOfCall(content), [content]);
   return [attributes.tool, subject].filter(Boolean).join(" ");
 }
@@ -87,9 +89,8 @@ function RunningCall({ attributes, content }: ToolCall["call"]) {
 const McpToolActivityCard = memo(function McpToolActivityCard({
   call,
   result,
-  isStreaming,
-}: ToolCall & { isStreaming: boolean }) {
-  const state = toolCallState({ call, result }, isStreaming);
+  state,
+}: ToolCall & { state: CallState | null }) {
   const outcome = state
     ? {
         state,

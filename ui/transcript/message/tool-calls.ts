@@ -31,9 +31,13 @@ export function pairToolCalls(blocks: readonly MessageBlock[]) {
 }
 
 /** Null for a call without an id, whose result cannot be known. */
-export function toolCallState({ call, result }: ToolCall, isStreaming: boolean): CallState | null {
+export function toolCallState(
+  { call, result }: ToolCall,
+  /** Of a call without a result. */
+  openState: CallState,
+): CallState | null {
   if (!callIdOf(call)) return null;
   if (result?.attributes["was-refused"] === "true") return "skipped";
-  if (result) return result.attributes["is-error"] === "true" ? "aborted" : "finished";
-  return isStreaming ? "pending" : "cut";
+  if (!result) return openState;
+  return result.attributes["is-error"] === "true" ? "aborted" : "finished";
 }

@@ -31,6 +31,7 @@ export const chat = {
   reopenClosedTabWithTitle: "Reopen {{title}}",
   reopenClosedTabTooltip: "Brings back the tab that was closed last",
   chatInProgress: "Answer in progress",
+  waitingForYou: "Waiting for you",
   newActivity: "New activity",
   openOverflowTabs: "More tabs ({{count}})",
 

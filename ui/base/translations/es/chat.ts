@@ -32,6 +32,7 @@ export const chat: Translation<typeof english> = {
   reopenClosedTabWithTitle: "Volver a abrir {{title}}",
   reopenClosedTabTooltip: "Recupera la última pestaña que se cerró",
   chatInProgress: "Respuesta en curso",
+  waitingForYou: "Espera tu respuesta",
   newActivity: "Actividad nueva",
   openOverflowTabs: "Más pestañas ({{count}})",
   loadingChats: "Cargando chats...",

@@ -31,6 +31,7 @@ export const chat: Translation<typeof english> = {
   reopenClosedTabWithTitle: "{{title}} 다시 열기",
   reopenClosedTabTooltip: "마지막으로 닫은 탭을 다시 엽니다",
   chatInProgress: "답변 진행 중",
+  waitingForYou: "답변을 기다리는 중",
   newActivity: "새 활동",
   openOverflowTabs: "탭 더 보기({{count}})",
   loadingChats: "채팅을 불러오는 중...",

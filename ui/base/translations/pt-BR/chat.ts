@@ -32,6 +32,7 @@ export const chat: Translation<typeof english> = {
   reopenClosedTabWithTitle: "Reabrir {{title}}",
   reopenClosedTabTooltip: "Traz de volta a última aba fechada",
   chatInProgress: "Resposta em andamento",
+  waitingForYou: "Aguarda sua resposta",
   newActivity: "Nova atividade",
   openOverflowTabs: "Mais abas ({{count}})",
   loadingChats: "Carregando chats...",

@@ -31,6 +31,7 @@ export const chat: Translation<typeof english> = {
   reopenClosedTabWithTitle: "重新打开 {{title}}",
   reopenClosedTabTooltip: "恢复最近关闭的标签页",
   chatInProgress: "正在回答",
+  waitingForYou: "等待你的回答",
   newActivity: "有新动态",
   openOverflowTabs: "更多标签页（{{count}}）",
   loadingChats: "正在加载聊天...",

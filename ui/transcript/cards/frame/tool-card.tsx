@@ -43,14 +43,15 @@ export function ToolCard({
   accentColor = "blue",
   state,
   fold,
-  showAccent = state === "pending" || state === "aborted",
+  showAccent = state === "pending" || state === "asking" || state === "aborted",
   onClick = fold && (() => fold.setExpanded(!fold.isExpanded)),
   className,
   children,
   ...props
 }: ToolCardProps) {
   const isRow = use(ToolCardRows);
-  const stateStripe = state === "aborted" ? "danger" : state === "pending" ? "accent" : null;
+  const stateStripe =
+    state === "aborted" ? "danger" : state === "pending" || state === "asking" ? "accent" : null;
   return (
     <Card
       data-state={state}
@@ -124,6 +125,7 @@ const statusVariants = {
   warning: "warn",
   aborted: "danger",
   error: "danger",
+  asking: "ask",
   skipped: "off",
   cut: "off",
 } as const;
