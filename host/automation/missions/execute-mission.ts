@@ -13,7 +13,7 @@ import { resolveMissionProject } from "../projects.ts";
 import { updateTaskIfExists } from "../tasks/records.ts";
 import { describeRefusals, runTask, type TaskRun } from "../tasks/run-task.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";
-import { askForVerdict, findVerdict } from "./verdict.ts";
+import { askForVerdict, findVerdict, withoutVerdict } from "./verdict.ts";
 
 export interface MissionRef {
   projectId: number | null;
@@ -84,10 +84,12 @@ async function runMilestone(
   });
   const failure = describeFailure(run, newRefusals(dispatched, readMission(ref)));
   if (failure) {
-    updateTaskIfExists(task.id, { lastStatus: "failed" });
+    updateTaskIfExists(task.id, { lastStatus: "failed", lastResultSummary: failure });
     throw new VelkrinStudioError(`${bot}: ${failure}`, ErrorKind.Precondition);
   }
 
+  const summary = withoutVerdict(run.summary);
+  updateTaskIfExists(task.id, { lastResultSummary: summary || null });
   writeMission(ref, (mission) => {
     const milestones = withStatus(mission, "done");
     const next = milestones.find(({ status }) => status !== "done");
@@ -97,7 +99,7 @@ async function runMilestone(
       activeBot: mission.manager,
       nextMilestoneId: next?.id ?? null,
       history: [
-        historyEntry(bot, `Completed '${title}'. Evidence: ${run.summary}`),
+        historyEntry(bot, `Completed '${title}'. Evidence: ${summary || `chat #${run.chatId}`}`),
         historyEntry(mission.manager, verdict),
       ],
     };

@@ -19,6 +19,7 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { writeMission } from "./execute-mission.ts";
+import { loadMissionTasks } from "./mission-tasks.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./runners.ts";
 
 const model = scriptModel();
@@ -66,8 +67,8 @@ test("a mission without project goes through its milestones where its workers re
   expect(done.milestones.map(({ botName, summary }) => `${botName}: ${summary}`)).toEqual([
     // Its verdict was no line of its own, so it was asked for it.
     `Lead-Strategist: Planned. ${passed}`,
-    `Code Steward: ${built}`,
-    `QA Sentinel: ${passed}`,
+    "Code Steward: Built\nit",
+    "QA Sentinel: null",
   ]);
   expect(done.history[0]).toContain("QA passed and all mission milestones are complete.");
   const brief = JSON.stringify(model.requests[2]);
@@ -118,8 +119,12 @@ test("a failed turn blocks the mission at its milestone, and a start takes it up
   model.reply(passed, passed, passed);
   await host.window.request(missionContracts.startMission, mission.ref);
   await host.window.request(missionContracts.startMission, mission.ref);
-  expect((await mission.becomes("DONE")).lastError).toBeNull();
+  const done = await mission.becomes("DONE");
+  expect(done.lastError).toBeNull();
   expect(model.requests).toHaveLength(4);
+  expect(statuses(done.chatRuns ?? [])).toEqual(["failed", ...Array(3).fill("completed")]);
+  const page = { page: 1, pageSize: 9 };
+  expect(await host.window.request(taskContracts.listTasks, page)).toMatchObject({ totalCount: 0 });
 });
 
 test.each([
@@ -131,6 +136,7 @@ test.each([
   const blocked = await mission.becomes("BLOCKED");
   expect(blocked.lastError).toBe(`Lead-Strategist: ${reason}`);
   expect(statuses(blocked.milestones)).toEqual(["in_progress", "todo", "todo"]);
+  expect(blocked.milestones[0]?.summary).toBe(reason);
   expect(blocked.chatRuns).toMatchObject([{ status: "failed" }]);
 });
 
@@ -244,8 +250,8 @@ describe("the push of a mission's sub-agent", () => {
       { tools: { spawn_subagent: { description: "Ship", role: "executor" } } },
       { tools: { execute_command: { command: "git", args: ["push", remote, "main"] } } },
     );
-    const { items } = await host.window.request(taskContracts.listTasks, { page: 1, pageSize: 9 });
-    const worker = items.find(({ missionMilestoneId }) => missionMilestoneId === "milestone-1");
+    const { projectId, slug } = mission.ref;
+    const worker = loadMissionTasks(projectId, slug).get("milestone-1");
     await host.window.request(taskContracts.runTaskNow, worker!.id);
     await mission.until(({ approvalsPending }) => approvalsPending.length === 2);
     expect(isPushed()).toBe(false);

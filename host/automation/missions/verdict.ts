@@ -19,5 +19,8 @@ export function findVerdict(answer: string): Verdict | undefined {
   return { passed: false, reason: reason.replace(/[\s*_`']+$/, "") || "no reason given" };
 }
 
+/** For people, who see by the milestone's state what has become of it. */
+export const withoutVerdict = (answer: string): string => answer.replace(verdictLine, "").trim();
+
 export const askForVerdict = (answer: string): string | undefined =>
   findVerdict(answer) ? undefined : verdictRequest;

@@ -1,6 +1,7 @@
 // Missions as windows see them: the ledger, joined with the workers' runs and files.
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { asc, eq } from "drizzle-orm";
 import type {
   Mission,
   MissionChatRun,
@@ -9,9 +10,8 @@ import type {
 } from "#bridge/contracts/mission.ts";
 import { readMissionLedger } from "#host/agent/missions/ledger.ts";
 import { missionFolder, missionsFolder } from "#host/agent/missions/paths.ts";
-import { apps, db, type TaskRow } from "#host/core/database/index.ts";
+import { apps, chats, db, taskChats, type TaskRow } from "#host/core/database/index.ts";
 import { type MissionProject, resolveMissionProject } from "../projects.ts";
-import { findRunningChat } from "../tasks/run-task.ts";
 import { listMissionArtifacts } from "./artifacts.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";
 
@@ -45,33 +45,23 @@ export async function describeMission(
   mission: Mission,
 ): Promise<MissionView> {
   const tasks = loadMissionTasks(project.projectId, slug);
-  const chatRuns: MissionChatRun[] = [];
-  for (const [milestoneId, task] of tasks) {
-    const chatId = latestChatOf(task);
-    if (chatId === null) continue;
-    chatRuns.push({
+  const chatRuns = [...tasks].flatMap(([milestoneId, task]) =>
+    listRuns(task).map((run): MissionChatRun => ({
       milestoneId,
       milestoneTitle: mission.milestones.find(({ id }) => id === milestoneId)?.title ?? task.title,
       botName: task.botName ?? task.title,
-      chatId,
-      lastRunAt: task.lastRunAt?.toISOString() ?? null,
-      summary: task.lastResultSummary,
-      status: task.lastStatus,
-    });
-  }
+      ...run,
+    })),
+  );
   return {
     ...mission,
     ...locateMission(project, slug),
     milestones: mission.milestones.map((milestone) => {
-      const task = tasks.get(milestone.id);
-      return {
-        ...milestone,
-        chatId: task ? latestChatOf(task) : null,
-        summary: task?.lastResultSummary ?? null,
-        lastRunAt: task?.lastRunAt?.toISOString() ?? null,
-      };
+      const latest = chatRuns.findLast(({ milestoneId }) => milestoneId === milestone.id);
+      const { chatId = null, summary = null, lastRunAt = null } = latest ?? {};
+      return { ...milestone, chatId, summary, lastRunAt };
     }),
-    activeChatId: findActiveChat(tasks),
+    activeChatId: findActiveChat(chatRuns),
     chatRuns,
     artifacts: await listMissionArtifacts(project.projectPath, slug),
   };
@@ -90,12 +80,7 @@ async function summarize(project: MissionProject, slug: string): Promise<Mission
   const mission = readMissionLedger(project.projectPath, slug);
   const { title, status, manager, createdAt, updatedAt, objective, milestones, lastError } =
     mission;
-  const tasks = loadMissionTasks(project.projectId, slug);
-  const activeChatId = findActiveChat(tasks);
-  const lastRun = [...tasks.values()]
-    .filter(({ lastChatId }) => lastChatId !== null)
-    .toSorted((a, b) => Number(a.lastRunAt) - Number(b.lastRunAt) || a.id - b.id)
-    .at(-1);
+  const runs = [...loadMissionTasks(project.projectId, slug).values()].flatMap(listRuns);
   return {
     ...locateMission(project, slug),
     title,
@@ -110,13 +95,30 @@ async function summarize(project: MissionProject, slug: string): Promise<Mission
     pendingApprovalsCount: mission.approvalsPending.filter((one) => one.status === "pending")
       .length,
     artifactsCount: (await listMissionArtifacts(project.projectPath, slug)).length,
-    activeChatId,
-    latestChatId: activeChatId ?? lastRun?.lastChatId ?? null,
+    activeChatId: findActiveChat(runs),
+    latestChatId: runs.length > 0 ? Math.max(...runs.map(({ chatId }) => chatId)) : null,
   };
 }
 
-const latestChatOf = ({ id, lastChatId }: TaskRow) => findRunningChat(id) ?? lastChatId;
+const findActiveChat = (runs: Pick<MissionChatRun, "chatId" | "status">[]): number | null =>
+  runs.find(({ status }) => status === "running")?.chatId ?? null;
 
-function findActiveChat(tasks: Map<string, TaskRow>): number | null {
-  return [...tasks.values()].flatMap(({ id }) => findRunningChat(id) ?? []).at(0) ?? null;
+/** The chats of a task in their order: one that was interrupted or has failed begins again in another. */
+function listRuns(task: TaskRow) {
+  const runs = db
+    .select({ chatId: chats.id, createdAt: chats.createdAt })
+    .from(taskChats)
+    .innerJoin(chats, eq(chats.id, taskChats.chatId))
+    .where(eq(taskChats.taskId, task.id))
+    .orderBy(asc(chats.id))
+    .all();
+  return runs.map(({ chatId, createdAt }, index) => {
+    const isLatest = index === runs.length - 1;
+    return {
+      chatId,
+      lastRunAt: ((chatId === task.lastChatId && task.lastRunAt) || createdAt).toISOString(),
+      summary: isLatest ? task.lastResultSummary : null,
+      status: isLatest ? task.lastStatus : ("failed" as const),
+    };
+  });
 }

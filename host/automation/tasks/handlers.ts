@@ -1,9 +1,9 @@
-import { count } from "drizzle-orm";
 import { taskContracts, type TaskReport } from "#bridge/contracts/task.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
-import { db, type TaskRow, tasks } from "#host/core/database/index.ts";
+import { type TaskRow } from "#host/core/database/index.ts";
 import {
+  countTasks,
   createTask,
   deleteTask,
   findTask,
@@ -19,7 +19,7 @@ export function registerTaskHandlers(): void {
       ...task,
       totalTokens: null,
     })),
-    totalCount: db.select({ total: count() }).from(tasks).get()?.total ?? 0,
+    totalCount: countTasks(),
     page,
     pageSize,
   }));

@@ -1,9 +1,9 @@
 // Every writer of tasks goes through here, so that all windows learn of each change.
-import { and, desc, eq, isNotNull, sum } from "drizzle-orm";
+import { and, count, desc, eq, isNotNull, isNull, sum } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
-import { db, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
+import { db, messages, taskChats, type TaskRow, tasks } from "#host/core/database/index.ts";
 
 export type NewTask = Omit<typeof tasks.$inferInsert, "id">;
 
@@ -20,10 +20,17 @@ export function loadTask(taskId: number): TaskRow {
   return task;
 }
 
+/** The workers of missions are none of the user's tasks. */
+const isUsers = isNull(tasks.missionSlug);
+
+export const countTasks = (): number =>
+  db.select({ total: count() }).from(tasks).where(isUsers).get()?.total ?? 0;
+
 export function listNewestTasks(limit: number, offset = 0): TaskRow[] {
   return db
     .select()
     .from(tasks)
+    .where(isUsers)
     .orderBy(desc(tasks.createdAt), desc(tasks.id))
     .limit(limit)
     .offset(offset)
@@ -52,6 +59,11 @@ export function updateTaskIfExists(taskId: number, changes: Partial<NewTask>): T
     .get();
   announce();
   return task;
+}
+
+/** The task may have been deleted meanwhile. */
+export function noteTaskChat(taskId: number, chatId: number): void {
+  if (findTask(taskId)) db.insert(taskChats).values({ taskId, chatId }).onConflictDoNothing().run();
 }
 
 export function deleteTask(taskId: number): void {

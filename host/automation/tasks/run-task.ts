@@ -12,7 +12,7 @@ import { userInputService } from "#host/chat/user-input/index.ts";
 import { chats, db, mcpServers, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { createRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt } from "./prompt.ts";
-import { findTask, loadTask, updateTask, updateTaskIfExists } from "./records.ts";
+import { findTask, loadTask, noteTaskChat, updateTask, updateTaskIfExists } from "./records.ts";
 
 const log = createLogger("task_scheduler");
 
@@ -36,11 +36,6 @@ interface RunOptions {
   followUp?(answer: string): string | undefined;
 }
 
-/** By task id: where the runs that somebody waits for are at work. */
-const runningChats = new Map<number, number>();
-
-export const findRunningChat = (taskId: number): number | undefined => runningChats.get(taskId);
-
 /**
  * One agent turn in a new chat. A run that nobody waits for is completed when its turn is accepted,
  * and becomes failed if the turn then fails.
@@ -51,9 +46,10 @@ export async function runTask(taskId: number, options: RunOptions = {}): Promise
   const task = loadTask(taskId);
   const appId = task.projectId ?? ensureDefaultChatProject().id;
   if (!findApp(appId)) throw new VelkrinStudioError("Task project not found", ErrorKind.NotFound);
-  updateTask(taskId, { lastStatus: "running" });
+  updateTask(taskId, { lastStatus: "running", lastResultSummary: null });
   try {
     const chatId = await startTurn(task, appId, signal);
+    noteTaskChat(taskId, chatId);
     const { missionSlug, botName } = task;
     if (missionSlug) missionWorkers.set(chatId, { missionSlug, botName });
     const end = waitForCompletion
@@ -83,7 +79,6 @@ async function waitForRun(
   { signal, followUp }: RunOptions,
 ): Promise<Pick<TaskRun, "summary" | "answer" | "refusedTools">> {
   const { refusedTools, stopListening } = followRefusals(chatId);
-  runningChats.set(task.id, chatId);
   // A mission shows the consents that wait in this chat.
   publishInvalidations([{ family: "missions" }]);
   try {
@@ -96,7 +91,6 @@ async function waitForRun(
     }
     return { summary, answer, refusedTools };
   } finally {
-    runningChats.delete(task.id);
     missionWorkers.delete(chatId);
     stopListening();
   }

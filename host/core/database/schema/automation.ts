@@ -46,6 +46,16 @@ export const tasks = sqliteTable("tasks", {
   botName: text("bot_name"),
 });
 
+/** The chats in which a task has run, the newest with the highest id. */
+export const taskChats = sqliteTable("task_chats", {
+  chatId: integer("chat_id")
+    .primaryKey()
+    .references(() => chats.id, { onDelete: "cascade" }),
+  taskId: integer("task_id")
+    .notNull()
+    .references(() => tasks.id, { onDelete: "cascade" }),
+});
+
 /** A card of the planner board. */
 export const plannerTasks = sqliteTable(
   "planner_tasks",
