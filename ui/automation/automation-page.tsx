@@ -8,7 +8,7 @@ import { Select } from "#ui/kit/select.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { MissionsTab } from "./missions/missions-tab.tsx";
-import { NewMissionDialog, useMissionForm } from "./missions/new-mission-dialog.tsx";
+import { NewMissionDialog } from "./missions/new-mission-dialog.tsx";
 import { useMissionList } from "./missions/use-missions.ts";
 import { ScheduledTaskDialog } from "./tasks/scheduled-task-dialog.tsx";
 import { TasksTab } from "./tasks/tasks-tab.tsx";
@@ -39,11 +39,11 @@ export function AutomationPage() {
   const projects = useProjects();
   const missions = useMissionList(projectId || undefined, { poll: tab === "missions" });
   const taskPage = useTaskPage();
-  const missionForm = useMissionForm();
+  const [isMissionFormOpen, setMissionFormOpen] = useState(false);
   const taskDialog = useDialogSubject<ScheduledTask | undefined>();
   const { title, badge, description, create } = tabs[tab];
 
-  const newMission = () => missionForm.openFor(projectId);
+  const newMission = () => setMissionFormOpen(true);
   return (
     <Page width="home">
       <PageHeader
@@ -87,7 +87,11 @@ export function AutomationPage() {
           <TasksTab taskPage={taskPage} onEdit={taskDialog.show} />
         </TabPanel>
       </Tabs>
-      <NewMissionDialog state={missionForm} />
+      <NewMissionDialog
+        open={isMissionFormOpen}
+        onOpenChange={setMissionFormOpen}
+        projectId={projectId}
+      />
       <ScheduledTaskDialog
         {...taskDialog.props}
         task={taskDialog.subject}

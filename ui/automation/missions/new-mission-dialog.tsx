@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { defaultHitlPolicy, type HitlPolicy } from "#bridge/contracts/mission.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
@@ -8,9 +7,12 @@ import { Select } from "#ui/kit/select.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { useOpenings } from "#ui/kit/use-openings.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import { useAction } from "../use-action.ts";
+import type { OpenState } from "../use-dialog-subject.ts";
+import { keptFieldsAtom, useForm } from "../use-form.ts";
 import { noProject, useProjects } from "../use-projects.ts";
 
 const emptyMissionForm = {
@@ -35,21 +37,23 @@ const entriesOf = (text: string) =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-/** A cancelled form comes back as it was left. */
-export function useMissionForm() {
-  const [open, setOpen] = useState(false);
-  const [form, setForm] = useState(emptyMissionForm);
-  const change = (fields: Partial<typeof form>) => setForm((last) => ({ ...last, ...fields }));
-  const openFor = (projectId: number) => {
-    change({ projectId });
-    setOpen(true);
-  };
-  return { open, setOpen, openFor, form, change };
+const newMissionAtom = keptFieldsAtom<typeof emptyMissionForm>();
+
+interface NewMissionDialogProps extends OpenState {
+  /** Chosen at first. */
+  projectId: number;
 }
 
-export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissionForm> }) {
+export function NewMissionDialog(props: NewMissionDialogProps) {
+  return <Content key={useOpenings(props.open)} {...props} />;
+}
+
+function Content({ projectId, ...dialog }: NewMissionDialogProps) {
   const { t } = useTranslator("home");
-  const { open, setOpen, form, change } = state;
+  const { form, change, forget } = useForm(
+    () => ({ ...emptyMissionForm, projectId }),
+    newMissionAtom,
+  );
   const projects = useProjects();
   const create = useAction(ipcClient.mission.createMission, {
     success: t("automation.missions.autonomousMissionCreated"),
@@ -68,16 +72,15 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
     };
     create.mutate(mission, {
       onSuccess() {
-        setOpen(false);
-        change(emptyMissionForm);
+        forget();
+        dialog.onOpenChange(false);
       },
     });
   }
 
   return (
     <FormDialog
-      open={open}
-      onOpenChange={setOpen}
+      {...dialog}
       title={t("automation.missions.newAutonomousMission")}
       description={t("automation.missions.defineObjectiveSupportingContext")}
       submitLabel={t("automation.missions.launchMission")}
@@ -93,7 +96,7 @@ export function NewMissionDialog({ state }: { state: ReturnType<typeof useMissio
         <Select
           size="lg"
           value={form.projectId}
-          onValueChange={(projectId) => change({ projectId })}
+          onValueChange={(id) => change({ projectId: id })}
           options={[
             { value: noProject, label: t("automation.missions.defaultWorkspace") },
             ...projects.map(({ id, name, type }) => ({

@@ -23,7 +23,7 @@ test("an edit saves only what was edited, since the card may have moved meanwhil
     .toEqual([{ taskId: 4, title: "Oak shelves" }]);
 });
 
-test("a new card that was closed without saving comes back as it was typed, until it is saved", async () => {
+test("a new card that was closed without saving comes back whole, until it is saved", async () => {
   const host = new TestHost();
   host.answer(appContracts.listApps, () => ({ apps: [] }));
   host.accept(plannerContracts.createTask);
@@ -39,12 +39,15 @@ test("a new card that was closed without saving comes back as it was typed, unti
   const { screen } = await renderWithToasts(() => <NewCard />);
   const add = screen.getByRole("button", { name: "Add" });
   const title = screen.getByRole("textbox", { name: "Title" });
+  const deadline = screen.getByLabelText(/^Deadline/);
   await add.click();
   await title.fill("Oak shelves");
+  await deadline.fill("2030-05-01T09:30");
   await userEvent.keyboard("{Escape}");
   await expect.element(title).not.toBeInTheDocument();
   await add.click();
   await expect.element(title).toHaveValue("Oak shelves");
+  await expect.element(deadline).toHaveValue("2030-05-01T09:30");
   await screen.getByRole("button", { name: "Create task" }).click();
   await expect.element(title).not.toBeInTheDocument();
   await add.click();

@@ -1,5 +1,4 @@
 import { format } from "date-fns";
-import { atom, useSetAtom } from "jotai";
 import { useState } from "react";
 import type { PlannerTask } from "#bridge/contracts/planner.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -13,7 +12,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
-import { useFormWithKeptTexts } from "../use-kept-texts.ts";
+import { keptFieldsAtom, useForm } from "../use-form.ts";
 import { noProject } from "../use-projects.ts";
 import { plannerColumns } from "./board.ts";
 import { priorityOptions } from "./priority-options.ts";
@@ -38,8 +37,7 @@ function formOf(draft: CardDraft) {
 
 type Form = ReturnType<typeof formOf>;
 
-const noTexts = { title: "", description: "", botName: "" };
-const keptTextsAtom = atom(noTexts);
+const newCardAtom = keptFieldsAtom<Form>();
 
 function saveCard(taskId: number | undefined, form: Form, opened: Form) {
   const fields = {
@@ -67,10 +65,9 @@ function Content({ draft, ...dialog }: CardFormDialogProps) {
   const isNew = draft.id === undefined;
   const projects = useBoardProjectOptions();
   const [opened] = useState(() => formOf(draft));
-  const { form, change } = useFormWithKeptTexts(() => opened, isNew ? keptTextsAtom : null);
-  const setKeptTexts = useSetAtom(keptTextsAtom);
+  const { form, change, forget } = useForm(() => opened, isNew ? newCardAtom : null);
   const onSaved = () => {
-    if (isNew) setKeptTexts(noTexts);
+    forget();
     dialog.onOpenChange(false);
   };
   const save = useAction((fields: Form) => saveCard(draft.id, fields, opened), {

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
@@ -9,7 +8,6 @@ import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
-import { noProject } from "../use-projects.ts";
 import { taskSchedulePresets } from "./schedules.ts";
 import { TargetProjectField } from "./target-project-field.tsx";
 import { McpServersField, ModelField, useTaskForm, WhatAndWhenFields } from "./task-fields.tsx";
@@ -27,8 +25,7 @@ export function ScheduledTaskDialog(props: ScheduledTaskDialogProps) {
 function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
   const { t } = useTranslator("home");
   const state = useTaskForm(task, taskSchedulePresets);
-  const [projectId, setProjectId] = useState(task?.projectId ?? noProject);
-  const [enabled, setEnabled] = useState(task?.enabled ?? true);
+  const { projectId, enabled } = state.form;
 
   async function saveScheduledTask(): Promise<void> {
     const fields = { ...state.fields, projectId: projectId || null };
@@ -37,7 +34,7 @@ function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
       await ipcClient.task.updateTask({ taskId: task.id, ...changes });
     } else {
       const { id: taskId } = await ipcClient.task.createTask(fields);
-      state.forgetTexts();
+      state.forget();
       if (!enabled) await ipcClient.task.updateTask({ taskId, enabled });
       onCreated();
     }
@@ -64,14 +61,17 @@ function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
       onSubmit={() => (state.problem ? showError(state.problem) : save.mutate())}
     >
       <WhatAndWhenFields state={state} />
-      <TargetProjectField projectId={projectId} onChange={setProjectId} />
+      <TargetProjectField
+        projectId={projectId}
+        onChange={(id) => state.change({ projectId: id })}
+      />
       <ModelField state={state} />
       <McpServersField state={state} />
       <Switch
         label={t("common:enabled")}
         description={t("automation.tasks.recurringTasksOnlyRun")}
         checked={enabled}
-        onCheckedChange={(isChecked) => setEnabled(isChecked)}
+        onCheckedChange={(isChecked) => state.change({ enabled: isChecked })}
       />
     </FormDialog>
   );

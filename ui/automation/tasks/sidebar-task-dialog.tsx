@@ -24,7 +24,7 @@ export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: Sche
     },
   );
   const onSaved = () => {
-    if (!task) state.forgetTexts();
+    state.forget();
     dialog.onOpenChange(false);
   };
   const submitLabel = task ? t("automation.tasks.saveChanges") : t("automation.tasks.createTask");

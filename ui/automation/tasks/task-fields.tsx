@@ -1,5 +1,4 @@
 // The part of the form that the page's dialog and the sidebar's have in common.
-import { atom, useSetAtom } from "jotai";
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
@@ -11,7 +10,8 @@ import { TileChoice } from "#ui/kit/tile-choice.tsx";
 import { useLanguageModelsByProviders } from "#ui/base/data/use-language-models.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useFormWithKeptTexts } from "../use-kept-texts.ts";
+import { keptFieldsAtom, useForm } from "../use-form.ts";
+import { noProject } from "../use-projects.ts";
 import {
   presetToScheduleMinutes,
   scheduleMinutesToPreset,
@@ -20,24 +20,26 @@ import {
 
 export type TaskFormState = ReturnType<typeof useTaskForm>;
 
-const noTexts = { title: "", prompt: "" };
-const keptTextsAtom = atom(noTexts);
+function formOf(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
+  const preset = scheduleMinutesToPreset(presets, task?.scheduleMinutes ?? null);
+  return {
+    title: task?.title ?? "",
+    prompt: task?.prompt ?? "",
+    preset,
+    customMinutes: preset === "custom" ? String(task?.scheduleMinutes) : "",
+    mcpServerIds: task?.mcpServerIds ?? [],
+    modelSelection: task?.modelSelection ?? null,
+    // The sidebar's form has neither.
+    projectId: task?.projectId ?? noProject,
+    enabled: task?.enabled ?? true,
+  };
+}
+
+const newTaskAtom = keptFieldsAtom<ReturnType<typeof formOf>>();
 
 export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
   const { t } = useTranslator("home");
-  const setKeptTexts = useSetAtom(keptTextsAtom);
-  const begin = () => {
-    const preset = scheduleMinutesToPreset(presets, task?.scheduleMinutes ?? null);
-    return {
-      title: task?.title ?? "",
-      prompt: task?.prompt ?? "",
-      preset,
-      customMinutes: preset === "custom" ? String(task?.scheduleMinutes) : "",
-      mcpServerIds: task?.mcpServerIds ?? [],
-      modelSelection: task?.modelSelection ?? null,
-    };
-  };
-  const { form, change } = useFormWithKeptTexts(begin, task ? null : keptTextsAtom);
+  const { form, change, forget } = useForm(() => formOf(task, presets), task ? null : newTaskAtom);
   const fields = {
     title: form.title.trim(),
     prompt: form.prompt.trim(),
@@ -48,8 +50,7 @@ export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePr
   const isComplete = fields.title !== "" && fields.prompt !== "";
   const lacksMinutes = form.preset === "custom" && fields.scheduleMinutes === null;
   const problem = lacksMinutes ? t("automation.tasks.enterValidNumberMinutes") : undefined;
-  const forgetTexts = () => setKeptTexts(noTexts);
-  return { form, change, presets, fields, isComplete, problem, forgetTexts };
+  return { form, change, presets, fields, isComplete, problem, forget };
 }
 
 export function WhatAndWhenFields({ state: { form, change, presets } }: { state: TaskFormState }) {
