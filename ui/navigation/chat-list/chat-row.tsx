@@ -1,13 +1,14 @@
-import { EllipsisVertical, Pencil, Star, Trash2 } from "lucide-react";
+import { EllipsisVertical, Star } from "lucide-react";
 import { memo } from "react";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
-import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { Age } from "#ui/shared/age.tsx";
 import "./star-pop.css";
+import { ChatMenuItems } from "./chat-menu-items.tsx";
 import { useFavoriteToggle } from "./use-favorite-toggle.ts";
 import { type RowActivity, useRowActivity } from "./use-row-activity.ts";
 
@@ -126,13 +127,7 @@ function ChatRowControls({
         <MenuItem icon={<Star />} disabled={isToggling} onClick={toggle}>
           {favoriteAction}
         </MenuItem>
-        <MenuItem icon={<Pencil />} onClick={() => onRename(chat)}>
-          {t("renameChat")}
-        </MenuItem>
-        <MenuSeparator />
-        <MenuItem danger icon={<Trash2 />} onClick={() => onDelete(chat)}>
-          {t("deleteChat")}
-        </MenuItem>
+        <ChatMenuItems chat={chat} onRename={onRename} onDelete={onDelete} />
       </Menu>
     </div>
   );

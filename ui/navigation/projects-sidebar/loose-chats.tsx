@@ -1,18 +1,19 @@
 import { useAtomValue } from "jotai";
-import { Ellipsis, Pencil, Plus, Trash2 } from "lucide-react";
+import { Ellipsis, Plus, Trash2 } from "lucide-react";
 import type { AppListItem as App } from "#bridge/contracts/app.ts";
 import type { ChatListItem } from "#bridge/contracts/chat.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { ContextMenu } from "#ui/kit/context-menu.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
-import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
+import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { ChatMenuItems } from "../chat-list/chat-menu-items.tsx";
 import { ClearAllChatsDialog } from "../chat-list/clear-all-chats-dialog.tsx";
 import { useChatDialogs } from "../chat-list/use-chat-dialogs.tsx";
 import { useClearChats } from "../chat-list/use-clear-chats.ts";
@@ -114,22 +115,11 @@ export function LooseChatRows({ chats }: { chats: readonly ChatListItem[] }) {
   const { selectChat } = useSelectChat();
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const selectedChatId = useAtomValue(selectedChatIdAtom);
-  const { onRename, onDelete, dialogs } = useChatDialogs(chats[0]?.appId ?? null);
-  const drawMenu = (chat: ChatListItem) => (
-    <>
-      <MenuItem icon={<Pencil />} onClick={() => onRename(chat)}>
-        {t("renameChat")}
-      </MenuItem>
-      <MenuSeparator />
-      <MenuItem danger icon={<Trash2 />} onClick={() => onDelete(chat)}>
-        {t("deleteChat")}
-      </MenuItem>
-    </>
-  );
+  const { dialogs, ...actions } = useChatDialogs(chats[0]?.appId ?? null);
   return (
     <>
       {chats.map((chat) => (
-        <ContextMenu key={chat.id} menu={drawMenu(chat)}>
+        <ContextMenu key={chat.id} menu={<ChatMenuItems chat={chat} {...actions} />}>
           <NavRow
             active={chat.id === selectedChatId && chat.appId === selectedAppId}
             onClick={() => selectChat({ chatId: chat.id, appId: chat.appId })}
