@@ -82,6 +82,7 @@ type Step = Exclude<RecordedAction, Answer | { kind: "skipped" }>;
 
 function callCode(action: Step): string {
   if (action.kind === "scroll") return scrollCall(action);
+  if (action.kind === "drag") return dragCall(action);
   const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
   return `page.${target ? `${target}.` : ""}${callOf(action)}`;
 }
@@ -95,7 +96,45 @@ function scrollCall({ locator, list, left, top }: Extract<Step, { kind: "scroll"
   return `expect(async () => { await ${scroll}; await ${row}; }).toPass()`;
 }
 
-function callOf(action: Exclude<Step, { kind: "scroll" }>): string {
+function dragCall({ locator, from, to: target, at: to }: Extract<Step, { kind: "drag" }>): string {
+  const [source, destination] = [locator, target].map(playwrightLocatorCode);
+  return `drag(page.${source}, page.${destination}, ${optionsCode({ from, to })})`;
+}
+
+/**
+ * Playwright's own drag is done before most lists have seen it: they look where the pointer is with a
+ * timer, or wait until their rows have moved out of the way.
+ */
+export const dragFunction = `/** Drags as a hand does, in the page's own time. The places are from the elements' corners. */
+async function drag(source: Locator, target: Locator, places: Record<"from" | "to", { x: number; y: number }>) {
+  const page = source.page();
+  const rest = (ms: number) =>
+    page.evaluate(
+      (time) => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, time))),
+      ms,
+    );
+  const placeIn = async (element: Locator, { x, y }: { x: number; y: number }) => {
+    const box = await element.boundingBox();
+    return { x: (box?.x ?? 0) + x, y: (box?.y ?? 0) + y };
+  };
+  await target.scrollIntoViewIfNeeded();
+  await source.hover({ position: places.from });
+  // What was dropped before may still be on its way.
+  await rest(300);
+  const from = await placeIn(source, places.from);
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await rest(200);
+  const to = await placeIn(target, places.to);
+  for (let part = 0.05; part < 1.01; part += 0.05) {
+    await page.mouse.move(from.x + (to.x - from.x) * part, from.y + (to.y - from.y) * part);
+    await rest(10);
+  }
+  await rest(300);
+  await page.mouse.up();
+}`;
+
+function callOf(action: Exclude<Step, { kind: "scroll" | "drag" }>): string {
   switch (action.kind) {
     case "navigate":
       return `goto(${quote(action.path)})`;
@@ -118,15 +157,6 @@ function callOf(action: Exclude<Step, { kind: "scroll" }>): string {
     }
     case "waitFor":
       return `waitFor(${optionsCode({ state: action.state })})`;
-    case "drag": {
-      const { from: sourcePosition, at: targetPosition } = action;
-      const target = playwrightLocatorCode(action.to);
-      // Otherwise Playwright waits until the target itself is there.
-      const force = target === playwrightLocatorCode(action.locator) || undefined;
-      // Many lists follow the pointer only while it moves.
-      const options = optionsCode({ sourcePosition, targetPosition, steps: 10, force });
-      return `dragTo(page.${target}, ${options})`;
-    }
     default:
       return `${action.kind}()`;
   }
@@ -172,11 +202,13 @@ export function renderRecordedSpec(spec: {
   viewport?: Viewport | undefined;
   bodyStatements: readonly string[];
 }): string {
+  const drags = spec.bodyStatements.some((statement) => /(^await |, )drag\(page\./.test(statement));
   return [
-    'import { test, expect } from "@playwright/test";',
+    `import { test, expect${drags ? ", type Locator" : ""} } from "@playwright/test";`,
     ...(spec.includeSignIn ? ['import { signIn } from "./fixtures/test-user";'] : []),
     "",
     ...(spec.viewport ? [`test.use(${optionsCode({ viewport: spec.viewport })});`, ""] : []),
+    ...(drags ? [dragFunction, ""] : []),
     `test(${quote(spec.testName)}, async ({ page }) => {`,
     ...spec.bodyStatements.map((statement) => `  ${statement}`),
     "});",

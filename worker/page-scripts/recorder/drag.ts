@@ -42,7 +42,9 @@ export class Drag {
     if (this.#hasBegun) return;
     this.#hasBegun = true;
     this.#measure();
-    this.#observer.observe(document.body, { subtree: true, childList: true, attributes: true });
+    const roots = [...this.#places!.keys()].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+    for (const root of [document.body, ...roots])
+      this.#observer.observe(root, { subtree: true, childList: true, attributes: true });
   }
 
   /** Some handles follow the pointer from its first pixel on. */

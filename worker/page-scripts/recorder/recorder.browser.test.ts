@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from "node:fs";
+import { stripTypeScriptTypes } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import {
@@ -14,6 +15,7 @@ import type { PageMessage, RecorderCommand } from "#bridge/shared/preview-page/m
 import { collapseActions } from "#bridge/shared/recorder/collapse.ts";
 import { parseRecordedAction, type RecordingAuthSetup } from "#bridge/shared/recorder/records.ts";
 import {
+  dragFunction,
   playwrightLocatorCode,
   recordedActionStatement,
   recordedBodyStatements,
@@ -310,11 +312,27 @@ const trickyControls = `
   <input type="checkbox" aria-label="Public" onclick="note('public', confirm('Sure?'))">
   <input type="checkbox" aria-label="Open" onclick="note('open', confirm('Really?'))">
   <canvas width="100" height="50" onclick="note('canvas', event.offsetX)"></canvas>
+  <div id="dial"></div>
   <div id="board" ondragover="event.preventDefault()" ondrop="note('drop', event.target.id)">
     <p draggable="true">Card</p><div id="doing"></div><div id="done"></div>
   </div>
   <script>
     const note = (...entry) => log.append(Object.assign(document.createElement("li"), { textContent: entry.join(" ") }));
+    // Like some lists, it looks only now and then where the pointer is.
+    const track = dial.attachShadow({ mode: "open" });
+    track.innerHTML = '<p style="width:300px;height:20px;margin:0"><b style="position:relative;display:block;width:20px;height:20px"></b></p>';
+    const knob = track.querySelector("b");
+    knob.onpointerdown = (start) => {
+      let x = start.clientX;
+      knob.setPointerCapture(start.pointerId);
+      knob.onpointermove = (event) => (x = event.clientX);
+      const timer = setInterval(() => (knob.style.left = x - start.clientX + "px"), 200);
+      knob.onpointerup = () => {
+        clearInterval(timer);
+        knob.onpointermove = null;
+        note("dial", knob.style.left);
+      };
+    };
     // As a virtual list, it holds only the rows in view.
     const fill = () => {
       rows.querySelectorAll("button").forEach((row) => row.remove());
@@ -398,6 +416,13 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.getByLabel("Public").click();
   await page.locator("canvas").click({ position: { x: 80, y: 10 } });
   await page.getByText("Card").dragTo(page.locator("#done"));
+  const knob = page.locator("#dial b");
+  const { x, y } = (await knob.boundingBox())!;
+  await panel.mouse.move(x + 10, y + 10);
+  await panel.mouse.down();
+  await panel.mouse.move(x + 60, y + 10, { steps: 5 });
+  await expect.poll(() => knob.getAttribute("style")).toContain("left: 50px");
+  await panel.mouse.up();
   const draft = {
     version: 1,
     draftId: "1",
@@ -406,17 +431,19 @@ test("a replay does again what was done, also with controls that hide, cover and
   } as const;
   const [, ...statements] = recordedBodyStatements(draft);
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(23);
+  expect(done).toHaveLength(24);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);
   await replay.setContent(trickyControls);
+  const drag = stripTypeScriptTypes(dragFunction);
   for (const statement of statements) {
     // oxlint-disable-next-line no-implied-eval -- The generated code is what is tested.
-    const run = new Function("page", "expect", `return (async () => { ${statement}\n })()`) as (
-      page: Page,
-      expect: typeof expectPage,
-    ) => Promise<void>;
+    const run = new Function(
+      "page",
+      "expect",
+      `return (async () => { ${drag}\n${statement}\n })()`,
+    ) as (page: Page, expect: typeof expectPage) => Promise<void>;
     await run(replay, expectPage);
   }
   // The search waits for the next key, and a replay is faster than a hand.
