@@ -177,7 +177,7 @@ function Milestone({ milestone, isAtWork }: MilestoneProps) {
       </span>
       <div className="min-w-0 flex-1">
         <div className="flex min-h-slim flex-wrap items-center gap-x-2">
-          <span className={cn(status === "done" && "text-3 line-through")}>{title}</span>
+          <span className={cn(status === "done" && "text-2")}>{title}</span>
           {botName && <BotBadge name={botName} />}
         </div>
         {summary && <p className="text-small text-2">{summary}</p>}

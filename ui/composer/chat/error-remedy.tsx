@@ -31,7 +31,8 @@ export function ErrorRemedy({ chatId, error, onStartNewChat, onMended }: ErrorRe
   return (
     <Tooltip side="top" text={t("composer.chat.startingNewChatCan")}>
       <Button size="sm" onClick={onFirstClick(onStartNewChat)}>
-        {t("composer.chat.startNewChat")} <MessageSquarePlus />
+        <MessageSquarePlus />
+        {t("composer.chat.startNewChat")}
       </Button>
     </Tooltip>
   );
@@ -45,7 +46,8 @@ function BuildModeButton({ chatId, onMended }: RemedyButtonProps) {
   return (
     // A failed write has been shown to the user.
     <Button size="sm" onClick={() => void setChatMode("build").then(onMended, () => {})}>
-      {t("composer.chat.switchToBuildMode")} <Hammer />
+      <Hammer />
+      {t("composer.chat.switchToBuildMode")}
     </Button>
   );
 }
@@ -61,7 +63,8 @@ function ConnectModelButton({ onMended }: Pick<ErrorRemedyProps, "onMended">) {
         void scrollToSetting(SettingsSectionId.providers);
       }}
     >
-      {t("composer.chat.connectModel")} <KeyRound />
+      <KeyRound />
+      {t("composer.chat.connectModel")}
     </Button>
   );
 }
@@ -76,7 +79,8 @@ function OtherModelButton({ chatId, onMended }: RemedyButtonProps) {
   const option = { model: candidateFromCatalogModel(current.provider, next), catalogModel: next };
   return (
     <Button size="sm" onClick={() => void selectModel(option).then(onMended, () => {})}>
-      {t("composer.chat.useModel", { model: next.displayName })} <Sparkles />
+      <Sparkles />
+      {t("composer.chat.useModel", { model: next.displayName })}
     </Button>
   );
 }

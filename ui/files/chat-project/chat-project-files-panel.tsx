@@ -1,5 +1,5 @@
 import { useAtom, useSetAtom } from "jotai";
-import { Maximize2, Minimize2, PanelLeftClose, PanelLeftOpen, X } from "lucide-react";
+import { FileText, Maximize2, Minimize2, PanelLeftClose, PanelLeftOpen, X } from "lucide-react";
 import { useState } from "react";
 import { usePanelRef } from "react-resizable-panels";
 import { Badge } from "#ui/kit/badge.tsx";
@@ -83,7 +83,9 @@ export function ChatProjectFilesPanel({ projectId }: { projectId: number }) {
           style={{ overflow: "hidden" }}
         >
           {selectedPath === null ? (
-            <PaneNotice>{t("files.chatProject.selectFilePreviewDocuments")}</PaneNotice>
+            <PaneNotice icon={<FileText />}>
+              {t("files.chatProject.selectFilePreviewDocuments")}
+            </PaneNotice>
           ) : (
             <FileViewer
               appId={projectId}

@@ -1,4 +1,5 @@
 import { useAtomValue } from "jotai";
+import { FileText } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
 import { cn } from "#ui/kit/cn.ts";
@@ -94,7 +95,7 @@ function TreeAndViewer({ app }: { app: AppDetails }) {
               appRootPath={appRootPath}
             />
           ) : (
-            <PaneNotice>{t("preview.selectFileToView")}</PaneNotice>
+            <PaneNotice icon={<FileText />}>{t("preview.selectFileToView")}</PaneNotice>
           )}
         </ResizablePanel>
       </ResizableGroup>

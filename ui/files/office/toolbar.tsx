@@ -1,22 +1,40 @@
 import { Redo2, Undo2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { EditSession } from "./edit-session.ts";
 import { type History, type HistoryStep, redo, undo } from "./history.ts";
 
-/** A bar of small controls that wraps in a narrow pane. */
+/** A bar of groups of small controls, which wraps in a narrow pane. */
 export function Toolbar({ children }: { children: ReactNode }) {
   return (
-    <div className="flex min-h-bar shrink-0 flex-wrap items-center gap-0.5 border-b px-2 py-1">
-      {children}
+    <div className="@container shrink-0 overflow-clip border-b">
+      {/* The line before the first group of each row lies outside. */}
+      <div className="-ml-px flex min-h-bar flex-wrap items-center gap-y-0.5 py-1">{children}</div>
     </div>
   );
 }
 
-export const ToolbarRule = () => <span className="mx-1 h-box border-l" />;
+interface ToolbarGroupProps {
+  className?: string;
+  children: ReactNode;
+}
+
+export function ToolbarGroup({ className, children }: ToolbarGroupProps) {
+  return (
+    <div
+      className={cn(
+        "relative flex min-w-0 items-center gap-0.5 px-2 before:absolute before:left-0 before:h-box before:border-l",
+        className,
+      )}
+    >
+      {children}
+    </div>
+  );
+}
 
 interface HistoryControlsProps {
   history: History<unknown>;
@@ -26,7 +44,7 @@ interface HistoryControlsProps {
 export function HistoryControls({ history, onTravel }: HistoryControlsProps) {
   const { t } = useTranslator("home");
   return (
-    <>
+    <ToolbarGroup>
       <IconButton
         size="sm"
         label={t("files.office.undoCtrlZ")}
@@ -43,8 +61,7 @@ export function HistoryControls({ history, onTravel }: HistoryControlsProps) {
       >
         <Redo2 />
       </IconButton>
-      <ToolbarRule />
-    </>
+    </ToolbarGroup>
   );
 }
 
@@ -64,7 +81,7 @@ export function SaveControls({
   const { isDirty } = session;
   const { isSaving } = session.state;
   return (
-    <div className="flex min-w-0 flex-1 basis-thumb-lg items-center justify-end gap-2 pl-2">
+    <ToolbarGroup className="flex-1 basis-thumb-lg justify-end gap-2 before:hidden">
       <span className="truncate font-mono text-micro text-3">{fileLabel}</span>
       {isDirty && <span className="text-accent">•</span>}
       {isDirty && (
@@ -92,6 +109,6 @@ export function SaveControls({
         }}
         onCancel={() => setAsking(false)}
       />
-    </div>
+    </ToolbarGroup>
   );
 }

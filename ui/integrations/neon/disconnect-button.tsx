@@ -10,7 +10,7 @@ export function NeonDisconnectButton() {
   const { mutate, isPending } = useDisconnectNeonAccount();
   if (!settings?.neon?.accessToken) return null;
   return (
-    <Button variant="danger-line" size="sm" busy={isPending} onClick={() => mutate()}>
+    <Button variant="danger-line" busy={isPending} onClick={() => mutate()}>
       {t("integrations.neon.disconnect")}
     </Button>
   );

@@ -4,7 +4,7 @@ import { Avatar } from "#ui/kit/avatar.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
-import { initialOf } from "#ui/kit/initial.ts";
+import { initialsOf } from "#ui/shared/avatar.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useToggleAppFavorite } from "../data/use-toggle-app-favorite.ts";
 import type { AppDialogName } from "./app-dialog.tsx";
@@ -19,7 +19,7 @@ export function AppHeader({ app, openDialog }: AppHeaderProps) {
   const { toggleFavorite, isLoading } = useToggleAppFavorite();
   return (
     <header className="mt-3 mb-6 flex items-center gap-3">
-      <Avatar initials={initialOf(app.name)} className="size-tall rounded-2 text-title" />
+      <Avatar initials={initialsOf(app.name)} className="size-tall rounded-2 text-title" />
       <div className="min-w-0 flex-1">
         <div className="text-small text-3">{t("navigation.appDetails.project")}</div>
         <div className="flex items-center gap-1">

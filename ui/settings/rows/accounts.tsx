@@ -32,7 +32,7 @@ function DisconnectButton({ label, confirmation, changes }: DisconnectButtonProp
   const { t } = useTranslator("common");
   const { mutate, isPending } = useConfirmedWrite(confirmation);
   return (
-    <Button variant="danger-line" size="sm" busy={isPending} onClick={() => mutate(changes)}>
+    <Button variant="danger-line" busy={isPending} onClick={() => mutate(changes)}>
       {isPending ? t("disconnecting") : label}
     </Button>
   );
@@ -149,7 +149,7 @@ export function GoogleDriveIntegrationSetting() {
       label="Google Drive"
       description={account.email && t("rows.connectedAs", { email: account.email })}
     >
-      <Button variant="danger-line" size="sm" busy={isPending} onClick={() => mutate()}>
+      <Button variant="danger-line" busy={isPending} onClick={() => mutate()}>
         {t("rows.disconnectFromGoogleDrive")}
       </Button>
     </SettingRow>

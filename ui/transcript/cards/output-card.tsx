@@ -1,5 +1,6 @@
 import { CircleX, TriangleAlert, Wrench } from "lucide-react";
 import { Button } from "#ui/kit/button.tsx";
+import { cn } from "#ui/kit/cn.ts";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -26,7 +27,7 @@ export function OutputMessageCard({ properties: { type, message = "" }, content 
     <ToolCard accentColor={isWarning ? "amber" : "red"} showAccent fold={fold}>
       <ToolCardHeader icon={isWarning ? <TriangleAlert /> : <CircleX />}>
         <ToolCardBadge>{isWarning ? t("common:warning") : t("common:error")}</ToolCardBadge>
-        <span className={fold.isExpanded ? "py-3 wrap-anywhere" : "truncate"}>
+        <span className={cn("py-1 wrap-anywhere", fold.isExpanded ? "py-3" : "line-clamp-2")}>
           {fold.isExpanded ? message : teaser}
         </span>
       </ToolCardHeader>

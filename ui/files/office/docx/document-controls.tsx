@@ -17,7 +17,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { showOptions } from "#ui/base/translations/options.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { ToolbarRule } from "../toolbar.tsx";
+import { ToolbarGroup } from "../toolbar.tsx";
 import type { InsertedKind, ParagraphLook } from "./blocks.ts";
 
 const formats = [
@@ -85,51 +85,55 @@ export function DocumentControls(props: DocumentControlsProps) {
   const pressed = useSyncExternalStore(watchSelection, pressedCommands);
   return (
     <>
-      <Select
-        aria-label={t("files.office.paragraphStyle")}
-        className="mr-1 h-slim w-auto min-w-thumb-md text-small"
-        options={showOptions(headings, t)}
-        finalFocus={() => focusedArea ?? null}
-        value={look?.headingLevel ?? 0}
-        onValueChange={(headingLevel) => onLook({ headingLevel })}
-      />
-      {formats.map(({ command, label, icon }) => (
+      <ToolbarGroup>
+        <Select
+          aria-label={t("files.office.paragraphStyle")}
+          className="mr-1 h-slim w-auto min-w-thumb-md text-small"
+          options={showOptions(headings, t)}
+          finalFocus={() => focusedArea ?? null}
+          value={look?.headingLevel ?? 0}
+          onValueChange={(headingLevel) => onLook({ headingLevel })}
+        />
+        {formats.map(({ command, label, icon }) => (
+          <IconButton
+            key={command}
+            {...button}
+            label={t(label)}
+            pressed={pressed.includes(command)}
+            onClick={() => onFormat(command)}
+          >
+            {icon}
+          </IconButton>
+        ))}
+      </ToolbarGroup>
+      <ToolbarGroup>
+        {alignments.map(({ alignment, label, icon }) => (
+          <IconButton
+            key={alignment}
+            {...button}
+            label={t(label)}
+            pressed={look?.alignment === alignment}
+            onClick={() => onLook({ alignment })}
+          >
+            {icon}
+          </IconButton>
+        ))}
         <IconButton
-          key={command}
           {...button}
-          label={t(label)}
-          pressed={pressed.includes(command)}
-          onClick={() => onFormat(command)}
+          label={t("files.office.bulletList")}
+          pressed={look?.bulleted ?? false}
+          onClick={() => onLook({ bulleted: !look?.bulleted })}
         >
-          {icon}
+          <List />
         </IconButton>
-      ))}
-      <ToolbarRule />
-      {alignments.map(({ alignment, label, icon }) => (
-        <IconButton
-          key={alignment}
-          {...button}
-          label={t(label)}
-          pressed={look?.alignment === alignment}
-          onClick={() => onLook({ alignment })}
-        >
-          {icon}
-        </IconButton>
-      ))}
-      <IconButton
-        {...button}
-        label={t("files.office.bulletList")}
-        pressed={look?.bulleted ?? false}
-        onClick={() => onLook({ bulleted: !look?.bulleted })}
-      >
-        <List />
-      </IconButton>
-      <ToolbarRule />
-      {insertions.map(({ kind, label, icon }) => (
-        <IconButton key={kind} {...button} label={t(label)} onClick={() => onInsert(kind)}>
-          {icon}
-        </IconButton>
-      ))}
+      </ToolbarGroup>
+      <ToolbarGroup>
+        {insertions.map(({ kind, label, icon }) => (
+          <IconButton key={kind} {...button} label={t(label)} onClick={() => onInsert(kind)}>
+            {icon}
+          </IconButton>
+        ))}
+      </ToolbarGroup>
     </>
   );
 }

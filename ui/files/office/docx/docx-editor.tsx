@@ -24,7 +24,7 @@ import {
   SaveControls,
   type SavedFileProps,
   Toolbar,
-  ToolbarRule,
+  ToolbarGroup,
 } from "../toolbar.tsx";
 import { placeCaret } from "./area-content.ts";
 import { BlockView } from "./block-view.tsx";
@@ -157,21 +157,22 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
           onLook={(change) => focusedId && session.setLook(focusedId, change)}
           onInsert={(kind) => session.insert(kind, focusedId)}
         />
-        <ToolbarRule />
-        {outline.length > 0 && (
-          <Button
-            size="sm"
-            variant="ghost"
-            aria-pressed={isOutlineOpen}
-            onClick={() => setOutlineOpen(!isOutlineOpen)}
-          >
-            <ListTree />
-            {t("files.office.outline")}
-          </Button>
-        )}
-        <span className="px-1 text-micro text-3">
-          {t("files.office.wordsM", { count: words, minutes })}
-        </span>
+        <ToolbarGroup>
+          {outline.length > 0 && (
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-pressed={isOutlineOpen}
+              onClick={() => setOutlineOpen(!isOutlineOpen)}
+            >
+              <ListTree />
+              {t("files.office.outline")}
+            </Button>
+          )}
+          <span className="px-1 text-micro text-3">
+            {t("files.office.wordsM", { count: words, minutes })}
+          </span>
+        </ToolbarGroup>
         <SaveControls session={session} {...file} />
       </Toolbar>
       <div className="flex min-h-0 flex-1">

@@ -21,7 +21,7 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { ViewedFile } from "../../viewers/viewed-file.ts";
 import { NotLoaded, parseOfficeFile } from "../office-file.tsx";
-import { Toolbar, ToolbarRule } from "../toolbar.tsx";
+import { Toolbar, ToolbarGroup } from "../toolbar.tsx";
 import { SlideStage } from "./slide-stage.tsx";
 import { SlideThumbnail } from "./slide-thumbnail.tsx";
 
@@ -127,53 +127,62 @@ function LoadedPresentation({ filePath, tree }: { filePath: string; tree: Presen
   return (
     <div className="flex h-full min-w-0 flex-col bg-paper">
       <Toolbar>
-        <Presentation className="mx-1 shrink-0 text-3 icon-14" />
-        <span className="flex-1 basis-12 truncate font-mono text-code">{filePath}</span>
-        <IconButton
-          size="sm"
-          label={t("files.office.zoomOut")}
-          onClick={() => setZoom(Math.max(30, zoom - 15))}
-        >
-          <ZoomOut />
-        </IconButton>
-        <span className="text-small tabular-nums">{zoom}%</span>
-        <IconButton
-          size="sm"
-          label={t("files.office.zoomIn")}
-          onClick={() => setZoom(Math.min(250, zoom + 15))}
-        >
-          <ZoomIn />
-        </IconButton>
-        <IconButton size="sm" label={t("files.office.resetZoom100")} onClick={() => setZoom(100)}>
-          <RotateCcw />
-        </IconButton>
-        <ToolbarRule />
-        {pager}
-        <ToolbarRule />
-        <Tooltip text={t("files.office.toggleSpeakerNotes")}>
-          <Button
+        <ToolbarGroup className="flex-1 basis-thumb-md gap-1.5">
+          <Presentation className="shrink-0 text-3 icon-14" />
+          <span className="truncate font-mono text-code">{filePath}</span>
+        </ToolbarGroup>
+        <ToolbarGroup>
+          <IconButton
             size="sm"
-            variant="ghost"
-            aria-pressed={showNotes}
-            onClick={() => setShowNotes(!showNotes)}
+            label={t("files.office.zoomOut")}
+            onClick={() => setZoom(Math.max(30, zoom - 15))}
           >
-            <NotebookText />
-            {t("files.office.notes")}
-          </Button>
-        </Tooltip>
-        <Tooltip text={t("files.office.startSlideshowPresenterMode")}>
-          <Button size="sm" variant="ghost" disabled={last < 0} onClick={() => setPresenting(true)}>
-            <Play />
-            {t("files.office.present")}
-          </Button>
-        </Tooltip>
-        <IconButton
-          size="sm"
-          label={showStrip ? t("files.office.hideThumbnails") : t("files.office.showThumbnails")}
-          onClick={() => setShowStrip(!showStrip)}
-        >
-          <PanelLeft />
-        </IconButton>
+            <ZoomOut />
+          </IconButton>
+          <span className="text-small tabular-nums">{zoom}%</span>
+          <IconButton
+            size="sm"
+            label={t("files.office.zoomIn")}
+            onClick={() => setZoom(Math.min(250, zoom + 15))}
+          >
+            <ZoomIn />
+          </IconButton>
+          <IconButton size="sm" label={t("files.office.resetZoom100")} onClick={() => setZoom(100)}>
+            <RotateCcw />
+          </IconButton>
+        </ToolbarGroup>
+        <ToolbarGroup>{pager}</ToolbarGroup>
+        <ToolbarGroup>
+          <Tooltip text={t("files.office.toggleSpeakerNotes")}>
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-pressed={showNotes}
+              onClick={() => setShowNotes(!showNotes)}
+            >
+              <NotebookText />
+              {t("files.office.notes")}
+            </Button>
+          </Tooltip>
+          <Tooltip text={t("files.office.startSlideshowPresenterMode")}>
+            <Button
+              size="sm"
+              variant="ghost"
+              disabled={last < 0}
+              onClick={() => setPresenting(true)}
+            >
+              <Play />
+              {t("files.office.present")}
+            </Button>
+          </Tooltip>
+          <IconButton
+            size="sm"
+            label={showStrip ? t("files.office.hideThumbnails") : t("files.office.showThumbnails")}
+            onClick={() => setShowStrip(!showStrip)}
+          >
+            <PanelLeft />
+          </IconButton>
+        </ToolbarGroup>
       </Toolbar>
       <div className="flex min-h-0 flex-1 bg-sunken">
         {showStrip && (

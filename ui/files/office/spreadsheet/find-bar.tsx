@@ -4,7 +4,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { Toolbar } from "../toolbar.tsx";
+import { Toolbar, ToolbarGroup } from "../toolbar.tsx";
 import { replaceAll } from "./commands.ts";
 import { findCells } from "./grid-operations.ts";
 import type { SessionProps } from "./session.ts";
@@ -32,57 +32,59 @@ export function FindBar({ session }: SessionProps) {
   const isEmpty = matches.length === 0;
   return (
     <Toolbar>
-      <TextField
-        autoFocus
-        aria-label={t("files.office.find")}
-        placeholder={t("files.office.find")}
-        className="mr-1 w-xs"
-        value={text}
-        onKeyDown={({ key, shiftKey }) => {
-          if (key === "Enter") goTo(index + (shiftKey ? -1 : 1));
-          if (key === "Escape") close();
-        }}
-        onValueChange={(value) => {
-          setText(value);
-          goTo(0, findCells(grid, value));
-        }}
-      />
-      <TextField
-        aria-label={t("files.office.replaceWith")}
-        placeholder={t("files.office.replaceWith")}
-        className="w-xs"
-        value={replacement}
-        onValueChange={(value) => setReplacement(value)}
-      />
-      <span className="px-2 text-small text-3 tabular-nums">
-        {isEmpty ? 0 : (index % matches.length) + 1}/{matches.length}
-      </span>
-      <IconButton
-        size="sm"
-        label={t("files.office.previousMatch")}
-        disabled={isEmpty}
-        onClick={() => goTo(index - 1)}
-      >
-        <ChevronUp />
-      </IconButton>
-      <IconButton
-        size="sm"
-        label={t("files.office.nextMatch")}
-        disabled={isEmpty}
-        onClick={() => goTo(index + 1)}
-      >
-        <ChevronDown />
-      </IconButton>
-      <Button
-        size="sm"
-        disabled={text === ""}
-        onClick={() => replaceAll(session, text, replacement)}
-      >
-        {t("files.office.replaceAll")}
-      </Button>
-      <IconButton size="sm" label={t("common:close")} className="ml-auto" onClick={close}>
-        <X />
-      </IconButton>
+      <ToolbarGroup className="flex-wrap">
+        <TextField
+          autoFocus
+          aria-label={t("files.office.find")}
+          placeholder={t("files.office.find")}
+          className="mr-1 w-xs"
+          value={text}
+          onKeyDown={({ key, shiftKey }) => {
+            if (key === "Enter") goTo(index + (shiftKey ? -1 : 1));
+            if (key === "Escape") close();
+          }}
+          onValueChange={(value) => {
+            setText(value);
+            goTo(0, findCells(grid, value));
+          }}
+        />
+        <TextField
+          aria-label={t("files.office.replaceWith")}
+          placeholder={t("files.office.replaceWith")}
+          className="w-xs"
+          value={replacement}
+          onValueChange={(value) => setReplacement(value)}
+        />
+        <span className="px-2 text-small text-3 tabular-nums">
+          {isEmpty ? 0 : (index % matches.length) + 1}/{matches.length}
+        </span>
+        <IconButton
+          size="sm"
+          label={t("files.office.previousMatch")}
+          disabled={isEmpty}
+          onClick={() => goTo(index - 1)}
+        >
+          <ChevronUp />
+        </IconButton>
+        <IconButton
+          size="sm"
+          label={t("files.office.nextMatch")}
+          disabled={isEmpty}
+          onClick={() => goTo(index + 1)}
+        >
+          <ChevronDown />
+        </IconButton>
+        <Button
+          size="sm"
+          disabled={text === ""}
+          onClick={() => replaceAll(session, text, replacement)}
+        >
+          {t("files.office.replaceAll")}
+        </Button>
+        <IconButton size="sm" label={t("common:close")} className="ml-auto" onClick={close}>
+          <X />
+        </IconButton>
+      </ToolbarGroup>
     </Toolbar>
   );
 }

@@ -19,7 +19,7 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import type { CellStyle } from "#bridge/shared/office/formula/sheet.ts";
 import { type PhrasedOption, showOptions } from "#ui/base/translations/options.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { ToolbarRule } from "../toolbar.tsx";
+import { ToolbarGroup } from "../toolbar.tsx";
 import { setDropdownOptions, setStyle, toggleStyle } from "./commands.ts";
 import { type NumberFormat, numberFormatCodes, numberFormatOf } from "./number-formats.ts";
 import type { SessionProps } from "./session.ts";
@@ -71,67 +71,69 @@ export function FormatControls({ session }: SessionProps) {
   };
   return (
     <>
-      {fontToggles.map(({ name, label, icon }) => (
-        <IconButton
-          key={name}
-          size="sm"
-          label={t(label)}
-          pressed={Boolean(style[name])}
-          onClick={thenFocusGrid(() => toggleStyle(session, name))}
-        >
-          {icon}
-        </IconButton>
-      ))}
-      {colors.map(({ name, id, label, icon, unset }) => (
+      <ToolbarGroup>
+        {fontToggles.map(({ name, label, icon }) => (
+          <IconButton
+            key={name}
+            size="sm"
+            label={t(label)}
+            pressed={Boolean(style[name])}
+            onClick={thenFocusGrid(() => toggleStyle(session, name))}
+          >
+            {icon}
+          </IconButton>
+        ))}
+        {colors.map(({ name, id, label, icon, unset }) => (
+          <Popover
+            key={id}
+            trigger={
+              <IconButton size="sm" label={t(label)}>
+                {icon}
+              </IconButton>
+            }
+          >
+            <ColorField
+              id={id}
+              aria-label={t(label)}
+              value={style[name] ?? unset}
+              onChange={(color) => setStyle(session, { [name]: color })}
+            />
+          </Popover>
+        ))}
+      </ToolbarGroup>
+      <ToolbarGroup>
+        {alignments.map(({ align, icon }) => (
+          <IconButton
+            key={align}
+            size="sm"
+            label={t(`files.office.align.${align}`)}
+            pressed={style.align === align}
+            onClick={thenFocusGrid(() => setStyle(session, { align }))}
+          >
+            {icon}
+          </IconButton>
+        ))}
+        <Select
+          aria-label={t("files.office.numberFormat")}
+          className="mx-1 h-slim w-thumb-md text-small"
+          options={showOptions(numberFormats, t)}
+          finalFocus={() => session.cellField}
+          value={numberFormatOf(style.numberFormat)}
+          onValueChange={(name) => setStyle(session, { numberFormat: numberFormatCodes[name] })}
+        />
         <Popover
-          key={id}
+          title={t("files.office.dropdownOptions")}
+          open={session.state.popup === "options"}
+          onOpenChange={(open) => session.set({ popup: open ? "options" : null })}
           trigger={
-            <IconButton size="sm" label={t(label)}>
-              {icon}
+            <IconButton size="sm" label={t("files.office.dropdownListStageStatus")}>
+              <ListChecks />
             </IconButton>
           }
         >
-          <ColorField
-            id={id}
-            aria-label={t(label)}
-            value={style[name] ?? unset}
-            onChange={(color) => setStyle(session, { [name]: color })}
-          />
+          <OptionsEditor session={session} />
         </Popover>
-      ))}
-      <ToolbarRule />
-      {alignments.map(({ align, icon }) => (
-        <IconButton
-          key={align}
-          size="sm"
-          label={t(`files.office.align.${align}`)}
-          pressed={style.align === align}
-          onClick={thenFocusGrid(() => setStyle(session, { align }))}
-        >
-          {icon}
-        </IconButton>
-      ))}
-      <Select
-        aria-label={t("files.office.numberFormat")}
-        className="mx-1 h-slim w-thumb-md text-small"
-        options={showOptions(numberFormats, t)}
-        finalFocus={() => session.cellField}
-        value={numberFormatOf(style.numberFormat)}
-        onValueChange={(name) => setStyle(session, { numberFormat: numberFormatCodes[name] })}
-      />
-      <Popover
-        title={t("files.office.dropdownOptions")}
-        open={session.state.popup === "options"}
-        onOpenChange={(open) => session.set({ popup: open ? "options" : null })}
-        trigger={
-          <IconButton size="sm" label={t("files.office.dropdownListStageStatus")}>
-            <ListChecks />
-          </IconButton>
-        }
-      >
-        <OptionsEditor session={session} />
-      </Popover>
-      <ToolbarRule />
+      </ToolbarGroup>
     </>
   );
 }

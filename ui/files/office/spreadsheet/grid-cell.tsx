@@ -41,7 +41,7 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
   const { row, col, width, room, cell, isSelected } = props;
   const { bold, italic, underline, align, color, options } = cell.style ?? {};
   const fault = faultOf(cell, props.value);
-  const fill = isSelected ? undefined : cell.style?.fill;
+  const fill = cell.style?.fill;
   const shown = shownText(cell, props.value);
   return (
     <div
@@ -53,7 +53,7 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
       title={fault}
       className={cn(
         // Neither positioned nor `overflow: hidden`: each would give every cell a layer to paint.
-        "shrink-0 cursor-cell text-ellipsis whitespace-nowrap border-r border-b px-1.5 py-1 aria-selected:bg-accent-wash [unicode-bidi:plaintext]",
+        "shrink-0 cursor-cell text-ellipsis whitespace-nowrap border-r border-b px-1.5 py-1 aria-selected:tint-accent [unicode-bidi:plaintext]",
         room === undefined && "overflow-clip",
         bold && "font-semibold",
         italic && "italic",

@@ -9,7 +9,13 @@ import { formatForUser } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatOfSum } from "#bridge/shared/office/formula/result-format.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { HistoryControls, SaveControls, type SavedFileProps, Toolbar } from "../toolbar.tsx";
+import {
+  HistoryControls,
+  SaveControls,
+  type SavedFileProps,
+  Toolbar,
+  ToolbarGroup,
+} from "../toolbar.tsx";
 import { appendColumn, appendRows } from "./commands.ts";
 import { EditField } from "./edit-field.tsx";
 import { FindBar } from "./find-bar.tsx";
@@ -29,22 +35,24 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
       <Toolbar>
         <HistoryControls history={history} onTravel={(step) => session.travel(step)} />
         {options.allowFormatting && <FormatControls session={session} />}
-        <Button size="sm" variant="ghost" onClick={() => appendRows(session, 1)}>
-          <Plus />
-          {t("files.office.row")}
-        </Button>
-        <Button size="sm" variant="ghost" onClick={() => appendColumn(session)}>
-          <Plus />
-          {t("files.office.column")}
-        </Button>
-        <IconButton
-          size="sm"
-          label={t("files.office.findReplaceCtrlF")}
-          pressed={isFindOpen}
-          onClick={() => session.set({ isFindOpen: !isFindOpen })}
-        >
-          <Search />
-        </IconButton>
+        <ToolbarGroup>
+          <Button size="sm" variant="ghost" onClick={() => appendRows(session, 1)}>
+            <Plus />
+            {t("files.office.row")}
+          </Button>
+          <Button size="sm" variant="ghost" onClick={() => appendColumn(session)}>
+            <Plus />
+            {t("files.office.column")}
+          </Button>
+          <IconButton
+            size="sm"
+            label={t("files.office.findReplaceCtrlF")}
+            pressed={isFindOpen}
+            onClick={() => session.set({ isFindOpen: !isFindOpen })}
+          >
+            <Search />
+          </IconButton>
+        </ToolbarGroup>
         <SaveControls session={session} {...file} />
       </Toolbar>
       <div className="flex shrink-0 border-b">
