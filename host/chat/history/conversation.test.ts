@@ -101,6 +101,17 @@ test("an answer is sent as it was, or to a model without its tools as what becam
   );
 });
 
+test("a command that was cut off is told, since it may have done something", async () => {
+  const answer = `I build.${toolCall("a", "execute_command", { command: "make" })}`;
+  expect(await conversation(["Go", answer, "More"])).toEqual([
+    user(`Go${reminder()}`),
+    assistant("I build."),
+    user(
+      `More${reminder('Cut off in your last answer, perhaps halfway: execute_command {"command":"make"}')}`,
+    ),
+  ]);
+});
+
 test("what others have changed since an answer is told, and no longer what that did to it", async () => {
   const write = (path: string) =>
     toolCall("a", "write_file", { file_path: path, content: "1" }, `Wrote ${path}.`);

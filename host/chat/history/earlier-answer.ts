@@ -73,6 +73,7 @@ export function viewEarlierAnswer(
   const isOwn = answer.model === reader.model;
   const outcomes: string[] = [];
   const toldCalls: string[] = [];
+  const cutCalls: string[] = [];
   const resultOf = pairCalls(steps);
   const ids = new Map<ResultStep, string>();
 
@@ -98,6 +99,7 @@ export function viewEarlierAnswer(
         : [{ ...step, id, output: isShortened ? shorten(step) : step.output }];
     }
     const result = resultOf.get(step);
+    if (!result && changingTools.has(step.tool)) cutCalls.push(name(step));
     if (!result || outdated.has(step)) return [];
     if (!reader.hasTool(step.tool)) {
       const { file_path, to } = step.input;
@@ -117,6 +119,8 @@ export function viewEarlierAnswer(
   if (toldCalls.length > 0) outcomes.unshift(`Done in your last answer: ${toldCalls.join(" ")}`);
   const didSomething = outcomes.length > 0 || resultOf.size > 0;
   if (kept.length === 0 && didSomething) kept.push({ type: "text", text: "Done." });
+  if (cutCalls.length > 0)
+    outcomes.push(`Cut off in your last answer, perhaps halfway: ${cutCalls.join(" ")}`);
   if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));
   return { messages: toModelMessages(kept), outcomes };
 }
@@ -132,6 +136,8 @@ export const nameRevisionBefore = (
   requestId && hasTool("git_restore_file")
     ? [`The revision before your last answer, for git_restore_file: before-${requestId}`]
     : [];
+
+const name = ({ tool, input }: CallStep) => cutOutcome(`${tool} ${JSON.stringify(input)}`);
 
 function tell({ tool, input }: CallStep, { output, failure }: ResultStep): string {
   const text = tool === "planning_questionnaire" ? `${JSON.stringify(input)} ${output}` : output;
