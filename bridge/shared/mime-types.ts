@@ -53,6 +53,7 @@ const documentTypes = {
   "font/woff": [".woff"],
   "font/woff2": [".woff2"],
   "application/vnd.ms-fontobject": [".eot"],
+  "application/wasm": [".wasm"],
   "application/zip": [".zip"],
   "application/x-tar": [".tar"],
   "application/gzip": [".gz", ".tgz"],

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
 import { buildAddPackagesCommand } from "#host/runner/pnpm/commands.ts";
+import { lockFlags } from "#host/runner/pnpm/lock-flags.ts";
 import {
   choosePackageManager,
   readPackageManagerSignals,
@@ -42,7 +43,8 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
     onOutput("Installing @playwright/test...\n");
     const signal = await readPackageManagerSignals(appPath);
     const manager = choosePackageManager({ signal, pnpmAvailable: true });
-    const command = buildAddPackagesCommand(["@playwright/test"], manager, { dev: true });
+    const add = buildAddPackagesCommand(["@playwright/test"], manager, { dev: true });
+    const command = { ...add, args: [...add.args, ...(await lockFlags(appPath, manager))] };
     await fetchWith(bootstrap, command, 5 * minute, "install @playwright/test");
   }
 

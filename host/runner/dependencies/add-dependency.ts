@@ -10,6 +10,7 @@ import { sortedNames } from "../pnpm/allow-builds-list.ts";
 import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { buildAddPackagesCommand, buildUpdatePackagesCommand } from "../pnpm/commands.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
+import { lockFlags } from "../pnpm/lock-flags.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import {
   appUsesPnpm,
@@ -61,6 +62,7 @@ export async function executeAddDependency(
     const { installer, warnings } = await chooseInstaller(appPath, run);
     warningMessages.push(...warnings);
     const isPnpm = installer.manager === "pnpm";
+    const ownFlags = await lockFlags(appPath, installer.manager);
     // npm warns of each of pnpm's settings in its environment.
     const env = isPnpm ? managedPnpmEnv() : userEnvironment();
     const runInApp = (line: CommandLine, useFirewall: boolean) => {
@@ -71,7 +73,8 @@ export async function executeAddDependency(
     for (const step of planSteps(specs, declared, installer, dev)) {
       const { command, args } = step.command;
       const { stdout, stderr } = await runNpmWithPeers(
-        (flags) => runInApp({ command, args: [...args, ...flags] }, installer.useFirewall),
+        (flags) =>
+          runInApp({ command, args: [...args, ...ownFlags, ...flags] }, installer.useFirewall),
         (error) => commandFailureOutput(error) ?? "",
       );
       completedPackages.push(...step.packages);

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { parse } from "yaml";
@@ -7,6 +7,7 @@ import { serveForTests } from "#testing/services/for-tests.ts";
 import { findBuildsToRun, recordIgnoredBuilds, workspaceFile } from "./build-policy.ts";
 import { pnpmInstallAndBuildCommand } from "./commands.ts";
 import { parseIgnoredBuilds, parseIgnoredBuildsFromOutput } from "./ignored-builds.ts";
+import { lockFlags } from "./lock-flags.ts";
 import { needsPnpmMigration } from "./migration.ts";
 import { appUsesPnpm, readPackageManagerSignals } from "./package-manager.ts";
 
@@ -130,4 +131,14 @@ test.each<[Record<string, string>, boolean, boolean]>([
   const { folder } = host.addApp(files);
   const usesPnpm = appUsesPnpm(await readPackageManagerSignals(folder));
   expect([usesPnpm, await needsPnpmMigration(folder)]).toEqual(expected);
+});
+
+test("an installation adds no lock file that the project never had", async () => {
+  const noLock = ["--config.lockfile=false"];
+  expect(await lockFlags(host.addApp({ "yarn.lock": "" }).folder, "pnpm")).toEqual(noLock);
+  const { folder, write } = host.addApp({ "pnpm-lock.yaml": "" });
+  write({ "packages/a/package.json": "{}" });
+  expect(await lockFlags(join(folder, "packages/a"), "pnpm")).toEqual([]);
+  rmSync(join(folder, "pnpm-lock.yaml"));
+  expect(await lockFlags(folder, "pnpm")).toEqual([]);
 });

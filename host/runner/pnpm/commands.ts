@@ -63,10 +63,14 @@ export function buildUpdatePackagesCommand(
  * A shell line that installs the packages, and then builds these, which pnpm would skip: the
  * project itself need not say that they may. A failed build never fails the line.
  */
-export function pnpmInstallAndBuildCommand(packageNames: readonly string[]): string {
+export function pnpmInstallAndBuildCommand(
+  packageNames: readonly string[],
+  flags: readonly string[] = [],
+): string {
+  const install = [defaultPnpmInstallCommand, ...flags].join(" ");
   // Only plain names get into the line.
   const names = packageNames.filter(isPackageName).join(" ");
-  if (!names) return defaultPnpmInstallCommand;
+  if (!names) return install;
   const rebuild = `pnpm ${ignorePinFlag} --config.dangerouslyAllowAllBuilds=true rebuild ${names}`;
-  return `${defaultPnpmInstallCommand} && (${rebuild} || echo pnpm rebuild skipped)`;
+  return `${install} && (${rebuild} || echo pnpm rebuild skipped)`;
 }

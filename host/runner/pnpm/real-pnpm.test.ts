@@ -42,7 +42,7 @@ test("an app with an old pin runs without building an unknown package, and can b
   const app = addRunnableApp(host, files, {});
   await app.start();
   expect(app.output).toContainEqual(expect.objectContaining({ warningKind: "pnpm-migration" }));
-  expect(app.git("status", "--porcelain")).not.toMatch(/^ M|pnpm-workspace/m);
+  expect(app.git("status", "--porcelain")).not.toMatch(/^ M|pnpm-/m);
   expect(existsSync(join(host.home, "built"))).toBe(false);
 
   await migrateAppToPnpmMajor({ appPath: app.folder });

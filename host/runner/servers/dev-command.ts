@@ -7,6 +7,7 @@ import { workerFile } from "#host/core/worker-files.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
 import { pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
+import { lockFlags } from "../pnpm/lock-flags.ts";
 import { managedPnpmMajor, waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
 import {
@@ -97,7 +98,10 @@ export async function resolveDevCommand(
   }
   if (mode === "host" && !(await canRunWithPnpm(start))) {
     // npm rewrites a lock file also when nothing has changed, for instance in its newest format.
-    const npmInstall = `npm install${(await fitsNpmLock(start.appPath)) ? " --no-save" : ""}`;
+    const keepLock = (await fitsNpmLock(start.appPath))
+      ? ["--no-save"]
+      : await lockFlags(start.appPath, "npm");
+    const npmInstall = ["npm install", ...keepLock].join(" ");
     const serveWithNpm = program
       ? `npm exec -- ${program}${options}`
       : `npm run ${script}${options && ` --${options}`}`;
@@ -109,7 +113,10 @@ export async function resolveDevCommand(
       ...address,
     };
   }
-  const pnpmInstall = pnpmInstallAndBuildCommand(await findBuildsToRun(start.appPath));
+  const pnpmInstall = pnpmInstallAndBuildCommand(
+    await findBuildsToRun(start.appPath),
+    await lockFlags(start.appPath, "pnpm"),
+  );
   const serveWithPnpm = pnpmRunCommand(program ? `exec ${program}` : `run ${script}`);
   return {
     command: inOrder(pnpmInstall, serveWithPnpm + options),

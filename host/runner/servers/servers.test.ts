@@ -82,15 +82,24 @@ test.each<[string, Record<string, string>, object]>([
   const app = addRunnableApp(host, files, row);
   await app.start();
   expect(await app.get()).toContain("Hello");
-  expect(app.git("status", "--porcelain")).not.toMatch(/^ M/m);
+  expect(app.git("status", "--porcelain")).not.toMatch(/^ M|lock/m);
 });
 
-test("pages are served without what is hidden", async () => {
-  const app = addRunnableApp(host, { "index.html": "Hello", ".env": "A=1", "a b.css": "p{}" }, {});
+test("pages are served as on the web, without what is hidden", async () => {
+  const files = { "index.html": "Hello", "about/index.html": "é", "a b.css": "p{}", ".env": "A=1" };
+  const app = addRunnableApp(host, files, {});
   await app.start();
+  const get = (path: string, headers = {}) =>
+    fetch(`http://127.0.0.1:${app.port}${path}`, { headers });
   const paths = ["/", "/a%20b.css", "/.env", "/%2e%2e/%2e%2e/x", "/%"];
-  const get = async (path: string) => (await fetch(`http://127.0.0.1:${app.port}${path}`)).status;
-  expect(await Promise.all(paths.map(get))).toEqual([200, 200, 404, 404, 400]);
+  const answers = await Promise.all(paths.map((path) => get(path)));
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 404, 404, 400]);
+
+  const about = await get("/about?a");
+  expect(about.url).toMatch(/\/about\/\?a$/);
+  expect(about.headers.get("content-type")).toBe("text/html; charset=utf-8");
+  // Without it, nobody can seek in a video.
+  expect(await (await get("/index.html", { range: "bytes=1-2" })).text()).toBe("el");
 });
 
 test.each([
@@ -111,6 +120,7 @@ test("npm installs packages that contradict each other, and ignores that only th
     host,
     {
       "package.json": `{ "packageManager": "npm@10.2.0" }`,
+      "package-lock.json": "",
       // Stands in for one that finds a conflict.
       "bin/npm": `#!/bin/sh
         echo "npm $*" >> calls

@@ -1,34 +1,53 @@
 // Serves a folder of files to the preview. A process of its own, started in that folder.
+import { existsSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { join } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
-import { readProjectFile } from "#host/base/project-folder.ts";
+import { locateEntry } from "#host/base/project-folder.ts";
+import { serveFile } from "#host/desktop/server/serve-file.ts";
 
-const maxBytes = 256 * 1024 * 1024;
 const address = "127.0.0.1";
 const port = Number(process.argv[2]);
 
-/** Null for what is not there, or is not for visitors, such as `.env` and `.git`. */
-async function findFile(path: string) {
-  if (/(^|\/)\./.test(path)) return null;
-  const places = path.endsWith("/") ? [`${path}index.html`] : [path, `${path}.html`];
-  for (const place of places) {
-    const body = await readProjectFile(process.cwd(), place, { maxBytes });
-    if (body) return { body, type: mimeTypeForPath(place) ?? "application/octet-stream" };
+/** Null for what is not there. */
+async function findFile(place: string, range?: string): Promise<Response | null> {
+  const type = mimeTypeForPath(place) ?? "application/octet-stream";
+  const charset = type.startsWith("text/") ? "; charset=utf-8" : "";
+  const headers = { "Content-Type": type + charset, "Cache-Control": "no-store" };
+  const { fullPath } = await locateEntry(process.cwd(), place);
+  return serveFile(fullPath, { range: range ?? null, headers });
+}
+
+async function findAnswer({ url = "/", headers }: IncomingMessage): Promise<Response> {
+  const notFound = new Response("Not found", { status: 404 });
+  const { pathname, search } = new URL(url, `http://${address}`);
+  const path = decodeURIComponent(pathname).slice(1);
+  // What is hidden, such as `.env` and `.git`, is not for visitors.
+  if (/(^|\/)\./.test(path)) return notFound;
+  const isFolder = path === "" || path.endsWith("/");
+  for (const place of isFolder ? [`${path}index.html`] : [path, `${path}.html`]) {
+    const file = await findFile(place, headers.range);
+    if (file) return file;
   }
-  return null;
+  // The links of a folder's page start from the folder, so its address has to end with a slash.
+  const isPage = !isFolder && existsSync(join(process.cwd(), path, "index.html"));
+  const Location = `${pathname}/${search}`;
+  return isPage ? new Response(null, { status: 302, headers: { Location } }) : notFound;
 }
 
 async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const { pathname = "/" } = URL.parse(request.url ?? "/", "http://localhost") ?? {};
-  const file = await findFile(decodeURIComponent(pathname).slice(1) || "index.html");
-  const type = file?.type ?? "text/plain";
-  response.writeHead(file ? 200 : 404, { "content-type": type, "cache-control": "no-store" });
-  response.end(file?.body ?? "Not found");
+  const { status, headers, body } = await findAnswer(request);
+  response.writeHead(status, Object.fromEntries(headers));
+  if (body) await pipeline(Readable.fromWeb(body as never), response);
+  else response.end();
 }
 
 createServer((request, response) => {
   answer(request, response).catch((error: unknown) => {
-    response.writeHead(400).end(errorMessage(error));
+    if (response.headersSent) response.destroy();
+    else response.writeHead(400).end(errorMessage(error));
   });
 }).listen(port, address, () => console.log(`The folder is served at http://${address}:${port}/`));
