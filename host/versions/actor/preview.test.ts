@@ -142,6 +142,14 @@ test("a restore from a preview commits on the branch and rewinds the chat", asyn
 
   await preview.run({ type: "REDO", chatId, overwrite: false });
   expect([app.git("diff", third), (await textsOf(chatId)).length]).toEqual(["", 4]);
+
+  await preview.run({ type: "RESTORE", versionId: second });
+  db.insert(messages).values({ chatId, role: "user", content: "Make four" }).run();
+  const fourth = commit(app, { "page.txt": "four" });
+  await preview.run({ type: "RESTORE", versionId: second });
+  await preview.run({ type: "REDO", chatId, overwrite: false });
+  expect(app.git("diff", fourth)).toBe("");
+  expect(await textsOf(chatId)).toEqual(["Make two", "Two", "Make four"]);
 });
 
 test.each([

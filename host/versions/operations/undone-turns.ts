@@ -1,4 +1,4 @@
-import { and, asc, eq, gte, lt, max } from "drizzle-orm";
+import { and, desc, eq, gte, lte, max } from "drizzle-orm";
 import { db, messages, undoneTurns } from "#host/core/database/index.ts";
 
 type UndoneTurn = typeof undoneTurns.$inferSelect;
@@ -9,9 +9,10 @@ export function removeTurn(
 ): void {
   const { chatId, firstMessageId } = undone;
   const isOfTurn = and(eq(messages.chatId, chatId), gte(messages.id, firstMessageId));
+  // The chat has gone on since.
   const isOutdated = and(
     eq(undoneTurns.chatId, chatId),
-    lt(undoneTurns.firstMessageId, firstMessageId),
+    lte(undoneTurns.firstMessageId, lastMessageId(chatId)),
   );
   db.transaction((tx) => {
     const removed = tx.select().from(messages).where(isOfTurn).all();
@@ -23,20 +24,25 @@ export function removeTurn(
   });
 }
 
-/** The turn that a redo brings back; none once the chat has gone on. */
-export function findUndoneTurn(chatId: number): UndoneTurn | undefined {
+function lastMessageId(chatId: number): number {
+  const isOfChat = eq(messages.chatId, chatId);
   const last = db
     .select({ id: max(messages.id) })
     .from(messages)
-    .where(eq(messages.chatId, chatId))
+    .where(isOfChat)
     .get();
+  return last?.id ?? 0;
+}
+
+/** The turn that a redo brings back, the last undone first; none once the chat has gone on. */
+export function findUndoneTurn(chatId: number): UndoneTurn | undefined {
   const undone = db
     .select()
     .from(undoneTurns)
     .where(eq(undoneTurns.chatId, chatId))
-    .orderBy(asc(undoneTurns.firstMessageId))
+    .orderBy(desc(undoneTurns.id))
     .get();
-  return undone && undone.firstMessageId > (last?.id ?? 0) ? undone : undefined;
+  return undone && undone.firstMessageId > lastMessageId(chatId) ? undone : undefined;
 }
 
 export function bringBackTurn({ id, messages: removed }: UndoneTurn): void {
