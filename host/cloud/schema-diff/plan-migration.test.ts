@@ -410,6 +410,12 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
       await setUp("CREATE SCHEMA extra; CREATE TABLE extra.t (id serial)", "");
       expect((await plan({ includeSchemas: ["public"] })).statements).toEqual([]);
       expect((await plan({ excludeSchemas: ["extra"] })).statements).toEqual([]);
+      await postgres.query(desired, "CREATE SCHEMA other; CREATE TABLE other.t ()");
+      await postgres.query(desired, "CREATE SCHEMA neon_auth; CREATE TABLE neon_auth.t ()");
+      expect(await plan({ includeSchemas: ["public"] })).toMatchObject({
+        statements: [],
+        notes: [expect.stringContaining("Production does not get other.t:")],
+      });
 
       // Not even a rename: the tables may belong to a service, such as that of the sign-in.
       const table = "CREATE SCHEMA extra; CREATE TABLE extra.t (id int, a int, b int);";

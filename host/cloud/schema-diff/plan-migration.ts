@@ -90,7 +90,11 @@ export async function planSchemaMigration(
   return {
     statements: [...first, ...others].map(classifyMigrationStatement),
     committedFirst: others.length > 0 ? first.length : 0,
-    notes: [...notes, ...rows.leftOut.map(({ text }) => text)],
+    notes: [
+      ...notes,
+      ...rows.leftOut.map(({ text }) => text),
+      ...describeMissingTables(current.rows, desired.rows, request),
+    ],
     effects: rows.effects,
     leftOut: rows.leftOut.flatMap(({ at }) => at),
     tables: readTableNames(desired.rows).filter(({ identity }) => !unclear.has(identity)),
@@ -161,6 +165,28 @@ function selectedPart(rows: CatalogRows, selection: SchemaSelection): CatalogRow
   const relations = rows.relations.filter(({ schema }) => isSelected(selection, schema));
   const ids = new Set(relations.map(({ oid }) => oid));
   return { ...rows, relations, indexes: rows.indexes.filter(({ relation }) => ids.has(relation)) };
+}
+
+/** In production, those that use them create their own. */
+const schemasOfServices = ["neon_auth", "morvint_studio", "drizzle"];
+
+/** The app may need them, although no statement creates them. */
+function describeMissingTables(
+  current: CatalogRows,
+  desired: CatalogRows,
+  selection: SchemaSelection,
+): string[] {
+  const namesOf = ({ relations }: CatalogRows) =>
+    relations
+      .filter(({ kind, schema }) => kind !== "S" && !isSelected(selection, schema))
+      .filter(({ schema }) => !schemasOfServices.includes(schema))
+      .map(({ schema, name }) => `${schema}.${name}`);
+  const existing = new Set(namesOf(current));
+  const missing = namesOf(desired).filter((name) => !existing.has(name));
+  if (missing.length === 0) return [];
+  return [
+    `Production does not get ${missing.join(", ")}: a migration leaves this schema alone. If the app needs it, ask in the chat to move it to the schema public.`,
+  ];
 }
 
 /** Its text is not the old one any more, and nobody knows the new one. */
