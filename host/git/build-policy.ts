@@ -2,6 +2,7 @@
 // user's: it does not show, and it goes when another version comes. Everything else in the file is his.
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { runGit } from "./run.ts";
+import type { StatusEntry } from "./status-entries.ts";
 
 const file = "pnpm-workspace.yaml";
 const block = /^.*# velkrin-studio-default-allow-builds(=v1)? begin$[^]*?allow-builds(=v1)? end$/gm;
@@ -39,11 +40,13 @@ export async function isBuildPolicyChange(
   return linesOfUser((await before)!) === linesOfUser((await after)!);
 }
 
-/** Leaves that change out of the lines of `git status --porcelain`. */
-export async function withoutBuildPolicy(path: string, lines: string[]): Promise<string[]> {
-  const isAboutIt = (line: string) => line.slice(3) === file;
-  if (!lines.some(isAboutIt) || !(await hasOnlyOwnChange(path))) return lines;
-  return lines.filter((line) => !isAboutIt(line));
+/** Leaves that change out of those that git has found. */
+export async function withoutBuildPolicy(
+  path: string,
+  entries: StatusEntry[],
+): Promise<StatusEntry[]> {
+  const others = entries.filter((entry) => entry.path !== file);
+  return others.length < entries.length && (await hasOnlyOwnChange(path)) ? others : entries;
 }
 
 /** To be called before another version comes: git would refuse for this change. */

@@ -4,7 +4,7 @@ import { safeRef, toGitPath } from "./arguments.ts";
 import { isBuildPolicyChange } from "./build-policy.ts";
 import { gitParentCommit } from "./refs.ts";
 import { detailOf, readGit, readGitPlain, runGit } from "./run.ts";
-import { isUserVisiblePath } from "./status-lines.ts";
+import { isUserVisiblePath } from "./status-entries.ts";
 
 const log = createLogger("git_utils");
 

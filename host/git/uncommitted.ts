@@ -4,14 +4,11 @@ import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { noLines, readNewFileLineStats, readTrackedLineStats } from "./line-stats.ts";
 import { readRepositoryStamp } from "./repository-stamp.ts";
 import { readGit } from "./run.ts";
-import {
-  isUserVisiblePath,
-  parseStatusEntry,
-  parseStatusPaths,
-  type StatusEntry,
-} from "./status-lines.ts";
+import { isUserVisiblePath, statusOf } from "./status-entries.ts";
 import { openEmptyRepositories } from "./temporary-index.ts";
 import { readStatus } from "./working-tree.ts";
+
+type ChangedFile = Pick<UncommittedFile, "path" | "oldPath" | "status">;
 
 const listFailure = "Failed to get uncommitted files";
 /** Each poll reads all of them, and the window renders a row for each. */
@@ -19,7 +16,10 @@ const maxFilesOfNewFolders = 500;
 
 /** The paths with changes that the user sees; a rename counts with both of its names. */
 export async function listUncommittedPaths({ path }: { path: string }): Promise<string[]> {
-  return (await statusLines(path)).flatMap(parseStatusPaths).filter(isUserVisiblePath);
+  const entries = await readStatus(path, listFailure);
+  return entries
+    .flatMap((entry) => [entry.oldPath ?? [], entry.path].flat())
+    .filter(isUserVisiblePath);
 }
 
 /** By folder. Each window that shows an app asks every few seconds, and mostly nothing has changed. */
@@ -64,7 +64,7 @@ export async function findRenamedFrom({ path, filePath }: { path: string; filePa
  * Git reports a new folder as one entry that ends with "/". Replaces it with its files, smallest
  * folder first: one beyond the limit, such as packages that nothing ignores, stays one entry.
  */
-async function expandNewFolders(path: string, entries: StatusEntry[]): Promise<StatusEntry[]> {
+async function expandNewFolders(path: string, entries: ChangedFile[]): Promise<ChangedFile[]> {
   const folders = entries.map((entry) => entry.path).filter((name) => name.endsWith("/"));
   if (folders.length === 0) return entries;
   const args = ["ls-files", "-z", "--others", "--exclude-standard"];
@@ -87,12 +87,9 @@ async function expandNewFolders(path: string, entries: StatusEntry[]): Promise<S
   );
 }
 
-async function listEntries(path: string): Promise<StatusEntry[]> {
-  return (await statusLines(path))
-    .flatMap((line) => parseStatusEntry(line) ?? [])
-    .filter((entry) => isUserVisiblePath(entry.path));
-}
-
-async function statusLines(path: string): Promise<string[]> {
-  return (await readStatus(path, listFailure)).split("\n").filter(Boolean);
+async function listEntries(path: string): Promise<ChangedFile[]> {
+  const entries = await readStatus(path, listFailure);
+  return entries
+    .filter((entry) => isUserVisiblePath(entry.path))
+    .map(({ code, ...names }) => ({ ...names, status: statusOf(code) }));
 }

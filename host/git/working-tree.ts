@@ -20,7 +20,7 @@ import {
   runGitChecked,
 } from "./run.ts";
 import { gitStagePaths } from "./stage-paths.ts";
-import { isUserVisiblePath, parseStatusPaths } from "./status-lines.ts";
+import { isUserVisiblePath, parseStatus, type StatusEntry } from "./status-entries.ts";
 import { openEmptyRepositories } from "./temporary-index.ts";
 
 const log = createLogger("git_utils");
@@ -168,17 +168,13 @@ export async function gitHasStagedChanges({ path }: Repository): Promise<boolean
 
 /** Untracked files and those that the system keeps for itself count as changes here. */
 export async function gitIsClean({ path }: Repository): Promise<boolean> {
-  return (await readStatus(path, "Failed to get status")).trim() === "";
-}
-
-async function hasVisibleChanges(path: string): Promise<boolean> {
-  const changed = (await readStatus(path, "Failed to get status")).split("\n").filter(Boolean);
-  return changed.flatMap(parseStatusPaths).some(isUserVisiblePath);
+  return (await readStatus(path, "Failed to get status")).length === 0;
 }
 
 /** `action` completes the sentence "Workspace is not clean before ...". */
 export async function requireCleanWorktree(path: string, action: string): Promise<void> {
-  if (!(await hasVisibleChanges(path))) return;
+  const changed = await readStatus(path, "Failed to get status");
+  if (!changed.some((entry) => isUserVisiblePath(entry.path))) return;
   throw preconditionGitError(
     `Workspace is not clean before ${action}. Please commit or stash your changes manually and try again.`,
     GitErrorCode.UncommittedChanges,
@@ -192,24 +188,23 @@ export async function gitIsPathClean({ path, filepath }: FileOfRepository): Prom
   return (await readGit(args, path, `Failed to get status for ${filepath}`)).trim() === "";
 }
 
-export async function readStatus(path: string, message: string): Promise<string> {
+export async function readStatus(path: string, message: string): Promise<StatusEntry[]> {
   await excludePackagesAndSecrets(path).catch((error: unknown) =>
     log.warn("Could not write ignore rules:", error),
   );
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
-  const status = ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain"];
-  const lines = (await readGit(status, path, message)).split("\n");
-  return (await withoutBuildPolicy(path, await withoutEmptyFolders(path, lines))).join("\n");
+  const status = ["--no-optional-locks", "status", ignoreInsideSubmodules, "--porcelain", "-z"];
+  const entries = parseStatus((await readGit(status, path, message)).split("\0"));
+  return withoutBuildPolicy(path, await withoutEmptyFolders(path, entries));
 }
 
 /** Git also names a new repository in which there is nothing to save. */
-async function withoutEmptyFolders(path: string, lines: string[]): Promise<string[]> {
-  const isEmpty = async (line: string) => {
-    if (!/^\?\? .*\/"?$/.test(line)) return false;
-    const folders = parseStatusPaths(line);
-    const isRepository = folders.some((folder) => existsSync(join(path, folder, ".git")));
-    return isRepository && (await openEmptyRepositories(path, folders)).length === 0;
-  };
-  const empty = await mapConcurrently(lines, 8, isEmpty);
-  return lines.filter((_, index) => !empty[index]);
+async function withoutEmptyFolders(path: string, entries: StatusEntry[]): Promise<StatusEntry[]> {
+  const isEmpty = async ({ code, path: folder }: StatusEntry) =>
+    code === "??" &&
+    folder.endsWith("/") &&
+    existsSync(join(path, folder, ".git")) &&
+    (await openEmptyRepositories(path, [folder])).length === 0;
+  const empty = await mapConcurrently(entries, 8, isEmpty);
+  return entries.filter((_, index) => !empty[index]);
 }

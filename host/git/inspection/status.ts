@@ -1,6 +1,6 @@
-import { toGitPath } from "../arguments.ts";
+import { gitCurrentBranch, gitResolveRef } from "../refs.ts";
 import { ignoreInsideSubmodules } from "../run.ts";
-import { isUserVisiblePath } from "../status-lines.ts";
+import { isUserVisiblePath, parseStatus, type StatusEntry } from "../status-entries.ts";
 import { inspect, splitRecords } from "./inspect.ts";
 
 const maxEntries = 500;
@@ -18,41 +18,25 @@ export interface GitStatusSummary extends PathLists {
 }
 
 export async function readGitStatus({ path }: { path: string }): Promise<GitStatusSummary> {
-  const format = ["--porcelain=v2", "--branch", "-z", "--untracked-files=all"];
-  const args = ["status", ignoreInsideSubmodules, ...format];
+  const args = ["status", ignoreInsideSubmodules, "--porcelain", "-z", "--untracked-files=all"];
   const run = await inspect(path, args, "Failed to inspect Git status", { allowTruncation: true });
-  const records = splitRecords(run);
-  const header = (name: string) =>
-    records.find((record) => record.startsWith(`# branch.${name} `))?.split(" ")[2] ?? null;
-  const [head, branch] = [header("oid"), header("head")];
-  const detached = branch === "(detached)";
-  const { lists, isCut } = fitIntoBudget(collectPaths(records));
-  return {
-    branch: detached ? null : branch,
-    head: head === "(initial)" ? null : head,
-    detached,
-    ...lists,
-    truncated: isCut || run.truncated,
-  };
+  const branch = await gitCurrentBranch({ path });
+  const head = await gitResolveRef({ path }).catch(() => null);
+  const { lists, isCut } = fitIntoBudget(sortPaths(parseStatus(splitRecords(run))));
+  return { branch, head, detached: branch === null, ...lists, truncated: isCut || run.truncated };
 }
 
 const emptyLists = (): PathLists => ({ conflicted: [], staged: [], unstaged: [], untracked: [] });
 
-function collectPaths(records: string[]): PathLists {
+function sortPaths(entries: StatusEntry[]): PathLists {
   const lists = emptyLists();
-  const remaining = records.values();
-  for (const record of remaining) {
-    const fields = record.split(" ");
-    const [type, status = ".."] = fields;
-    const pathFrom = (field: number) => toGitPath(fields.slice(field).join(" "));
-    if (type === "?") lists.untracked.push(pathFrom(1));
-    if (type === "u") lists.conflicted.push(pathFrom(10));
-    if (type !== "1" && type !== "2") continue;
-    const path = pathFrom(type === "1" ? 8 : 9);
-    if (status[0] !== ".") lists.staged.push(path);
-    if (status[1] !== ".") lists.unstaged.push(path);
-    // A rename or copy is followed by the path that it came from.
-    if (type === "2") remaining.next();
+  for (const { code, path } of entries) {
+    if (code === "??") lists.untracked.push(path);
+    else if (/U|AA|DD/.test(code)) lists.conflicted.push(path);
+    else {
+      if (code[0] !== " ") lists.staged.push(path);
+      if (code[1] !== " ") lists.unstaged.push(path);
+    }
   }
   return lists;
 }
