@@ -6,7 +6,8 @@ import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/erro
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
-import { isSameFolder, moveProject } from "./folders/move-project.ts";
+import { isOtherSpelling } from "./files/transfer.ts";
+import { moveProject } from "./folders/move-project.ts";
 import { placeFolder } from "./folders/staging.ts";
 import {
   allocateAppFolderName,
@@ -128,7 +129,7 @@ function storeNames(appId: number, names: { name: string; path: string }): void 
 async function moveFolder(move: Parameters<typeof moveProject>[0]): Promise<void> {
   const { from, to, store } = move;
   try {
-    if (from.toLowerCase() === to.toLowerCase() && (await isSameFolder(from, to))) {
+    if (isOtherSpelling(from, to)) {
       // On a disk that ignores case, the new name is free only for the folder itself.
       await placeFolder(from, () => ({ place: to, store }));
       return;

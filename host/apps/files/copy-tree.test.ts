@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
 import { copyAppTree, copyProject, linkProject } from "../folders/copy-project.ts";
 import { copyDirectory } from "./copy-tree.ts";
-import { listAppFilesSync } from "./list-files.ts";
+import { listEveryFile } from "./list-files.ts";
 
 const app = temporaryRepository({ ".gitignore": "build\n*.pack\nconfig\n", "a.txt": "a" });
 
@@ -23,7 +23,7 @@ test("a project is copied with its history and without what it ignores", async (
 
   const target = join(app.home, "apps/copy");
   await copyAppTree(app.path, target);
-  expect(listAppFilesSync(target, target)).toEqual([
+  expect(await listEveryFile(target)).toEqual([
     ".gitignore",
     "a.txt",
     "dangling",
@@ -65,7 +65,7 @@ test("what running programs talk through is left out", async () => {
   for (const pipe of pipes) execFileSync("mkfifo", [join(app.path, pipe)]);
   const target = join(app.home, "copy");
   await copyAppTree(app.path, target);
-  expect(listAppFilesSync(target, target)).toEqual([".gitignore", "a.txt"]);
+  expect(await listEveryFile(target)).toEqual([".gitignore", "a.txt"]);
   expect(app.git("-C", target, "status", "--porcelain")).toBe("");
 });
 
@@ -80,7 +80,7 @@ test("a folder is copied whole, and its links lead to the copy", async () => {
   const target = join(app.home, "copy");
   const isWanted = (path: string) => !path.endsWith(".git");
   await copyDirectory(app.path, target, isWanted, { excludeNodeModules: true });
-  expect(listAppFilesSync(target, target)).toEqual([
+  expect(await listEveryFile(target)).toEqual([
     ".gitignore",
     "a.txt",
     "b/b",

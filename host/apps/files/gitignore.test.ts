@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
 import { addUnreadableFolder } from "#testing/unreadable-folder.ts";
 import { appendGitignoreEntries, ensureAppDataDirsGitignored, isGitIgnored } from "./gitignore.ts";
-import { listAppFiles, listAppFilesSync } from "./list-files.ts";
+import { listAppFiles, listEveryFile } from "./list-files.ts";
 
 const app = temporaryRepository({});
 
@@ -34,7 +34,7 @@ test("the files of an app are those that git would keep", async () => {
   const files = output.split("\0").filter(Boolean).toSorted();
   expect(files).toContain("src/keep.log");
   expect((await listAppFiles(app.path, app.path)).toSorted()).toEqual(files);
-  for (const file of listAppFilesSync(app.path, app.path)) {
+  for (const file of await listEveryFile(app.path)) {
     const isIgnored = await isGitIgnored({ basePath: app.path, filePath: join(app.path, file) });
     expect([file, isIgnored]).toEqual([file, !files.includes(file)]);
   }
@@ -43,7 +43,7 @@ test("the files of an app are those that git would keep", async () => {
 test("packages and build output of frameworks are no files of an app, ignored or not", async () => {
   app.write({ "a.js": "", "node_modules/b/b.js": "", "c/.next/c.js": "", "d/node_modules": "" });
   expect(await listAppFiles(app.path, app.path)).toEqual(["a.js", "d/node_modules"]);
-  expect(listAppFilesSync(app.path, app.path)).toEqual(["a.js", "d/node_modules"]);
+  expect(await listEveryFile(app.path)).toEqual(["a.js", "d/node_modules"]);
   expect(await listAppFiles(join(app.path, "d"), app.path)).toEqual(["d/node_modules"]);
   expect(await listAppFiles(join(app.path, "missing"), app.path)).toEqual([]);
 });
@@ -53,7 +53,7 @@ test("a folder that cannot be read hides no other files", async () => {
   addUnreadableFolder(app.path);
   expect(await listAppFiles(app.path, app.path)).toEqual(["a.js", "z/z.js"]);
   // Whoever synchronises would delete them elsewhere.
-  expect(() => listAppFilesSync(app.path, app.path)).toThrow("ENAMETOOLONG");
+  await expect(listEveryFile(app.path)).rejects.toThrow("ENAMETOOLONG");
 });
 
 test("a changed or deleted .gitignore holds at once", async () => {

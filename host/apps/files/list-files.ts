@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync } from "node:fs";
+import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { addRulesOf, type IgnoreRules, ignoreTestFor, loadRules, pathStart } from "./gitignore.ts";
@@ -14,11 +14,29 @@ const byName = new Intl.Collator().compare;
  */
 export async function listAppFiles(folder: string, baseFolder: string): Promise<string[]> {
   const rules = await loadRules(baseFolder, folder);
-  if (rules === null) return [];
+  return rules === null ? [] : listFiles(folder, baseFolder, rules);
+}
+
+/** All files below a folder, whatever `.gitignore` files say. Throws if one cannot be read. */
+export const listEveryFile = (folder: string) => listFiles(folder, folder, null);
+
+async function listFiles(
+  folder: string,
+  baseFolder: string,
+  rules: IgnoreRules | null,
+): Promise<string[]> {
   const files: string[] = [];
-  const collect = async (parent: string, entries: Dirent[], own: IgnoreRules): Promise<void> => {
+  const read = async (path: string) => {
+    const entries = readdir(path, { withFileTypes: true });
+    return { path, inner: await (rules ? entries.catch(() => []) : entries) };
+  };
+  const collect = async (
+    parent: string,
+    entries: Dirent[],
+    own: IgnoreRules | null,
+  ): Promise<void> => {
     const start = pathStart(baseFolder, parent);
-    const isIgnored = ignoreTestFor(own, parent);
+    const isIgnored = own ? ignoreTestFor(own, parent) : () => false;
     const subfolders: string[] = [];
     for (const entry of entries.filter(isListed)) {
       if (entry.name !== ".git" && isIgnored(entry.name, entry.isDirectory())) continue;
@@ -28,44 +46,15 @@ export async function listAppFiles(folder: string, baseFolder: string): Promise<
     // A few folders at a time: the host has to answer others in between.
     for (let first = 0; first < subfolders.length; first += foldersAtOnce) {
       const group = subfolders.slice(first, first + foldersAtOnce);
-      for (const { path, inner } of await Promise.all(group.map(withEntries))) {
+      for (const { path, inner } of await Promise.all(group.map(read))) {
         const hasRules = inner.some(({ name }) => name === ".gitignore");
-        await collect(path, inner, hasRules ? await addRulesOf(path, own) : own);
+        await collect(path, inner, own && hasRules ? await addRulesOf(path, own) : own);
       }
     }
   };
-  await collect(
-    folder,
-    await readdir(folder, { withFileTypes: true }).catch(noneWhenMissing),
-    rules,
-  );
+  const entries = await readdir(folder, { withFileTypes: true }).catch(noneWhenMissing);
+  await collect(folder, entries, rules);
   return files.toSorted(byName);
-}
-
-async function withEntries(path: string) {
-  return { path, inner: await readdir(path, { withFileTypes: true }).catch(() => []) };
-}
-
-/** All files below a folder, whatever `.gitignore` files say. Throws if one cannot be read. */
-export function listAppFilesSync(folder: string, baseFolder: string): string[] {
-  const files: string[] = [];
-  const collect = (parent: string): void => {
-    const start = pathStart(baseFolder, parent);
-    for (const entry of readFolderSync(parent).filter(isListed)) {
-      if (entry.isDirectory()) collect(join(parent, entry.name));
-      else files.push(start + entry.name);
-    }
-  };
-  collect(folder);
-  return files.toSorted(byName);
-}
-
-function readFolderSync(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch (error) {
-    return noneWhenMissing(error);
-  }
 }
 
 function noneWhenMissing(error: unknown): [] {

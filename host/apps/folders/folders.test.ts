@@ -12,7 +12,7 @@ import { dirname, join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getUserDataPath, getWorkspacesFolder } from "#host/core/folders.ts";
-import { listAppFilesSync } from "../files/list-files.ts";
+import { listEveryFile } from "../files/list-files.ts";
 import { temporaryProjects } from "../test-support/test-projects.ts";
 import { recoverProjectFolders } from "./recover.ts";
 import { removeProjectFolder } from "./remove-project.ts";
@@ -45,7 +45,7 @@ describe("removing a project's folder", () => {
     await removeProjectFolder(links, 1);
     expect(readdirSync(dirname(real))).not.toContain("link");
     expect(existsSync(links)).toBe(false);
-    expect(listAppFilesSync(real, real)).toEqual(["a.txt", "b/c.txt"]);
+    expect(await listEveryFile(real)).toEqual(["a.txt", "b/c.txt"]);
   });
 
   test("spares the folders of the application, of the user and of other projects", async () => {

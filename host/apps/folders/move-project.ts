@@ -89,11 +89,3 @@ function takeLaterMissions(from: string, to: string, startedAt: number): void {
     filter: (source, target) => statSync(source).isDirectory() || isLater(source, target),
   });
 }
-
-/** Whether two paths that differ only in the case of letters lead to one folder on this disk. */
-export async function isSameFolder(path: string, other: string): Promise<boolean> {
-  const [one, two] = await Promise.all(
-    [path, other].map((folder) => lstat(folder, { bigint: true }).catch(() => null)),
-  );
-  return one?.ino === two?.ino && one?.dev === two?.dev && one !== null;
-}

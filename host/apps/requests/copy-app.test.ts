@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { apps, db, versions } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
-import { listAppFilesSync } from "../files/list-files.ts";
+import { listEveryFile } from "../files/list-files.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
@@ -55,7 +55,7 @@ test("a copy has the files and the history, but neither packages nor outside ser
     supabaseProjectId: null,
   });
   const folder = join(getAppsFolder(), "copy");
-  expect(listAppFilesSync(folder, folder)).toEqual([
+  expect(await listEveryFile(folder)).toEqual([
     ".env.local",
     ".gitignore",
     "packages/b/b.ts",

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
-import { listAppFilesSync } from "../files/list-files.ts";
+import { listEveryFile } from "../files/list-files.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
@@ -19,7 +19,7 @@ test("an app moves to its new folder with all that is in it", async () => {
   expect(await rename(appId, " My  Store ", "store")).toEqual({ name: "My Store", path: "store" });
   await expect.poll(() => host.appFolders()).toEqual(["store"]);
   expect(host.state().apps).toMatchObject([{ name: "My Store", path: "store" }]);
-  expect(listAppFilesSync(inApps(), inApps())).toEqual(["store/link", "store/src/a.ts"]);
+  expect(await listEveryFile(inApps())).toEqual(["store/link", "store/src/a.ts"]);
   expect(readFileSync(inApps("store", ".git", "refs", "heads", "node_modules"), "utf8")).toBe("");
   expect(readlinkSync(inApps("store", "link"))).toBe("../elsewhere");
   // Else all packages would be installed again.

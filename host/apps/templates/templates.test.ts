@@ -6,7 +6,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { getUserDataPath } from "#host/core/folders.ts";
-import { listAppFilesSync } from "../files/list-files.ts";
+import { listEveryFile } from "../files/list-files.ts";
 import { temporaryProjects } from "../test-support/test-projects.ts";
 import { TemplateCatalog } from "./catalog.ts";
 import { copyTemplateIntoApp } from "./copy-template.ts";
@@ -109,7 +109,7 @@ test("an app gets the files of a template without its history and its packages",
   ]);
   const fullAppPath = join(homedir(), "app");
   await copyTemplateIntoApp({ fullAppPath, templateId: "acme/shop" });
-  expect(listAppFilesSync(fullAppPath, fullAppPath)).toEqual([".gitignore", "a.txt"]);
+  expect(await listEveryFile(fullAppPath)).toEqual([".gitignore", "a.txt"]);
   expect(readdirSync(join(fullAppPath, "x"))).toEqual([]);
 });
 

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import type { DriveSyncResult } from "#bridge/contracts/google-drive.ts";
 import { notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
-import { listAppFilesSync } from "#host/apps/files/list-files.ts";
+import { listEveryFile } from "#host/apps/files/list-files.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -92,7 +92,7 @@ async function syncFolder(appId: number, folderId: string): Promise<DriveSyncRes
   const remoteFiles = await listDriveFolderFiles(folderId);
   const { index, paths } = await inFolder(appId, async (root) => ({
     index: await readDriveSyncIndex(root, folderId),
-    paths: new Set([...listAppFilesSync(root, root), ...remoteFiles.keys()]),
+    paths: new Set([...(await listEveryFile(root)), ...remoteFiles.keys()]),
   }));
 
   const result = {
