@@ -137,10 +137,10 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
   "lets the user approve something": {
     code: /\bipcClient\.\w+\.approve|userInput\.respond\b|\bcreateServer\.mutate/,
     files: [
-      "ui/automation/missions/milestones-panel.tsx",
       "ui/composer/proposals/use-proposal.ts",
       "ui/settings/mobile-host/paired-devices.tsx",
       "ui/settings/plugins/add-plugin-dialog.tsx",
+      "ui/shared/user-input/mission-approval.tsx",
       "ui/shared/user-input/request-store.ts",
       "ui/transcript/cards/blueprint/use-approval.ts",
     ],

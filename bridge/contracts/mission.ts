@@ -56,7 +56,7 @@ const missionTeamMemberSchema = z.object({
 });
 export type MissionTeamMember = z.infer<typeof missionTeamMemberSchema>;
 
-const missionPendingApprovalSchema = z.object({
+export const missionPendingApprovalSchema = z.object({
   id: z.string(),
   requestingBot: z.string(),
   tool: z.string(),

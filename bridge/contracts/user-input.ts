@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
+import { missionPendingApprovalSchema } from "./mission.ts";
 
 const consentDecisionSchema = z.enum(["accept-once", "accept-always", "decline"]);
 export type ConsentDecision = z.infer<typeof consentDecisionSchema>;
@@ -68,6 +69,15 @@ export const userInputRequestSchema = z.discriminatedUnion("kind", [
     provider: integrationProvider.optional(),
     classifier: unclassified,
     followUpPrompt: z.string(),
+  }),
+  /** Answered with `mission.approveAction`, as on the mission's own page. */
+  z.object({
+    kind: z.literal("mission-approval"),
+    ...request,
+    projectId: z.number(),
+    missionSlug: z.string(),
+    approval: missionPendingApprovalSchema,
+    classifier: unclassified,
   }),
   z.object({
     kind: z.literal("test-assertions"),

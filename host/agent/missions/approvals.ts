@@ -67,13 +67,14 @@ export function missionHitlPolicy(projectPath: string, slug: string): HitlPolicy
 export async function requestMissionApproval(
   action: HeldAction,
   signal?: AbortSignal,
+  onAsked?: (approval: MissionPendingApproval) => void,
 ): Promise<MissionApprovalAnswer> {
   signal?.throwIfAborted();
   const { projectFolder, missionSlug, requestingBot, toolName, command, summary } = action;
   if (approvedAhead.delete(keyOf(projectFolder(), missionSlug, command))) return { approved: true };
   const suffix = randomInt(36 ** 4).toString(36);
   const id = `apprv_${Date.now()}_${suffix.padStart(4, "0")}`;
-  addPendingApproval(projectFolder(), missionSlug, {
+  const approval: MissionPendingApproval = {
     id,
     requestingBot,
     tool: toolName,
@@ -81,7 +82,8 @@ export async function requestMissionApproval(
     summary,
     status: "pending",
     command,
-  });
+  };
+  addPendingApproval(projectFolder(), missionSlug, approval);
 
   const { promise, resolve } = Promise.withResolvers<MissionApprovalAnswer>();
   const timer = setTimeout(
@@ -98,6 +100,7 @@ export async function requestMissionApproval(
     const decision = answer.approved ? "approved" : "rejected";
     resolveMissionApproval(projectFolder(), missionSlug, id, decision);
   });
+  onAsked?.(approval);
   missionApprovalEvents.emit("approval_pending", {
     approvalId: id,
     botName: requestingBot,

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { commandLine } from "#bridge/shared/command-line.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
+import { userInputService } from "#host/chat/user-input/index.ts";
 import { restoreInput } from "../tool-set/input.ts";
 import type { LocalAgentToolOptions } from "../tool-set/options.ts";
 import { missionHitlPolicy, requestMissionApproval } from "./approvals.ts";
@@ -39,6 +40,7 @@ export async function passMissionGate(
     const category = evaluateHitlPolicy(toolName, args, policy);
     if (!category) continue;
     const command = `${toolName}(${JSON.stringify(args ?? {})})`;
+    const answered = new AbortController();
     const answer = await requestMissionApproval(
       {
         projectFolder,
@@ -50,7 +52,13 @@ export async function passMissionGate(
         summary: `${botName ?? call.defaultBot} requested ${category}.`,
       },
       call.abortSignal,
-    );
+      // The chat asks, too: it stands still until then.
+      (approval) => {
+        const held = { chatId, projectId: appId, missionSlug, approval };
+        const request = { kind: "mission-approval", classifier: "none", ...held } as const;
+        void userInputService.park(userInputService.request(request), answered.signal);
+      },
+    ).finally(() => answered.abort());
     if (!answer.approved) return { refusal: `BLOCKED: ${answer.reason}` };
     return { isApproved: command.length <= longestShownCall };
   }

@@ -199,7 +199,7 @@ test("a decision whose call is gone, as after a crash, stops the mission or take
   expect((await mission.becomes("DONE")).approvalsPending).toHaveLength(1);
 });
 
-test("a worker's own call is held like those of its sub-agents", async () => {
+test("a worker's own call is held like those of its sub-agents, and its chat asks, too", async () => {
   const app = host.addApp({ "a.txt": "" });
   model.reply({ tools: { delete_file: { file_path: "a.txt" } } }, passed, passed, passed);
   const mission = await launch(app.id);
@@ -208,9 +208,13 @@ test("a worker's own call is held like those of its sub-agents", async () => {
     { summary: "Lead-Strategist requested destructive_fs." },
   ]);
   expect(existsSync(join(app.folder, "a.txt"))).toBe(true);
-  const approvalId = approvalsPending[0]!.id;
-  const decision = { ...mission.ref, approvalId, decision: "approved" } as const;
+  const getPending = () => host.window.request(userInputContracts.getPending, undefined);
+  const [asked] = (await getPending()).map(({ descriptor }) => descriptor);
+  if (asked?.kind !== "mission-approval") throw new Error("The chat does not ask.");
+  const { projectId, missionSlug: slug, approval } = asked;
+  const decision = { projectId, slug, approvalId: approval.id, decision: "approved" } as const;
   await host.window.request(missionContracts.approveAction, decision);
+  expect(await getPending()).toEqual([]);
   await mission.becomes("DONE");
   expect(existsSync(join(app.folder, "a.txt"))).toBe(false);
 });

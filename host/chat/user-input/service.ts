@@ -42,6 +42,7 @@ const deadlines: Record<UserInputRequest["kind"], number> = {
   "mcp-consent": 5 * minute,
   "agent-consent": 5 * minute,
   questionnaire: 5 * minute,
+  "mission-approval": 10 * minute,
   integration: 30 * minute,
   "test-assertions": 30 * minute,
 };

@@ -1,17 +1,15 @@
-import { Circle, CircleCheck, CirclePause } from "lucide-react";
-import type { MissionPendingApproval, MissionView } from "#bridge/contracts/mission.ts";
-import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Circle, CircleCheck, CirclePause, CircleQuestionMark } from "lucide-react";
+import type { MissionView } from "#bridge/contracts/mission.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Card } from "#ui/kit/card.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
-import { readableCall, revealAll } from "#ui/shared/user-input/consent-preview.ts";
+import { MissionApproval } from "#ui/shared/user-input/mission-approval.tsx";
 import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
-import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
+import { useChatConsents, useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { BotBadge } from "../bot-name.tsx";
-import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
 import { DetailsSection, Rows } from "./details-section.tsx";
 
@@ -25,21 +23,19 @@ const marks = {
     label: phrase("home:automation.missions.interrupted"),
     icon: <CirclePause className="text-2" />,
   },
+  asking: {
+    label: phrase("chat:waitingForYou"),
+    icon: <CircleQuestionMark className="text-accent" />,
+  },
   todo: { label: phrase("home:automation.missions.toDo"), icon: <Circle className="text-3" /> },
 };
-
-const askedCategories = [
-  "external_communication",
-  "git_push",
-  "financial_spend",
-  "destructive_fs",
-] as const;
 
 export function MilestonesPanel({ mission }: { mission: MissionView }) {
   const { t } = useTranslator("home");
   const { activeChatId = null } = mission;
   const pending = mission.approvalsPending.filter(({ status }) => status === "pending");
   const isAsking = useChatConsents(activeChatId).length > 0;
+  const isWaiting = useIsWaitingForUser(activeChatId);
   return (
     <div className="flex flex-col gap-6">
       {mission.lastError && <Banner variant="danger">{mission.lastError}</Banner>}
@@ -70,7 +66,9 @@ export function MilestonesPanel({ mission }: { mission: MissionView }) {
             </Card>
           )}
           {pending.map((approval) => (
-            <Approval key={approval.id} mission={mission} approval={approval} />
+            <Card key={approval.id} className="mt-2">
+              <MissionApproval mission={mission} approval={approval} />
+            </Card>
           ))}
         </DetailsSection>
       )}
@@ -80,7 +78,9 @@ export function MilestonesPanel({ mission }: { mission: MissionView }) {
             <Milestone
               key={milestone.id}
               milestone={milestone}
-              isAtWork={mission.activeBot !== null}
+              openState={
+                mission.activeBot === null ? "halted" : isWaiting ? "asking" : "in_progress"
+              }
             />
           ))}
         </Rows>
@@ -98,73 +98,16 @@ function Fact({ name, value, className }: { name: string; value: string; classNa
   );
 }
 
-function Approval({
-  mission,
-  approval: { id: approvalId, ...asked },
-}: {
-  mission: MissionView;
-  approval: MissionPendingApproval;
-}) {
-  const approval = revealAll({ ...asked, command: asked.command && readableCall(asked.command) });
-  const category = askedCategories.find((each) => each === approval.actionCategory);
-  const { t } = useTranslator("home");
-  const decide = useAction(
-    (decision: "approved" | "rejected") =>
-      ipcClient.mission.approveAction({
-        projectId: mission.projectId,
-        slug: mission.slug,
-        approvalId,
-        decision,
-      }),
-    {
-      success: (decision) => t(`automation.missions.action.${decision}`),
-      failure: t("automation.missions.failedResolveApproval"),
-    },
-  );
-  return (
-    <Card
-      stripe="accent"
-      className="mt-2 flex flex-col gap-2 border-accent-line bg-accent-wash p-3"
-    >
-      <p className="font-medium">
-        {category
-          ? t(`automation.missions.asks.${category}`, { bot: approval.requestingBot })
-          : approval.summary}
-      </p>
-      {approval.command && (
-        <code className="rounded-2 border bg-paper px-2 py-1 font-mono text-code wrap-anywhere whitespace-pre-wrap select-text">
-          {approval.command}
-        </code>
-      )}
-      <div className="flex flex-wrap items-center gap-2 text-small text-2">
-        <span>{t("automation.missions.bot", { requestingBot: approval.requestingBot })}</span>·
-        <span className="mr-auto">{t("automation.missions.tool", { tool: approval.tool })}</span>
-        <Button size="sm" disabled={decide.isPending} onClick={() => decide.mutate("rejected")}>
-          {t("automation.missions.reject")}
-        </Button>
-        <Button
-          size="sm"
-          variant="ask"
-          disabled={decide.isPending}
-          onClick={() => decide.mutate("approved")}
-        >
-          {t("automation.missions.approve")}
-        </Button>
-      </div>
-    </Card>
-  );
-}
-
 interface MilestoneProps {
   milestone: MissionView["milestones"][number];
-  /** After a pause or a failure a milestone stays in progress, but nobody works on it. */
-  isAtWork: boolean;
+  /** Of the milestone in progress. After a pause or a failure it stays so, but nobody works on it. */
+  openState: "in_progress" | "asking" | "halted";
 }
 
-function Milestone({ milestone, isAtWork }: MilestoneProps) {
+function Milestone({ milestone, openState }: MilestoneProps) {
   const { t } = useTranslator("home");
   const { status, title, botName, chatId, summary } = milestone;
-  const mark = marks[status === "in_progress" && !isAtWork ? "halted" : status];
+  const mark = marks[status === "in_progress" ? openState : status];
   const openChat = useOpenChat();
   return (
     <li className="flex items-start gap-2">

@@ -3,6 +3,7 @@ import { Pencil } from "lucide-react";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { Button } from "#ui/kit/button.tsx";
 import type { ChatStreamControls } from "#ui/shared/chat-stream/use-chat-stream.ts";
+import { ChatMissionApprovals } from "#ui/shared/user-input/mission-approval.tsx";
 import { ChatConsentBanner } from "#ui/shared/user-input/tool-consent-banner.tsx";
 import { useChatConsents, useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
@@ -40,6 +41,7 @@ export function ChatStrips({ chatId, mode, ...queue }: ChatStripsProps) {
       <QuestionnairePanel chatId={chatId} />
       {todos && <TodoListPanel todos={todos} isWorking={isWorking} />}
       <ChatConsentBanner chatId={chatId} />
+      <ChatMissionApprovals chatId={chatId} />
       <Queue {...queue} />
       {!isAsking && mode !== "ask" && <Proposal chatId={chatId} mode={mode} />}
       <VisualEditingSaveBar />

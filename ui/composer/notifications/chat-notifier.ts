@@ -190,6 +190,8 @@ function approvalOf(request: UserInputRequest): Approval | null {
       const source = request.serverName || phrase("chat:composer.notifications.someMcpServer");
       return { ...about(request.kind), toolName: request.toolName, source };
     }
+    case "mission-approval":
+      return { ...about(request.kind), toolName: request.approval.tool };
     case "questionnaire": {
       const source = phrase("chat:composer.notifications.questions", {
         count: request.questions.length,

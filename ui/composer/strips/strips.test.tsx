@@ -5,6 +5,7 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { contextContracts } from "#bridge/contracts/context.ts";
 import type { ChatTurnCompletion } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { type CodeProposal, proposalContracts } from "#bridge/contracts/proposal.ts";
+import { missionContracts } from "#bridge/contracts/mission.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { visualEditingContracts } from "#bridge/contracts/visual-editing.ts";
 import {
@@ -146,6 +147,33 @@ test("no text of what waits for approval can look like another one", async () =>
     isRevealed();
     await button("Close").click();
   }
+});
+
+test("a held call of a mission's worker is decided in its chat", async () => {
+  const host = new ComposerHost();
+  host.accept(missionContracts.approveAction);
+  const { chatId } = await host.openChat("local-agent");
+  host.send(userInputEvents.requested, {
+    ...request,
+    chatId,
+    kind: "mission-approval",
+    requestId: "push",
+    projectId: 3,
+    missionSlug: "launch",
+    approval: {
+      id: "apprv_1",
+      requestingBot: "Ada",
+      tool: "execute_command",
+      actionCategory: "git_push",
+      summary: "",
+      status: "pending",
+    },
+  });
+  await shows("Ada wants to push to a git server.");
+  await button("Approve").click();
+  await expect
+    .poll(() => host.take(missionContracts.approveAction))
+    .toEqual([{ projectId: 3, slug: "launch", approvalId: "apprv_1", decision: "approved" }]);
 });
 
 test("a questionnaire sends an answer for every question", async () => {
