@@ -145,6 +145,23 @@ test("the chat gets its width back after it was hidden, and after it filled the 
   }
 });
 
+test("what stands beside the chat keeps its width while it is closed, and on the way", async () => {
+  const chat = new TestChat();
+  const { screen } = await renderChat(chat, <ChatSplit chat="Messages" side={<p>Preview</p>} />);
+  const widths = new Set<number>();
+  const observer = new ResizeObserver(([entry]) =>
+    widths.add(Math.round(entry!.contentRect.width)),
+  );
+  observer.observe(screen.getByText("Preview").element());
+  const panelWidth = () => document.getElementById("preview-panel")?.offsetWidth ?? 0;
+  for (const isOpen of [false, true]) {
+    chat.store.set(isPreviewOpenAtom, isOpen);
+    await expect.poll(panelWidth).toBe(isOpen ? 200 : 0);
+  }
+  observer.disconnect();
+  expect([...widths]).toEqual([200]);
+});
+
 test("the browser comes forward when the agent opens a page in it, and not before", async () => {
   const chat = new TestChat();
   chat.setMessages("Look it up", "I call go_to_url and read_page.");

@@ -1,5 +1,5 @@
 import { useAtom } from "jotai";
-import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { type GroupProps, usePanelRef } from "react-resizable-panels";
 import { cn } from "#ui/kit/cn.ts";
 import { ResizableDivider, ResizableGroup, ResizablePanel } from "#ui/kit/resizable.tsx";
@@ -17,6 +17,7 @@ export function ChatSplit({ chat, side }: { chat: ReactNode; side: ReactNode }) 
   const chatPanel = usePanelRef();
   const sidePanel = usePanelRef();
   const lastChatSize = useRef(firstSize);
+  const [lastSideSize, setLastSideSize] = useState(100 - firstSize);
 
   // Before the first frame: a side area that is closed must not show and then slide away.
   useLayoutEffect(() => {
@@ -39,7 +40,14 @@ export function ChatSplit({ chat, side }: { chat: ReactNode; side: ReactNode }) 
   // With the side area closed, a hidden chat would leave an empty page.
   const showsChat = !isChatHidden || !isSideOpen;
   return (
-    <ResizableGroup id="persistence" onLayoutChanged={followDrag}>
+    <ResizableGroup
+      id="persistence"
+      className="@container"
+      onLayoutChange={({ "preview-panel": size = 0 }) => {
+        if (size > 0) setLastSideSize(size);
+      }}
+      onLayoutChanged={followDrag}
+    >
       <ResizablePanel
         id="chat-panel"
         panelRef={chatPanel}
@@ -57,9 +65,15 @@ export function ChatSplit({ chat, side }: { chat: ReactNode; side: ReactNode }) 
         minSize="20%"
         defaultSize={`${100 - firstSize}%`}
       >
-        {/* While it is closed, the app in it keeps a normal width: its picture is taken there. */}
+        {/* The app in it keeps its width while it is closed, and while it slides: in a narrow page, what
+            the user has scrolled to would be elsewhere. Its picture is taken there, too. */}
         <div inert={!isSideOpen} className="h-full overflow-hidden">
-          <div className={cn("h-full", !isSideOpen && "w-(--container-2xl)")}>{side}</div>
+          <div
+            className="h-full"
+            style={{ width: `max(100%, (100cqw - 1px) * ${lastSideSize / 100})` }}
+          >
+            {side}
+          </div>
         </div>
       </ResizablePanel>
     </ResizableGroup>
