@@ -130,6 +130,7 @@ test("a plan is commented on, accepted and carried out in a new chat", async () 
   });
   await page.reload();
   page = await journey.studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
+  await previewShows("Welcome to Your Blank App");
   const plan = (heading: string) => ({
     tools: {
       write_plan: {

@@ -67,6 +67,8 @@ export function isSurface(element: Element): boolean {
 
 function isHitInTheMiddle(element: Element): boolean {
   const hit = elementInTheMiddle(element);
+  // The text of a web component belongs to the component, and not to what draws it.
+  if (hit?.shadowRoot?.contains(element)) return true;
   return (
     hit !== undefined &&
     element.contains(hit) &&

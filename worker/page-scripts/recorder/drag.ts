@@ -5,6 +5,8 @@ import { allElements, isContentEditable, isEditable } from "./elements.ts";
 import type { Point } from "./hit-test.ts";
 import { hoverBoxClass } from "./hover-box.ts";
 import { selectorFor } from "./locator.ts";
+import { maxTextLength } from "./parts.ts";
+import { normalizeWhiteSpace } from "./playwright-rules.js";
 
 /** A hand that clicks moves the mouse by less than this. */
 const minDistance = 6;
@@ -25,6 +27,8 @@ export class Drag {
   readonly #observer = new MutationObserver((changes) => this.#changes.push(...changes));
   readonly #changes: MutationRecord[] = [];
   #places: Map<Element, DOMRect> | undefined;
+  /** The elements that alone had their text: a list may be drawn anew before its locator is chosen. */
+  readonly #texts = new Map<Element, string>();
   #hasBegun = false;
 
   constructor(source: Aim, start: Point) {
@@ -49,9 +53,16 @@ export class Drag {
 
   /** Some handles follow the pointer from its first pixel on. */
   #measure(): void {
-    this.#places ??= new Map(
-      allElements().map((element) => [element, element.getBoundingClientRect()]),
+    if (this.#places) return;
+    const elements = allElements();
+    this.#places = new Map(elements.map((element) => [element, element.getBoundingClientRect()]));
+    const byText = Map.groupBy(
+      elements.filter(({ childElementCount }) => childElementCount === 0),
+      ({ textContent }) => normalizeWhiteSpace(textContent),
     );
+    for (const [text, [element, ...others]] of byText)
+      if (element && others.length === 0 && text && text.length <= maxTextLength)
+        this.#texts.set(element, text);
   }
 
   /** Whether the press ended elsewhere: then it was no click on its element, even without a drag. */
@@ -126,6 +137,9 @@ export class Drag {
 
   /** A position among others counts for nothing where the app has moved them already. */
   #locate(element: Element): Target {
+    const text = this.#texts.get(element);
+    if (!element.isConnected && text)
+      return { element, locator: { kind: "text", value: text, exact: true } };
     const locator = selectorFor(element);
     // What came or went at the end of a container has moved nothing in it.
     const moved = this.#changes.filter(
@@ -145,7 +159,8 @@ export class Drag {
     let smallest = Infinity;
     for (const [element, box] of this.#places ?? []) {
       const area = box.width * box.height;
-      const isCandidate = area <= smallest && contains(box, point) && element.isConnected;
+      const isKnown = element.isConnected || this.#texts.has(element);
+      const isCandidate = isKnown && area <= smallest && contains(box, point);
       if (!isCandidate || element.className === hoverBoxClass) continue;
       if (this.#source.element.contains(element) || element.contains(document.body)) continue;
       found = element;

@@ -52,7 +52,15 @@ export function interactiveAround(element: Element): Element | undefined {
   return undefined;
 }
 
-export const retarget = (element: Element): Element => interactiveAround(element) ?? element;
+export const retarget = (element: Element): Element =>
+  interactiveAround(element) ?? ownerOfText(element);
+
+/** A text between the tags of a web component is drawn by a slot, which nobody sees or can click. */
+function ownerOfText(element: Element): Element {
+  const root = element.getRootNode();
+  const isDrawn = element instanceof HTMLSlotElement && element.assignedNodes().length > 0;
+  return isDrawn && root instanceof ShadowRoot ? root.host : element;
+}
 
 function accessibilityParent({ parentElement, parentNode }: Element): Element | null {
   return parentElement ?? (parentNode instanceof ShadowRoot ? parentNode.host : null);

@@ -111,7 +111,7 @@ function* buildCandidates(element: Element, texts: TextCache): Generator<Candida
     };
   }
 
-  if (text && text.length <= maxTextLength) {
+  if (text && text.length <= maxTextLength && !isJoined(element, texts)) {
     const hasText = (node: Element | ShadowRoot) => elementText(texts, node).normalized === text;
     yield {
       locator: { kind: "text", value: text, exact: true },
@@ -122,6 +122,11 @@ function* buildCandidates(element: Element, texts: TextCache): Generator<Candida
     };
   }
 }
+
+/** The text of a list or a group changes with each of its entries. */
+const isJoined = (element: Element, texts: TextCache) =>
+  [...element.childNodes].every((node) => !(node instanceof Text && node.data.trim())) &&
+  [...element.children].filter((child) => elementText(texts, child).normalized).length > 1;
 
 /** For an element without a name, which only what is around it tells from others. */
 function bareCandidate(element: Element): Candidate {

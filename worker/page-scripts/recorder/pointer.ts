@@ -123,7 +123,9 @@ export class Pointer {
     this.#steps.afterApp(() => {
       this.#labelClick = undefined;
       if (!aim || control.disabled) return;
-      const isChecked = hasToggled && control.isConnected && control.checked === checked;
+      const isKept = control.isConnected && control.checked === checked;
+      // Playwright checks a checkbox or its label, and no other element.
+      const isChecked = hasToggled && isKept && resolveControl(aim.element) === control;
       const change = { kind: checked ? "check" : "uncheck", locator: aim.locator } as const;
       this.#steps.postOn(aim, isChecked ? change : clickOn(aim, event));
     });

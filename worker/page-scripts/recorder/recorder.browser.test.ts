@@ -220,6 +220,22 @@ test("a choice is recorded also where its list is drawn anew while the pointer i
   expect(await takeStatements()).toEqual(['await page.getByText("Tea", { exact: true }).click();']);
 });
 
+test("a web component is found by its own text, and a place in a list that is drawn anew by the text it had", async () => {
+  await record(`
+    <div><template shadowrootmode="open">
+      <label><input type="checkbox" style="appearance: none; width: 0"><slot></slot></label>
+    </template>Terms</div>
+    <ul onpointermove="if (event.buttons) this.innerHTML = '<li>Two</li><li>One</li>'">
+      <li>One</li><li>Two</li>
+    </ul>`);
+  await page.getByText("Terms").click();
+  await page.getByText("One").dragTo(page.getByText("Two"), { steps: 5 });
+  expect(await takeStatements()).toEqual([
+    'await page.getByText("Terms", { exact: true }).click();',
+    expect.stringContaining('drag(page.getByText("One", { exact: true }), page.getByText("Two", {'),
+  ]);
+});
+
 test("what a code editor takes by an unseen field is typed again key by key", async () => {
   await record(
     `<textarea aria-label="Code" style="opacity: 0" oninput="this.value = ''"></textarea>`,
