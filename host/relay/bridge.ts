@@ -91,6 +91,7 @@ export class MobileHostBridge extends EventEmitter<{
     this.#browserLogin?.end();
     const login = new BrowserLogin((token) => void this.#completeBrowserLogin(token));
     this.#browserLogin = login;
+    this.#report(null);
     return { sessionId: login.state, authUrl: await login.start(baseUrl) };
   }
 

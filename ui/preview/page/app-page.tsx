@@ -2,6 +2,7 @@ import { useSetAtom, useStore } from "jotai";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { cn } from "#ui/kit/cn.ts";
+import { LoadingBar } from "#ui/kit/loading-bar.tsx";
 import { usePreviewIframe, usePreviewIframeManager } from "#ui/shared/preview/frame/provider.ts";
 import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
@@ -124,6 +125,7 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
 
   return (
     <>
+      <LoadingBar isVisible={!isDrawn} className="absolute inset-x-0 top-0" />
       <iframe
         ref={frame}
         src={src}

@@ -11,7 +11,8 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const checkIntervalMs = 2_000;
 
-export function LoginRow() {
+/** `hasFailed`: the last attempt ended with an error, which stands above. */
+export function LoginRow({ hasFailed }: { hasFailed: boolean }) {
   const { t } = useTranslator("settings");
   const login = useMutation({
     mutationFn: () => ipcClient.morvint.startBrowserLogin({}),
@@ -32,7 +33,9 @@ export function LoginRow() {
       description={t("mobileHost.logInWithBrowser")}
     >
       <div className="flex items-center gap-3">
-        {sessionId && <Status variant="busy">{t("mobileHost.waitingBrowser")}</Status>}
+        {sessionId && !hasFailed && (
+          <Status variant="busy">{t("mobileHost.waitingBrowser")}</Status>
+        )}
         <Button variant="ink" busy={login.isPending} onClick={() => login.mutate()}>
           <LogIn />
           {t("mobileHost.logIn")}

@@ -56,7 +56,7 @@ function Enrolment({ status }: { status: MobileHostStatus }) {
       </>
     );
   }
-  if (status.cloudUrl) return <LoginRow />;
+  if (status.cloudUrl) return <LoginRow hasFailed={status.lastError !== null} />;
   return (
     <Banner title={t("mobileHost.noMorvintCloudAddress")}>
       {t("mobileHost.nothingConnectsPairPhone")}

@@ -42,13 +42,12 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
         className="flex h-form w-full cursor-pointer items-center gap-2 px-2 whitespace-nowrap -outline-offset-2 transition-colors hover:bg-hover"
       >
         <Wrench className="text-3 icon-14" />
-        {/* In a narrow chat the call gives way first, then the count. */}
         <span className="font-medium">{t("transcript.message.toolActivity")}</span>
-        <span className="truncate text-small text-3">
-          {t("transcript.message.callCount", { count: calls.length })}
-        </span>
-        <span className="min-w-0 flex-1 truncate font-mono text-micro text-3">
-          {nextCall && <CallSubject {...nextCall} />}
+        <span className="min-w-0 flex-1 truncate text-left text-small text-3">
+          {t("transcript.message.callCount", { count: calls.length })}{" "}
+          <span className="ml-1 font-mono text-micro">
+            {nextCall && <CallSubject {...nextCall} />}
+          </span>
         </span>
         {asking > 0 && <Status variant="ask">{t("waitingForYou")}</Status>}
         {running > 0 && (
