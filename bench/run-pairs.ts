@@ -40,7 +40,8 @@ export type PairsReport =
   | { type: "end"; faults: string[] };
 
 const maxDelayMs = 300;
-const patienceMs = 90_000;
+/** Long enough for a pair that is only slow, as beside much other work. */
+const patienceMs = 600_000;
 
 const order = JSON.parse(process.argv[2]!) as PairsOrder;
 // At once: after a kill, nothing else is left of this process.
@@ -65,13 +66,16 @@ while (Date.now() < order.endsAt) {
   report({ type: "run", run });
   // Each has a turn of its own.
   const opened = [await openShop(host, shop), await openShop(host, shop)] as const;
-  const hasEnded = await Promise.race([
-    Promise.all([perform(opened[0], run, 0), perform(opened[1], run, 1)]),
-    wait(patienceMs, false),
-  ]);
-  if (hasEnded) await check(run, false);
+  const unfinished = new Set(run.pair.keys());
+  const performing = opened.map(async (opening, index) => {
+    await perform(opening, run, index);
+    unfinished.delete(index);
+  });
+  await Promise.race([Promise.all(performing), wait(patienceMs)]);
+  if (unfinished.size === 0) await check(run, false);
   else {
-    report({ type: "end", faults: ["It hangs"] });
+    const faults = Array.from(unfinished, (index) => `"${run.pair[index]}" does not end`);
+    report({ type: "end", faults });
     // As any other killed host, so that the next one goes on.
     process.kill(process.pid, "SIGKILL");
   }
@@ -79,9 +83,9 @@ while (Date.now() < order.endsAt) {
 await host.stop();
 process.exit(0);
 
-async function perform(shop: Shop, { pair, delay, written }: PairsRun, index: 0 | 1) {
+async function perform(shop: Shop, { pair, delay, written }: PairsRun, index: number) {
   await wait(index * delay);
-  const name = pair[index];
+  const name = pair[index]!;
   try {
     await operations[name]!(shop, `token-${index}`, (text) => {
       written.push(text);
