@@ -212,6 +212,8 @@ export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<string
 }
 
 export async function gitConflictedFiles({ path }: Repository): Promise<string[]> {
-  const args = ["diff", "--name-only", "-z", "--diff-filter=U"];
-  return (await readGit(args, path, "Failed to get merge conflicts")).split("\0").filter(Boolean);
+  const args = ["ls-files", "--unmerged", "-z"];
+  const entries = (await readGit(args, path, "Failed to get merge conflicts")).split("\0");
+  // An entry for each side: mode, object and stage, then the name.
+  return [...new Set(entries.flatMap((entry) => entry.split("\t").slice(1).join("\t") || []))];
 }

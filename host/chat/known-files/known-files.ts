@@ -37,29 +37,40 @@ export class KnownFiles {
     return this.#seen.get(path);
   }
 
-  learn(path: string, text: string | null, { isSeen = true } = {}): void {
-    if (this.#texts.get(path) === text && this.#seen.get(path) === text) return;
-    this.#texts.set(path, text);
-    if (isSeen) this.#seen.set(path, text);
-    const learned = this.#learned;
-    learned.texts[path] = text;
-    learned.onlyHeard = Object.keys(learned.texts).filter(
-      (one) => this.#seen.get(one) !== learned.texts[one],
-    );
-    this.#store(learned);
+  /** The model has seen or written all of a file. */
+  learn(path: string, text: string | null): void {
+    this.#learn([{ path, text, isSeen: true }]);
   }
 
   /** After a change by a tool. What it has moved or copied is as well known as before. */
   follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): void {
     const known = new Set(this.#texts.values());
-    for (const { path, before, after } of changes) {
-      if (isFolder(after ?? before)) continue;
+    const learned = changes.flatMap(({ path, before, after }) => {
+      if (isFolder(after ?? before)) return [];
+      if (!after) return this.#texts.has(path) ? { path, text: null, isSeen: true } : [];
       const former = before?.id ?? null;
       const isEdited = knows === "the change" && this.#texts.get(path) === former;
-      if (after && (knows === "the text" || isEdited || known.has(after.id)))
-        this.learn(path, after.id, { isSeen: !isEdited || this.#seen.get(path) === former });
-      else if (!after && this.#texts.has(path)) this.learn(path, null);
+      if (knows !== "the text" && !isEdited && !known.has(after.id)) return [];
+      return { path, text: after.id, isSeen: !isEdited || this.#seen.get(path) === former };
+    });
+    this.#learn(learned);
+  }
+
+  #learn(news: { path: string; text: string | null; isSeen: boolean }[]): void {
+    const isNew = ({ path, text }: (typeof news)[0]) =>
+      this.#texts.get(path) !== text || this.#seen.get(path) !== text;
+    const learned = news.filter(isNew);
+    if (learned.length === 0) return;
+    const { texts } = this.#learned;
+    for (const { path, text, isSeen } of learned) {
+      this.#texts.set(path, text);
+      if (isSeen) this.#seen.set(path, text);
+      texts[path] = text;
     }
+    this.#learned.onlyHeard = Object.keys(texts).filter(
+      (path) => this.#seen.get(path) !== texts[path],
+    );
+    this.#store(this.#learned);
   }
 }
 
