@@ -1,7 +1,16 @@
 // The way to the files of a project: the folder of an app, of a chat project or of a mission. Whoever
 // has made it decides what lies there: links to anywhere, devices, pipes, endless and enormous files.
-import { closeSync, constants, fstatSync, lstatSync, mkdirSync, openSync, readSync } from "node:fs";
-import { type FileHandle, mkdir, open, readlink, realpath, rm, writeFile } from "node:fs/promises";
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  realpathSync,
+} from "node:fs";
+import { type FileHandle, open, readlink, realpath, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import {
   ErrorKind,
@@ -9,7 +18,7 @@ import {
   validationError,
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
-import { findEntry, isMissing, isWithin, safeJoin } from "./safe-paths.ts";
+import { isMissing, isWithin, safeJoin } from "./safe-paths.ts";
 import { decodeText } from "./text-encoding.ts";
 import { type WriteOptions, writeWholeFile, writeWholeFileSync } from "./write-whole-file.ts";
 
@@ -42,24 +51,26 @@ export async function locateEntry(
     new VelkrinStudioError(`Cannot modify ${what}: ${path}`, ErrorKind.Precondition);
 
   /** The real place of a path of which the last parts may not exist yet. */
-  const realPlace = async (place: string): Promise<string> => {
+  const realPlace = (place: string): string => {
     try {
-      return await realpath(place);
+      // In the background it would take longer than all the rest, and an answer may write thousands.
+      return realpathSync.native(place);
     } catch (error) {
       const parent = dirname(place);
       if (!isMissing(error) || parent === place) throw error;
-      if ((await findEntry(place))?.isSymbolicLink()) throw refuse("through symlink");
-      return join(await realPlace(parent), basename(place));
+      if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink())
+        throw refuse("through symlink");
+      return join(realPlace(parent), basename(place));
     }
   };
 
   const wanted = resolve(safeJoin(folder, path));
   if (wanted === resolve(folder) && !followFinalSymlink)
     throw validationError(`Refusing to delete project root for path: "${path}"`);
-  const root = await realpath(folder);
+  const root = realpathSync.native(folder);
   const fullPath = followFinalSymlink
-    ? await realPlace(wanted)
-    : join(await realPlace(dirname(wanted)), basename(wanted));
+    ? realPlace(wanted)
+    : join(realPlace(dirname(wanted)), basename(wanted));
   if (fullPath === root) throw refuse("the app root");
   if (!isWithin(root, fullPath)) throw refuse("files outside the app");
   return { relativePath: relative(root, fullPath).replaceAll(sep, "/"), fullPath };
@@ -191,7 +202,7 @@ export async function writeProjectFile(
   { onlyNew = false, ...options }: WriteOptions & { onlyNew?: boolean } = {},
 ): Promise<ProjectEntry> {
   const entry = await locateEntry(folder, path);
-  await mkdir(dirname(entry.fullPath), { recursive: true });
+  mkdirSync(dirname(entry.fullPath), { recursive: true });
   await withParent(entry, (held) =>
     onlyNew
       ? writeFile(held, content, { flag: "wx", flush: true })

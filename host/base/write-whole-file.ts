@@ -42,18 +42,18 @@ export async function writeWholeFile(
   }
 }
 
-/** As `writeWholeFile`. Without `mode` the file keeps the one that it has. */
+/** As `writeWholeFile`. */
 export function writeWholeFileSync(
   path: string,
   content: Content,
-  { mode }: { mode?: number } = {},
+  { flushNew = true, mode }: WriteOptions = {},
 ): void {
   const temporary = temporaryBeside(path);
   try {
     const previous = statSync(path, { throwIfNoEntry: false });
     const isText = typeof content === "string" && previous?.isFile();
     const encoded = isText ? encodeLike(readFileSync(path), content) : content;
-    writeFileSync(temporary, encoded, { flush: true, mode });
+    writeFileSync(temporary, encoded, { flush: flushNew || previous !== undefined, mode });
     if (previous && mode === undefined) chmodSync(temporary, previous.mode);
     renamePathSync(temporary, path);
   } catch (error) {

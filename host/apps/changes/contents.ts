@@ -1,14 +1,29 @@
 // What files held before they were changed, as exact bytes: each content once, named as git names it.
 // So what a repository has under that name needs no copy.
 import { createHash, randomUUID } from "node:crypto";
-import { constants, createReadStream } from "node:fs";
-import { copyFile, mkdir, readFile, rm, stat, utimes } from "node:fs/promises";
+import {
+  closeSync,
+  constants,
+  createReadStream,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+} from "node:fs";
+import { copyFile, mkdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { renamePath } from "#host/base/rename.ts";
-import { writeWholeFile } from "#host/base/write-whole-file.ts";
+import { writeWholeFile, writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
+
+/**
+ * Up to this size a file is read and written at once, in place of in the background: that would take
+ * many times as long, and a command of the agent may follow thousands of them.
+ */
+const smallBytes = 128 * 1024;
 
 /** A larger file is copied without being held in memory. */
 const maxReadBytes = 16 * 1024 * 1024;
@@ -27,9 +42,11 @@ const startHash = (size: number) => createHash("sha1").update(`blob ${size}\0`);
 /** Returns the name under which `readContent` finds the bytes. */
 export async function keepBytes(bytes: Uint8Array, { flush = true } = {}): Promise<string> {
   const id = startHash(bytes.length).update(bytes).digest("hex");
-  if (await isKept(id, bytes.length)) return id;
-  await mkdir(dirname(locateContent(id)), { recursive: true });
-  await writeWholeFile(locateContent(id), bytes, { flushNew: flush });
+  if (isKept(id, bytes.length)) return id;
+  const place = locateContent(id);
+  mkdirSync(dirname(place), { recursive: true });
+  if (flush || bytes.length > smallBytes) await writeWholeFile(place, bytes, { flushNew: flush });
+  else writeWholeFileSync(place, bytes, { flushNew: false });
   return id;
 }
 
@@ -38,6 +55,7 @@ export async function keepFile(
   path: string | Buffer,
   { size, flush }: { size: number; flush: boolean },
 ): Promise<string> {
+  if (size <= smallBytes) return keepBytes(readSmallFile(path), { flush });
   if (size <= maxReadBytes) return keepBytes(await readFile(path), { flush });
   const copy = join(changesFolder("contents"), `${randomUUID()}.tmp`);
   await mkdir(dirname(copy), { recursive: true });
@@ -55,18 +73,32 @@ export async function keepFile(
   }
 }
 
+function readSmallFile(path: string | Buffer): Buffer {
+  // What is there by now may be a pipe, for which nothing may wait.
+  const descriptor = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    return readFileSync(descriptor);
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
 /** Whether a content is there, and whole after a power cut. It is then not cleared away for a while. */
-async function isKept(id: string, size?: number): Promise<boolean> {
-  const kept = await stat(locateContent(id)).catch(() => null);
+function isKept(id: string, size?: number): boolean {
+  const kept = statSync(locateContent(id), { throwIfNoEntry: false });
   if (!kept || (size !== undefined && kept.size !== size)) return false;
-  if (Date.now() - kept.mtimeMs > dayMs) await utimes(locateContent(id), new Date(), new Date());
+  if (Date.now() - kept.mtimeMs > dayMs) utimesSync(locateContent(id), new Date(), new Date());
   return true;
 }
 
 /** Returns the names whose contents are not kept. */
 export async function listMissing(ids: readonly string[]): Promise<Set<string>> {
-  const isThere = await mapConcurrently([...ids], 32, (id) => isKept(id));
-  return new Set(ids.filter((_, index) => !isThere[index]));
+  const missing = new Set<string>();
+  for (const id of ids) {
+    await pauseWhenBusy();
+    if (!isKept(id)) missing.add(id);
+  }
+  return missing;
 }
 
 /** Returns null for a content that was cleared away. */

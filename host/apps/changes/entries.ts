@@ -1,9 +1,9 @@
 // The files, links and folders of a project as they are at one moment.
 import { isUtf8 } from "node:buffer";
-import { lstatSync, readdirSync, type Stats } from "node:fs";
+import { accessSync, constants, lstatSync, readdirSync, type Stats } from "node:fs";
 import { readlink } from "node:fs/promises";
-import { setImmediate as letOthersRun } from "node:timers/promises";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
@@ -40,13 +40,11 @@ const leftOut = new Set(
 
 /** How much is copied before a change, apart from what a repository holds. */
 const maxKeptBytes = 1024 ** 3;
-/** From so many unknown files on, it is worth asking git what it holds. */
+/** From so much on, it is worth asking git what it holds. */
 const manyFiles = 100;
 const manyBytes = 50 * 1024 ** 2;
 /** The times of files are no finer than this. */
 const timeStepMs = 50;
-/** Reading the disk keeps the host waiting; each entry by itself would take many times as long. */
-const sliceMs = 8;
 
 /** By folder and path: the contents of files that have not changed since. */
 const knownContents = new Map<string, Map<string, { stamp: string; id: string }>>();
@@ -74,21 +72,11 @@ export async function keepEntries(
   { mustKeepAll }: { mustKeepAll: boolean },
 ): Promise<EntryStates> {
   const entries = await listEntries(folder, places);
-  const known = knownContents.get(folder) ?? new Map<string, { stamp: string; id: string }>();
-  knownContents.set(folder, known);
-  const isUnknown = ([path, status]: Entry) =>
-    status.isFile() && known.get(path)?.stamp !== stampOf(status);
-
-  let files = entries.filter(isUnknown);
-  if (files.length > manyFiles || sizeOf(files) > manyBytes) {
-    const unchanged = await gitListUnchanged({ path: folder }).catch(() => null);
-    for (const [path, status] of files) {
-      const held = unchanged?.get(path);
-      // One of another size has other line ends than git holds.
-      if (held?.size === status.size) known.set(path, { stamp: stampOf(status), id: held.blob });
-    }
-    files = files.filter(isUnknown);
-  }
+  const known = knownContentsOf(folder);
+  // Those that are named were mostly written a moment ago, and git does not know them.
+  const isWorthAsking = (files: Entry[]) =>
+    files.length > places.length + manyFiles || sizeOf(files) > manyBytes;
+  const files = await listUnknown(folder, entries, isWorthAsking);
 
   const states: EntryStates = new Map();
   for (const [path, status] of entries)
@@ -96,8 +84,8 @@ export async function keepEntries(
     else states.set(path, { mode: status.mode, id: known.get(path)?.id ?? "" });
   let room = maxKeptBytes;
   const unread = entries.filter(([, status]) => status.isSymbolicLink()).concat(files);
-  const smallestFirst = unread.toSorted(([, a], [, b]) => a.size - b.size);
-  await mapConcurrently(smallestFirst, 32, async ([path, status]) => {
+  await mapConcurrently(unread.toSorted(bySize), 32, async ([path, status]) => {
+    await pauseWhenBusy();
     const place = locate(folder, path);
     room -= status.size;
     try {
@@ -115,6 +103,52 @@ export async function keepEntries(
   return states;
 }
 
+/** The files that `keepEntries` could not keep: they are too large, or can't be read. */
+export async function listUnkept(folder: string): Promise<string[]> {
+  const isTooMuch = (files: Entry[]) => sizeOf(files) > maxKeptBytes;
+  const files = await listUnknown(folder, await listEntries(folder, [""]), isTooMuch);
+  let room = maxKeptBytes;
+  return files.toSorted(bySize).flatMap(([path, { size }]) => {
+    room -= size;
+    return room < 0 || !isReadable(locate(folder, path)) ? path : [];
+  });
+}
+
+/** The files of which no content is known. Where that is worth it, git is asked, too. */
+async function listUnknown(
+  folder: string,
+  entries: Entry[],
+  isWorthAsking: (files: Entry[]) => boolean,
+): Promise<Entry[]> {
+  const known = knownContentsOf(folder);
+  const isUnknown = ([path, status]: Entry) =>
+    status.isFile() && known.get(path)?.stamp !== stampOf(status);
+  const files = entries.filter(isUnknown);
+  if (!isWorthAsking(files)) return files;
+  const unchanged = await gitListUnchanged({ path: folder }).catch(() => null);
+  for (const [path, status] of files) {
+    const held = unchanged?.get(path);
+    // One of another size has other line ends than git holds.
+    if (held?.size === status.size) known.set(path, { stamp: stampOf(status), id: held.blob });
+  }
+  return files.filter(isUnknown);
+}
+
+function knownContentsOf(folder: string) {
+  const known = knownContents.get(folder) ?? new Map<string, { stamp: string; id: string }>();
+  knownContents.set(folder, known);
+  return known;
+}
+
+function isReadable(place: string | Buffer): boolean {
+  try {
+    accessSync(place, constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Keeps what a file holds, or where a link leads to. */
 export const keepContent = async (place: string | Buffer, status: Stats, { flush = true } = {}) =>
   status.isFile()
@@ -128,6 +162,7 @@ const cannotKeep = (error: unknown) =>
     { cause: error },
   );
 
+const bySize = ([, a]: Entry, [, b]: Entry) => a.size - b.size;
 const sizeOf = (files: Entry[]) => files.reduce((sum, [, { size }]) => sum + size, 0);
 
 /** The entries at these places, below them, and the folders above. */
@@ -139,14 +174,10 @@ async function listEntries(folder: string, places: readonly string[]): Promise<E
       found.set(path, status);
     return status;
   };
-  for (const place of places) foldersAbove(place).forEach(find);
+  new Set(places.flatMap(foldersAbove)).forEach(find);
   const queue = new Set(places);
-  let sliceEnd = performance.now() + sliceMs;
   for (const path of queue) {
-    if (performance.now() > sliceEnd) {
-      await letOthersRun();
-      sliceEnd = performance.now() + sliceMs;
-    }
+    await pauseWhenBusy();
     if (path !== "" && !find(path)?.isDirectory()) continue;
     for (const name of listNames(folder, path))
       if (path !== "") queue.add(`${path}/${name}`);

@@ -16,7 +16,6 @@ import {
   type EntryState,
   type EntryStates,
   isFile,
-  isUnkept,
   keepEntries,
 } from "./entries.ts";
 
@@ -142,12 +141,6 @@ export async function writeBesideSteps<T>(
       await storeChanges({ file, folder }, ofCommand);
     }
   }
-}
-
-/** The files that no undo of a command could bring back: they are too large, or can't be read. */
-export async function listUnkept(folder: string): Promise<string[]> {
-  const states = await keepEntries(folder, wholeProject, { mustKeepAll: false });
-  return [...states].flatMap(([path, state]) => (isUnkept(state) ? path : []));
 }
 
 /** A step is after all that have their files already. */

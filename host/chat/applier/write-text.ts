@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { keepForm } from "#bridge/shared/line-ends.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 
@@ -8,6 +10,7 @@ export async function writeModelText(
   text: string,
   options?: Parameters<typeof writeProjectFile>[3],
 ): Promise<void> {
-  const original = await readProjectText(folder, path).catch(() => null);
+  const isNew = !existsSync(join(folder, path));
+  const original = isNew ? null : await readProjectText(folder, path).catch(() => null);
   await writeProjectFile(folder, path, original ? keepForm(text, original) : text, options);
 }

@@ -1,6 +1,7 @@
 import type { ModelMessage } from "ai";
 import { keyIsRefused, modelIsGone } from "#bridge/shared/models/turn-errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import {
@@ -24,7 +25,6 @@ import { buildVersionedFiles } from "../history/versioned-files.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ToolImage } from "./agent-tools.ts";
 import type { TurnContext } from "./context.ts";
-import { pauseWhenBusy } from "./event-loop-share.ts";
 import { noteRefusedPictures } from "./refused-pictures.ts";
 import type { ModelStreamPart, ResponseWriter } from "./response-writer.ts";
 import type { Turn } from "./turn.ts";
