@@ -2,6 +2,7 @@ import { type AppOutputEvent, miscEvents } from "#bridge/contracts/misc.ts";
 import { appOutputFanout } from "#bridge/host/payload-fanout.ts";
 import type { AppRunInvocationRef, AppRunUrl } from "#bridge/shared/machines/app-run.ts";
 import { appendAppLog } from "#host/apps/app-logs.ts";
+import { pagesChangedLine } from "../servers/pages-changed.ts";
 import type { AppRunHostEvent } from "./state.ts";
 
 /** The sink adds the app and the invocation, so that no writer can speak for another run. */
@@ -80,7 +81,8 @@ function machineEventOf(
       return { type: "PROCESS_FAILED", invocationRef, error: { message }, runtimeMayBeLive };
     }
     default:
-      return message.includes("[vite]") && message.includes("hmr update")
+      return (message.includes("[vite]") && message.includes("hmr update")) ||
+        message.includes(pagesChangedLine)
         ? { type: "HMR_DETECTED", invocationRef }
         : null;
   }

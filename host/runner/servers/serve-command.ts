@@ -6,7 +6,7 @@ import { readProjectText } from "#host/base/project-folder.ts";
 
 /** What starts an app's server: a script of its package.json, one of its programs, or we do. */
 export type Server =
-  | { script: "dev" | "start" }
+  | { script: "dev" | "start" | "web" }
   | { program: string }
   /** A folder of files that need no server of their own. */
   | { files: true };
@@ -21,10 +21,10 @@ const programs: Record<string, string> = {
   "@vue/cli-service": "vue-cli-service serve",
   "@11ty/eleventy": "eleventy --serve",
   "react-scripts": "react-scripts start",
-  vite: "vite",
-  parcel: "parcel",
   "@redwoodjs/core": "redwood dev",
 };
+/** These serve the folder's own page. Where there is none, as above the parts of a workspace, nothing. */
+const programsForPage = { vite: "vite", parcel: "parcel" };
 
 const table = z.record(z.string(), z.unknown()).catch({});
 const manifestSchema = z.object({ scripts: table, dependencies: table, devDependencies: table });
@@ -34,10 +34,14 @@ export async function findServer(appPath: string): Promise<Server> {
   const manifest = manifestSchema.safeParse(parseJson(text ?? "{}")).data;
   // One that can't be read is named in the log, too, by whoever is to run the script.
   if (!manifest || manifest.scripts.dev) return { script: "dev" };
-  if (manifest.scripts.start) return { script: "start" };
   const packages = { ...manifest.devDependencies, ...manifest.dependencies };
-  const [, program] = Object.entries(programs).find(([name]) => name in packages) ?? [];
+  // Otherwise, Expo answers a browser with what only phones understand.
+  if ("expo" in packages && manifest.scripts.web) return { script: "web" };
+  if (manifest.scripts.start) return { script: "start" };
+  const hasPage = existsSync(join(appPath, "index.html"));
+  const known = Object.entries({ ...programs, ...(hasPage && programsForPage) });
+  const [, program] = known.find(([name]) => name in packages) ?? [];
   if (program) return { program };
   // Without anything to start, the missing script is named in the log.
-  return existsSync(join(appPath, "index.html")) ? { files: true } : { script: "dev" };
+  return hasPage ? { files: true } : { script: "dev" };
 }

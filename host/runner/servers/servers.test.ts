@@ -57,7 +57,9 @@ test("an app is installed with npm in the user's environment, and served through
   });
   expect(await app.get()).toMatch(/<head>\n<script .*Hello/s);
   expect(existsSync(join(app.folder, "installed"))).toBe(true);
-  expect(JSON.parse(app.read("server.env"))).not.toHaveProperty("NODE_ENV");
+  const env = JSON.parse(app.read("server.env")) as NodeJS.ProcessEnv;
+  expect(env).not.toHaveProperty("NODE_ENV");
+  expect(env.BROWSER).toBe("none");
   await expect.poll(app.printed).toContain(`Local: http://localhost:${app.port}/`);
 });
 
@@ -100,6 +102,10 @@ test("pages are served as on the web, without what is hidden", async () => {
   expect(about.headers.get("content-type")).toBe("text/html; charset=utf-8");
   // Without it, nobody can seek in a video.
   expect(await (await get("/index.html", { range: "bytes=1-2" })).text()).toBe("el");
+
+  // Nothing else tells an open page that its file has changed.
+  app.write({ "about/index.html": "e" });
+  await expect.poll(async () => (await app.snapshot()).hotUpdates).toBeGreaterThan(0);
 });
 
 test.each([
@@ -109,7 +115,12 @@ test.each([
     { devDependencies: { "@angular/cli": "1" } },
     { program: "ng serve" },
   ],
-  ["nothing to start", {}, { script: "dev" }],
+  [
+    "phones as its aim",
+    { scripts: { start: "x", web: "y" }, dependencies: { expo: "1" } },
+    { script: "web" },
+  ],
+  ["nothing but the parts of a workspace", { devDependencies: { vite: "1" } }, { script: "dev" }],
 ])("with %s, that is what starts", async (_what, manifest, server) => {
   const { folder } = host.addApp({ "package.json": JSON.stringify(manifest) });
   expect(await findServer(folder)).toEqual(server);

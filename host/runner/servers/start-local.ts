@@ -126,6 +126,8 @@ function spawnServer({ appId, appPath }: AppStart, mode: LocalRun["mode"], dev: 
   const env = {
     ...(dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
     ...(dev.port && { PORT: String(dev.port) }),
+    // The preview shows the page. Many servers would open it in the user's browser, too.
+    BROWSER: "none",
   };
   const { command, cwd } = inProject({ command: dev.command, args: [], cwd: appPath });
   return startProcess(command, [], { shell: true, cwd, env });

@@ -1,16 +1,32 @@
 // Serves a folder of files to the preview. A process of its own, started in that folder.
-import { existsSync } from "node:fs";
+import { existsSync, watch } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 import { serveFile } from "#host/desktop/server/serve-file.ts";
+import { pagesChangedLine } from "./pages-changed.ts";
 
 const address = "127.0.0.1";
 const port = Number(process.argv[2]);
+
+const followed = new Set<string>();
+let announcement: NodeJS.Timeout | undefined;
+
+/** Tells of each change beside what was served, so that the preview loads the page anew. */
+function followFolder(folder: string): void {
+  if (followed.has(folder)) return;
+  followed.add(folder);
+  watch(folder, (_event, name) => {
+    // Such as the file from which another one is replaced.
+    if (name?.startsWith(".")) return;
+    clearTimeout(announcement);
+    announcement = setTimeout(() => console.log(pagesChangedLine), 100);
+  }).on("error", () => followed.delete(folder));
+}
 
 /** Null for what is not there. */
 async function findFile(place: string, range?: string): Promise<Response | null> {
@@ -18,7 +34,9 @@ async function findFile(place: string, range?: string): Promise<Response | null>
   const charset = type.startsWith("text/") ? "; charset=utf-8" : "";
   const headers = { "Content-Type": type + charset, "Cache-Control": "no-store" };
   const { fullPath } = await locateEntry(process.cwd(), place);
-  return serveFile(fullPath, { range: range ?? null, headers });
+  const file = await serveFile(fullPath, { range: range ?? null, headers });
+  if (file) followFolder(dirname(fullPath));
+  return file;
 }
 
 async function findAnswer({ url = "/", headers }: IncomingMessage): Promise<Response> {
