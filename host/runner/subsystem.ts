@@ -9,7 +9,8 @@ import { scheduleCloudSandboxSync } from "./cloud/sync.ts";
 import { upgradeManagedNodeInBackground } from "./node/install.ts";
 import { refreshNodeSearchPath } from "./node/search-path.ts";
 import { managedPnpmMajor } from "./pnpm/managed-pnpm.ts";
-import { appUsesPnpm, readPackageManagerSignals } from "./pnpm/package-manager.ts";
+import { lockFlags } from "./pnpm/lock-flags.ts";
+import { choosePackageManager, readPackageManagerSignals } from "./pnpm/package-manager.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./pnpm/migration.ts";
 import { runCommandWithBuildSelfHeal } from "./pnpm/self-heal.ts";
 import { inProject } from "./processes/in-project.ts";
@@ -44,7 +45,12 @@ const sandboxes: CloudSandboxSync = { scheduleCloudSandboxSync };
 const toolchain: AppToolchain = {
   runLoggedCommand: (command) => runLoggedCommand(inProject(command)),
   runCommandWithBuildSelfHeal: (command) => runCommandWithBuildSelfHeal(inProject(command)),
-  usesPnpm: async (appPath) => appUsesPnpm(await readPackageManagerSignals(appPath)),
+  packageManagerOf: async (appPath) =>
+    choosePackageManager({
+      signal: await readPackageManagerSignals(appPath),
+      pnpmAvailable: true,
+    }),
+  lockFlags,
   managedPnpmEnv,
   managedPnpmMajor,
   needsPnpmMigration,

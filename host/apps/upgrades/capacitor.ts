@@ -4,7 +4,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
-import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
+import { runPackageManager } from "./run-package-manager.ts";
 import type { AppToolchain } from "./toolchain.ts";
 import { findViteConfigPath } from "./vite-config.ts";
 
@@ -32,7 +32,7 @@ export async function addCapacitorToApp({
   appPath: string;
   toolchain: AppToolchain;
 }): Promise<void> {
-  await runPnpmOrNpm(toolchain, appPath, {
+  await runPackageManager(toolchain, appPath, {
     pnpm: {
       args: ["add", "--ignore-workspace-root-check", ...packages],
       successMessage: "Capacitor dependencies installed successfully with pnpm",
@@ -43,6 +43,11 @@ export async function addCapacitorToApp({
       successMessage: "Capacitor dependencies installed successfully with npm",
       errorPrefix: "Failed to install Capacitor dependencies",
     },
+    yarn: {
+      args: ["add", ...packages],
+      successMessage: "Capacitor dependencies installed successfully with Yarn",
+      errorPrefix: "Failed to install Capacitor dependencies",
+    },
   });
   await toolchain.runLoggedCommand({
     command: "npx",
@@ -51,7 +56,7 @@ export async function addCapacitorToApp({
     successMessage: "Capacitor initialized successfully",
     errorPrefix: "Failed to initialize Capacitor",
   });
-  await runPnpmOrNpm(toolchain, appPath, {
+  await runPackageManager(toolchain, appPath, {
     pnpm: {
       args: ["install", "--prod=false"],
       successMessage: "Development dependencies installed successfully with pnpm",
@@ -60,6 +65,11 @@ export async function addCapacitorToApp({
     npm: {
       args: ["install", "--include=dev"],
       successMessage: "Development dependencies installed successfully with npm",
+      errorPrefix: "Failed to install development dependencies",
+    },
+    yarn: {
+      args: ["install"],
+      successMessage: "Development dependencies installed successfully with Yarn",
       errorPrefix: "Failed to install development dependencies",
     },
   });

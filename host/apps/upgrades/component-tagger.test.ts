@@ -35,13 +35,14 @@ test("the tagger is installed from a file in the app, and committed", async () =
 });
 
 test.each([
-  ["npm steps in for pnpm", true, ["pnpm", "npm"]],
-  ["an app of npm gets no packages of pnpm", false, ["npm"]],
-])("%s", async (_title, usesPnpm, programs) => {
+  ["npm steps in for pnpm", "pnpm", ["pnpm", "npm"]],
+  ["an app of npm gets no packages of pnpm", "npm", ["npm"]],
+  ["an app of Yarn keeps Yarn", "yarn@4", ["yarn@4"]],
+] as const)("%s", async (_title, manager, programs) => {
   const { folder } = addApp();
   recorder.failing = /^pnpm/;
   await installComponentTagger(folder, {
-    toolchain: { ...toolchain, usesPnpm: () => Promise.resolve(usesPnpm) },
+    toolchain: { ...toolchain, packageManagerOf: async () => manager },
   });
   expect(recorder.commands.map((command) => command.split(" ")[0])).toEqual(programs);
   expect(configOf(folder)).not.toBe(config);

@@ -7,7 +7,7 @@ import { applicationFolder } from "#host/core/project-files.ts";
 import { gitService } from "#host/git/index.ts";
 import { ChangedFiles } from "../changed-files.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
-import { runPnpmOrNpm } from "./run-pnpm-or-npm.ts";
+import { runPackageManager } from "./run-package-manager.ts";
 import type { AppToolchain } from "./toolchain.ts";
 import {
   addTaggerToViteConfig,
@@ -93,7 +93,7 @@ async function installPackage(
   const spec = `${componentTaggerPackage}@${source}`;
   const successMessage = "component-tagger dependency installed successfully with";
   try {
-    await runPnpmOrNpm(toolchain, appPath, {
+    await runPackageManager(toolchain, appPath, {
       pnpm: {
         args: ["add", "--ignore-workspace-root-check", "-D", spec],
         successMessage: `${successMessage} pnpm`,
@@ -103,6 +103,11 @@ async function installPackage(
         args: ["install", "--save-dev", spec],
         successMessage: `${successMessage} npm`,
         errorPrefix: "Failed to install dependency via npm",
+      },
+      yarn: {
+        args: ["add", "--dev", spec],
+        successMessage: `${successMessage} Yarn`,
+        errorPrefix: "Failed to install dependency via Yarn",
       },
     });
   } catch (error) {

@@ -13,7 +13,8 @@ export function recordingToolchain() {
     toolchain: {
       runLoggedCommand: run,
       runCommandWithBuildSelfHeal: run,
-      usesPnpm: () => Promise.resolve(true),
+      packageManagerOf: async () => "pnpm" as const,
+      lockFlags: async () => [],
       managedPnpmEnv: () => ({}),
       managedPnpmMajor: () => 11,
       needsPnpmMigration: async () => true,
