@@ -14,6 +14,9 @@ export interface ProxyOptions {
 
 const serviceWorkerPath = "/velkrinStudio-sw.js";
 
+/** Until the app has answered for a page. This process has no other app. */
+let isAppStarting = true;
+
 /** A site that points its own name at this machine must not read the app through the proxy. */
 const isLoopbackHost = ({ headers }: IncomingMessage) =>
   /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(headers.host ?? "");
@@ -84,6 +87,9 @@ function forwardRequest(
     sendText(response, 502, `Upstream error: ${message || code}`);
   });
   outgoing.on("response", (incoming) => {
+    // Some servers listen, and then answer with an error until their parts have started.
+    if (isPage && isAppStarting && incoming.statusCode === 503) response.setHeader("refresh", "1");
+    else if (isPage) isAppStarting = false;
     if (isPage && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
       sendInjected(incoming, response, injector).catch((error: unknown) =>
         sendText(response, 500, `Injection failed: ${errorMessage(error)}`),

@@ -61,8 +61,8 @@ async function request(path: string, options: RequestOptions = {}) {
 }
 
 const asPage = { headers: { "sec-fetch-dest": "iframe" } };
-const page = (html: string, more = "") =>
-  request(`/?body=${encodeURIComponent(html)}${more}`, asPage);
+const page = (html: string, more = "", port = proxy.port) =>
+  request(`/?body=${encodeURIComponent(html)}${more}`, { ...asPage, port });
 
 beforeAll(async () => {
   writeFileSync(join(pageScriptsFolder, "velkrin-studio-recorder-client.js"), "record('$&')");
@@ -221,6 +221,16 @@ test("a response that breaks off arrives broken, and the page of an app that is 
     status: 502,
     headers: { refresh: "1" },
   });
+});
+
+test("a page loads again while its server is unavailable after its start, and not later", async () => {
+  const { port } = await startProxy();
+  const refreshes: unknown[] = [];
+  for (const status of [503, 200, 503]) {
+    const { headers } = await page("<p>", `&status=${status}`, port);
+    refreshes.push(headers.refresh);
+  }
+  expect(refreshes).toEqual(["1", undefined, undefined]);
 });
 
 test("without a free port the user is told which ones were tried", async () => {
