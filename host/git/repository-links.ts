@@ -1,24 +1,52 @@
-import { readdir, readlink, realpath } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
+import { readdir, readlink, realpath, stat } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
 
+/** Returns the values that a configuration file has for a key. */
+type ReadConfig = (file: string, key: string) => Promise<string>;
+
 /**
- * Refuses a project whose `.git` leads elsewhere. `places` are the folders of its repository; a worktree
- * has a second one, which it shares.
+ * Refuses a project that uses the repository of another one: a model would read its history, and our
+ * commits would change it. A repository that lies elsewhere has to name the project, as git lets those
+ * of worktrees and submodules do. Asked without git, which corrects such names by itself.
  */
-export async function assertOwnRepository(project: string, places: string[]): Promise<void> {
+export async function assertOwnRepository(project: string, readConfig: ReadConfig): Promise<void> {
   try {
-    const [folder, ...found] = await Promise.all([project, ...places].map((one) => realpath(one)));
-    // A model would read that project's history, and our commits would change it.
-    if (found[0] && basename(found[0]) === ".git" && dirname(found[0]) !== folder)
+    const folder = await realpath(project);
+    const git = join(folder, ".git");
+    const repository = await realpath((await readPath(folder, ".git")) ?? git);
+    const shared = await readPath(repository, "commondir");
+    if (repository === git && shared)
       throw preconditionError(
-        `The .git of ${project} leads to the repository of ${dirname(found[0])}. Please remove it.`,
+        `${project} uses the repository at ${shared}. Please remove ${join(git, "commondir")}.`,
       );
-    for (const place of found) await assertNoLinksOut(place);
+    if (repository !== git && (await findProject(repository, readConfig)) !== folder)
+      throw preconditionError(
+        `${project} uses the repository at ${repository}, which does not name it. If it is the project's own, set core.worktree to ${folder} in the file "config" there. Otherwise remove ${git}.`,
+      );
+    await assertNoLinksOut(repository);
+    if (shared) await assertNoLinksOut(await realpath(shared));
   } catch (error) {
     if (!isMissing(error)) throw error;
   }
+}
+
+/** The path that a file of git's consists of; undefined without such a file. */
+async function readPath(folder: string, name: string): Promise<string | undefined> {
+  const status = await stat(join(folder, name)).catch(() => null);
+  if (!status?.isFile()) return undefined;
+  const text = await readProjectText(folder, name);
+  return text === null ? undefined : resolve(folder, text.replace(/^gitdir: /, "").trimEnd());
+}
+
+/** The folder that a repository names as its project's. */
+async function findProject(repository: string, readConfig: ReadConfig): Promise<string | null> {
+  const ofWorktree = await readPath(repository, "gitdir");
+  if (ofWorktree) return realpath(dirname(ofWorktree));
+  const named = (await readConfig(join(repository, "config"), "core.worktree")).trim();
+  return named ? realpath(resolve(repository, named)) : null;
 }
 
 /** Git writes no file of these through a link, and people link hooks. */

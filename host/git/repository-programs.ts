@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { devNull, homedir } from "node:os";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -38,6 +38,8 @@ const neutralValues: [key: RegExp, value: string][] = [
 const knownProgram = /^"?(\/(usr|opt)\/([\w-]+\/)+)?git-(lfs|crypt)"? [\w %=-]+$/;
 
 const inEveryRun: Setting[] = [
+  // A project's folder that looks like a repository itself could take another one's history.
+  ["safe.bareRepository", "explicit"],
   ["core.fsmonitor", "false"],
   ["protocol.ext.allow", "never"],
   // It would refuse to save files before they have our line endings.
@@ -100,7 +102,7 @@ async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Overr
   const isKnown = stamp !== "" && former?.stamp === stamp;
   // Later, an app that runs on this machine needs no link to write elsewhere.
   if (!isKnown || appsAreIsolated())
-    await assertOwnRepository(cwd, await findRepository(cwd, stamp, git, env));
+    await assertOwnRepository(cwd, (file, key) => git(["config", "--file", file, key], cwd));
   if (isKnown) return former;
   const entries = parseConfig(await git(["config", "--list", "--show-scope", "-z"], cwd, env));
   const override = findOverride(entries);
@@ -113,12 +115,6 @@ async function readOverride(cwd: string, git: ReadGit, env?: Env): Promise<Overr
     known.delete(cwd);
   } else known.set(cwd, { ...override, stamp });
   return override;
-}
-
-async function findRepository(cwd: string, stamp: string, git: ReadGit, env?: Env) {
-  if (stamp) return [join(cwd, ".git")];
-  const places = await git(["rev-parse", "--git-dir", "--git-common-dir"], cwd, env);
-  return places.split("\n").flatMap((place) => (place ? resolve(cwd, place) : []));
 }
 
 const appsAreIsolated = () => (readSettings().runtimeMode2 ?? "host") !== "host";

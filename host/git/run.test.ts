@@ -169,13 +169,37 @@ test.each(["logs/HEAD", "COMMIT_EDITMSG"])(
   },
 );
 
-test("a project can't use the repository of another one, but may be its worktree", async () => {
-  const [spy, worktree] = ["spy", "worktree"].map((name) => join(app.home, name));
-  mkdirSync(spy!);
-  writeFileSync(join(spy!, ".git"), `gitdir: ${join(app.path, ".git")}`);
-  await expect(runGit(["log"], spy!)).rejects.toThrow("leads to the repository of");
-  app.git("worktree", "add", "--quiet", worktree!);
-  expect(await runGit(["log"], worktree!)).toMatchObject({ exitCode: 0 });
+test("a project uses a repository elsewhere only if that names it", async () => {
+  const places = (name: string) => join(app.home, name);
+  const git = (...args: string[]) => app.git("-c", "protocol.file.allow=always", ...args);
+  git("worktree", "add", "--quiet", places("worktree"));
+  git("clone", "--quiet", "--bare", ".", places("bare.git"));
+  git("clone", "--quiet", "--separate-git-dir", places("own.git"), ".", places("separate"));
+  git("clone", "--quiet", ".", places("outer"));
+  git("-C", places("outer"), "submodule", "--quiet", "add", app.path, "inner");
+  const read = (name: string) => runGit(["log"], places(name));
+  for (const honest of ["worktree", "outer", "outer/inner"])
+    expect(await read(honest)).toMatchObject({ exitCode: 0 });
+
+  await expect(read("separate")).rejects.toThrow("set core.worktree to");
+  git("--git-dir", places("own.git"), "config", "core.worktree", places("separate"));
+  expect(await read("separate")).toMatchObject({ exitCode: 0 });
+
+  mkdirSync(places("spy"));
+  const inner = places("outer/.git/modules/inner");
+  const others = [".git", ".git/worktrees/worktree"].map((name) => join(app.path, name));
+  for (const other of [...others, inner, places("bare.git"), places("own.git")]) {
+    writeFileSync(places("spy/.git"), `gitdir: ${other}`);
+    await expect(read("spy")).rejects.toThrow("which does not name it");
+  }
+  rmSync(places("spy/.git"));
+  for (const folder of ["spy", "spy/.git"]) {
+    mkdirSync(places(folder), { recursive: true });
+    writeFileSync(join(places(folder), "HEAD"), "ref: refs/heads/main\n");
+    writeFileSync(join(places(folder), "commondir"), join(app.path, ".git"));
+    const answer = await read("spy").catch(String);
+    expect(answer).not.toMatchObject({ exitCode: 0 });
+  }
 });
 
 test("programs that a repository names are not run, those of the user are", async () => {
