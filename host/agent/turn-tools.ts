@@ -40,6 +40,10 @@ function isUsable(tool: AgentTool, turn: TurnToolContext): boolean {
   return tool.isUsable?.(turn) ?? true;
 }
 
+/** The user has switched it on for this turn. */
+const isWanted = (tool: AgentTool, turn: TurnToolContext): boolean =>
+  turn.usesPlanner && tool.isUsable?.({ ...turn, usesPlanner: false }) === false;
+
 /** The tools of a chat turn's main agent, with the sub-agents that it may spawn. */
 export function buildTurnTools(
   services: AgentServices,
@@ -60,7 +64,8 @@ export function buildTurnTools(
   // A chat project has few tools, and they are for other work.
   const takesAll = contextWindow > smallWindow || turn.isChatProject;
   const toolbox = listCatalogTools(services).filter(
-    (tool) => isUsable(tool, turn) && (takesAll || essentialTools.has(tool.name)),
+    (tool) =>
+      isUsable(tool, turn) && (takesAll || essentialTools.has(tool.name) || isWanted(tool, turn)),
   );
   const turnOnly = [...listTurnOnlyTools(turn), ...services.turnTools(turn)];
   return buildLocalAgentTools([...toolbox, ...turnOnly], {

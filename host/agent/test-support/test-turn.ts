@@ -24,13 +24,14 @@ export const noServices: AgentServices = {
 export interface TestTurnOptions extends Partial<Omit<TurnToolContext, "settings">> {
   settings?: Partial<TurnToolContext["settings"]>;
   services?: Partial<AgentServices>;
+  contextWindow?: number;
 }
 
 /** The real tools of a turn in a new chat, called by the test in place of a model. */
 export function startTestTurn(
   host: TestHost,
   app: TestApp,
-  { settings, services, ...fields }: TestTurnOptions = {},
+  { settings, services, contextWindow, ...fields }: TestTurnOptions = {},
 ) {
   const chatId = fields.chatId ?? host.addChat(app.id);
   const window = host.openWindow();
@@ -71,7 +72,7 @@ export function startTestTurn(
     requestQuestionnaire: (questions) => requestQuestionnaire(chatId, questions, abortSignal),
     ...fields,
   } satisfies TurnToolContext;
-  const tools = buildTurnTools({ ...noServices, ...services }, turn);
+  const tools = buildTurnTools({ ...noServices, ...services }, turn, contextWindow);
   let seenRequests = 0;
 
   async function call(name: string, input: unknown = {}): Promise<string> {

@@ -44,6 +44,8 @@ test("the agent works on its own app's board, and its changes reach the mission"
   const app = host.addApp();
   const { call } = startTestTurn(host, app, {
     usesPlanner: true,
+    // With room for few tools, these are among them.
+    contextWindow: 32_768,
     services: { tools: plannerTools },
   });
   const milestones = ["One", "Two"].map((title) => ({ id: "", title, status: "todo" as const }));
