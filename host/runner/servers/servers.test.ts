@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { chmodSync, existsSync } from "node:fs";
+import { chmodSync, existsSync, symlinkSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -90,12 +90,13 @@ test.each<[string, Record<string, string>, object]>([
 test("pages are served as on the web, without what is hidden", async () => {
   const files = { "index.html": "Hello", "about/index.html": "é", "a b.css": "p{}", ".env": "A=1" };
   const app = addRunnableApp(host, files, {});
+  symlinkSync(".env", join(app.folder, "link.txt"));
   await app.start();
   const get = (path: string, headers = {}) =>
     fetch(`http://127.0.0.1:${app.port}${path}`, { headers });
-  const paths = ["/", "/a%20b.css", "/.env", "/%2e%2e/%2e%2e/x", "/%"];
+  const paths = ["/", "/a%20b.css", "/.env", "/link.txt", "/%2e%2e/%2e%2e/x", "/%"];
   const answers = await Promise.all(paths.map((path) => get(path)));
-  expect(answers.map(({ status }) => status)).toEqual([200, 200, 404, 404, 400]);
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 404, 404, 404, 400]);
 
   const about = await get("/about?a");
   expect(about.url).toMatch(/\/about\/\?a$/);

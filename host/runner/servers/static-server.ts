@@ -33,7 +33,9 @@ async function findFile(place: string, range?: string): Promise<Response | null>
   const type = mimeTypeForPath(place) ?? "application/octet-stream";
   const charset = type.startsWith("text/") ? "; charset=utf-8" : "";
   const headers = { "Content-Type": type + charset, "Cache-Control": "no-store" };
-  const { fullPath } = await locateEntry(process.cwd(), place);
+  const { fullPath, relativePath } = await locateEntry(process.cwd(), place);
+  // What is hidden, such as `.env` and `.git`, is not for visitors, nor by a link.
+  if (/(^|\/)\./.test(relativePath)) return null;
   const file = await serveFile(fullPath, { range: range ?? null, headers });
   if (file) followFolder(dirname(fullPath));
   return file;
@@ -43,8 +45,6 @@ async function findAnswer({ url = "/", headers }: IncomingMessage): Promise<Resp
   const notFound = new Response("Not found", { status: 404 });
   const { pathname, search } = new URL(url, `http://${address}`);
   const path = decodeURIComponent(pathname).slice(1);
-  // What is hidden, such as `.env` and `.git`, is not for visitors.
-  if (/(^|\/)\./.test(path)) return notFound;
   const isFolder = path === "" || path.endsWith("/");
   for (const place of isFolder ? [`${path}index.html`] : [path, `${path}.html`]) {
     const file = await findFile(place, headers.range);
