@@ -24,7 +24,8 @@ export function Collapse({ open, id, className, children }: CollapseProps) {
         open ? "grid-rows-[1fr] opacity-100" : "grid-rows-[0fr] opacity-0",
       )}
     >
-      <div className="min-h-0 min-w-0 overflow-hidden">
+      {/* The margin leaves room for the focus outline of what stands at an edge. */}
+      <div className="flow-root min-h-0 min-w-0 overflow-clip [overflow-clip-margin:3px]">
         {wasOpen && <div className={className}>{children}</div>}
       </div>
     </div>

@@ -29,7 +29,7 @@ export function NavRow({
       "aria-current": active ? "page" : undefined,
       ...props,
       className: cn(
-        "group flex h-control w-full min-w-0 items-center gap-2 rounded-2 px-2 text-left text-1 no-underline icon-16 select-none hover:bg-hover hover:no-underline",
+        "group flex h-control w-full min-w-0 items-center gap-2 rounded-2 px-2 text-left text-1 no-underline -outline-offset-2 icon-16 select-none hover:bg-hover hover:no-underline",
         active && "index-mark bg-select font-semibold hover:bg-select",
         danger && "text-danger",
         className,

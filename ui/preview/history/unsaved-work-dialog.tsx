@@ -44,6 +44,7 @@ export function UnsavedWorkDialog({
   const isBusy = save.isPending || discard.isPending;
   return (
     <Dialog
+      size="lg"
       open={isOpen}
       onOpenChange={(open) => !open && !isBusy && onClose()}
       title={t("preview.history.inNoVersionYet", { count })}
