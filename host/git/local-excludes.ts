@@ -71,8 +71,8 @@ const ownTitle = "Packages and secrets";
 const packages = "node_modules/";
 /** Others, such as .env.production, mostly hold settings that a deployment needs. */
 const secrets = [".env", ".env.local", ".env.*.local"];
-/** Such as the ledgers of missions, which no older version may replace. */
-const ownData = [".morvint/", ".velkrinStudio/"];
+/** Such as the ledgers of missions, which no older version may replace, and what containers are built from. */
+const ownData = [".morvint/", ".velkrinStudio/", "/Dockerfile.velkrinStudio"];
 /** What a host that is killed while it writes a file leaves beside that. */
 const unfinishedWrites = ".????????-????-????-????-????????????.tmp";
 const always = [...secrets, ...ownData, unfinishedWrites];

@@ -61,7 +61,7 @@ test("packages, secrets and our own data stay out of every commit, whatever the 
   app.git("init", "--quiet");
   app.write({ "a.txt": "a", "node_modules/b.js": "b", "web/node_modules/c.js": "c" });
   app.write({ ".env.local": "OLD=1", "web/.env": "KEY=1", ".env.production": "MODE=live" });
-  app.write({ ".morvint/missions/m/consensus.md": "# Mission" });
+  app.write({ ".morvint/missions/m/consensus.md": "# Mission", "Dockerfile.velkrinStudio": "" });
   app.git("add", "--force", ".env.local");
   await gitKeepPrivate(path, ".env.local");
   await gitStageAll({ path });

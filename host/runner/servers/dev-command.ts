@@ -30,6 +30,8 @@ export interface DevCommand {
   command: string;
   /** None for the app's own commands. */
   packageManager: PackageManagerId | null;
+  /** For a server of ours, which runs nothing of the project. */
+  isOurs?: boolean;
   /** Set where the server was told on which address to listen. */
   address?: string;
   /** Overrides the port that the app would choose. */
@@ -74,9 +76,10 @@ export async function resolveDevCommand(
 
   const server = await findServer(start.appPath);
   const port = getAppPort(start.appId);
-  if ("files" in server && mode === "host") {
+  if ("files" in server) {
     const serveFiles = `"${process.execPath}" "${workerFile("static-server")}" ${port}`;
-    return { command: `echo ${installedLine} && ${serveFiles}`, packageManager: "npm" };
+    const command = `echo ${installedLine} && ${serveFiles}`;
+    return { command, packageManager: "npm", isOurs: true };
   }
   const script = "script" in server ? server.script : "dev";
   const program = "program" in server ? server.program : null;

@@ -447,6 +447,14 @@ describe("in Docker", () => {
     expect(await app.remains(app.pid())).toEqual([]);
   });
 
+  test("pages alone need no container", async () => {
+    const calls = useDocker();
+    const app = addRunnableApp(host, { "index.html": "<head></head>Hello" }, {});
+    await app.start();
+    expect(await app.get()).toContain("Hello");
+    expect(calls()).toEqual([expect.stringMatching(/^ps /)]);
+  });
+
   test("a failed build and a missing Docker are explained", async () => {
     useDocker();
     const app = addRunnableApp(host, { "Dockerfile.velkrinStudio": "BROKEN" });

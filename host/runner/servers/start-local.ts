@@ -22,11 +22,12 @@ const log = createLogger("app_runtime_service");
 /** Starts an app's server on this machine or in a container. Resolves once its process runs. */
 export async function startLocalApp(
   start: AppStart,
-  mode: LocalRun["mode"],
+  wantedMode: LocalRun["mode"],
   signal?: AbortSignal,
 ): Promise<void> {
+  const command = await resolveDevCommand(start, wantedMode);
+  const mode = command.isOurs ? "host" : wantedMode;
   if (mode === "docker") await prepareContainer(start.appId, start.appPath, signal);
-  const command = await resolveDevCommand(start, mode);
   signal?.throwIfAborted();
   const previewUrl = (mode === "host" && start.previewUrl?.trim()) || null;
   await launch({ ...start, previewUrl }, mode, command, true);
@@ -129,7 +130,8 @@ function spawnServer({ appId, appPath }: AppStart, mode: LocalRun["mode"], dev: 
     // The preview shows the page. Many servers would open it in the user's browser, too.
     BROWSER: "none",
   };
-  const { command, cwd } = inProject({ command: dev.command, args: [], cwd: appPath });
+  const line = { command: dev.command, args: [], cwd: appPath };
+  const { command, cwd } = dev.isOurs ? line : inProject(line);
   return startProcess(command, [], { shell: true, cwd, env });
 }
 
