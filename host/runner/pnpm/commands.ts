@@ -18,6 +18,9 @@ export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} instal
 export const pnpmRunCommand = (task: string) => `pnpm ${ignorePinFlag} ${task}`;
 export const defaultPnpmDevCommand = pnpmRunCommand("run dev");
 
+/** Two at a time break each other's packages, which lie in one cache. Newer versions of Yarn take care. */
+export const classicYarnInTurn = "--mutex=network";
+
 /** The npm firewall, whose `sfw` checks what a command installs. */
 export const firewallPackage = "sfw@2.0.4";
 
@@ -37,7 +40,10 @@ function wordsOf(manager: PackageManagerId) {
       dev: "--save-dev",
       exact: "--save-exact",
     };
-  const classic = { add: ["add", "--ignore-workspace-root-check"], update: ["upgrade"] };
+  const classic = {
+    add: ["add", classicYarnInTurn, "--ignore-workspace-root-check"],
+    update: ["upgrade", classicYarnInTurn],
+  };
   const modern = { add: ["add"], update: ["up", "--recursive"] };
   return { ...(isClassicYarn(manager) ? classic : modern), dev: "--dev", exact: "--exact" };
 }

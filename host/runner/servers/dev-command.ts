@@ -6,7 +6,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { workerFile } from "#host/core/worker-files.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
-import { pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
+import { classicYarnInTurn, pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
 import { lockFlags } from "../pnpm/lock-flags.ts";
 import { managedPnpmMajor, waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
@@ -92,11 +92,10 @@ export async function resolveDevCommand(
   const { yarn } = await readPackageManagerSignals(start.appPath);
   if (yarn && mode === "host") {
     const run = `npx --yes --package=${packageOfYarn(yarn)} yarn`;
-    const keepLock = isClassicYarn(yarn) ? " --pure-lockfile --ignore-engines" : "";
-    const command = inOrder(
-      `${run} install${keepLock}`,
-      `${run} run ${program ?? script}${options}`,
-    );
+    const flags = isClassicYarn(yarn)
+      ? ` --pure-lockfile --ignore-engines ${classicYarnInTurn}`
+      : "";
+    const command = inOrder(`${run} install${flags}`, `${run} run ${program ?? script}${options}`);
     return { command, packageManager: yarn, ...address };
   }
   if (mode === "host" && !(await canRunWithPnpm(start))) {
