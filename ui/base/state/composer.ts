@@ -5,6 +5,9 @@ import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 /** The user chose a chat mode in this window, so it no longer follows the default. */
 export const hasManuallySelectedChatModeAtom = atom(false);
 
+/** Prompts of this window let the model read and change planner cards and scheduled tasks. */
+export const includePlannerTasksAtom = atom(false);
+
 export type HomeActionType = "chat" | "research" | "chatProject";
 
 // The composer of the home screen keeps these while the user looks at other screens.

@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { Phone } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { type ChatStreamControls, useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { readDraft, writeDraftText } from "#ui/shared/drafts.ts";
@@ -37,7 +37,6 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
   const store = useStore();
   const appId = useAtomValue(selectedAppIdAtom);
   const showTokenBar = useAtomValue(showTokenBarAtom);
-  const [includePlannerTasks, setIncludePlannerTasks] = useState(false);
   const [isImageDialogOpen, setImageDialogOpen] = useChatState(chatId, () => false);
   const { effectiveMode: mode, settings } = useChatModeSelection(chatId);
   const hasConsent = useChatConsents(chatId).length > 0;
@@ -52,7 +51,6 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
     chatId,
     stream,
     editing,
-    includePlannerTasks,
   });
   const dictation = useDictation(chatId, (update) =>
     writeDraftText(store, chatId, update(readDraft(store, chatId).text)),
@@ -135,8 +133,6 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
           </ChatInputRow>
           <ComposerToolbar
             chatId={chatId}
-            includePlannerTasks={includePlannerTasks}
-            onIncludePlannerTasksChange={setIncludePlannerTasks}
             className="pl-1.5"
             plusMenu={
               <ComposerPlusMenu

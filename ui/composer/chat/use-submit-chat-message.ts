@@ -30,18 +30,12 @@ interface SubmitOptions {
   chatId: number;
   stream: ChatStreamControls;
   editing: QueueEditing;
-  includePlannerTasks: boolean;
 }
 
 type Request = ChatSubmitRequest & ReturnType<typeof restoreWhenRefused>;
 
 /** Sends what stands in the composer, and puts it back when it could not be sent. */
-export function useSubmitChatMessage({
-  chatId,
-  stream,
-  editing,
-  includePlannerTasks,
-}: SubmitOptions) {
+export function useSubmitChatMessage({ chatId, stream, editing }: SubmitOptions) {
   const store = useStore();
   const openNewChat = useOpenNewChat();
   const appId = useAtomValue(selectedAppIdAtom);
@@ -61,7 +55,6 @@ export function useSubmitChatMessage({
     attachments: draft.attachments,
     selectedComponents: draft.selectedComponents,
     redo: false,
-    includePlannerTasks,
     ...restoreWhenRefused(store, target, draft),
   });
 

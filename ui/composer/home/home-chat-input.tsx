@@ -17,11 +17,9 @@ import { HomeActionTypeSelector, HomeAppSelector } from "./home-selectors.tsx";
 interface HomeChatInputProps {
   onSubmit: () => void;
   disabled: boolean;
-  includePlannerTasks: boolean;
-  onIncludePlannerTasksChange: (isIncluded: boolean) => void;
 }
 
-export function HomeChatInput({ onSubmit, disabled, ...tasks }: HomeChatInputProps) {
+export function HomeChatInput({ onSubmit, disabled }: HomeChatInputProps) {
   const files = useAttachments(null);
   const dictation = useDictation(null, useSetAtom(homeChatInputValueAtom));
   const submit = () => {
@@ -40,7 +38,6 @@ export function HomeChatInput({ onSubmit, disabled, ...tasks }: HomeChatInputPro
         <DictationButton {...dictation} disabled={disabled} />
       </InputRow>
       <ComposerToolbar
-        {...tasks}
         chatId={null}
         className="gap-1 pl-2.5"
         plusMenu={<ComposerPlusMenu chatId={null} onFileSelect={files.addAttachments} />}

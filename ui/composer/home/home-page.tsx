@@ -25,8 +25,7 @@ export function HomePage() {
   const { t } = useTranslator("chat");
   const { phase, isExistingAppSubmission } = useFirstPromptStatus();
   const setText = useSetAtom(homeChatInputValueAtom);
-  const [includePlannerTasks, setIncludePlannerTasks] = useState(false);
-  const { submitHomePrompt, armForSetup, isCreatingProject } = useHomeSubmit(includePlannerTasks);
+  const { submitHomePrompt, armForSetup, isCreatingProject } = useHomeSubmit();
   if (workingPhases.has(phase)) return <Progress isExistingApp={isExistingAppSubmission} />;
 
   const disabled = phase === "checkingProviders" || isCreatingProject;
@@ -52,12 +51,7 @@ export function HomePage() {
           </span>
           <ImportProjectButton />
         </div>
-        <HomeChatInput
-          disabled={disabled}
-          includePlannerTasks={includePlannerTasks}
-          onIncludePlannerTasksChange={setIncludePlannerTasks}
-          onSubmit={() => void submitHomePrompt()}
-        />
+        <HomeChatInput disabled={disabled} onSubmit={() => void submitHomePrompt()} />
         <div className="mt-3 flex flex-wrap gap-2">
           <PromptIdeas disabled={disabled} onChoose={setText} />
           <SetupPill onClick={armForSetup} />

@@ -26,7 +26,7 @@ import { showError } from "#ui/base/toasts/toasts.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 /** What the home screen does with the prompt in its composer. */
-export function useHomeSubmit(includePlannerTasks: boolean) {
+export function useHomeSubmit() {
   const { t } = useTranslator("chat");
   const store = useStore();
   const createChat = useCreateChat();
@@ -51,7 +51,6 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
       selectedApp: app && { id: app.id, name: app.name },
       chatMode: selectedMode,
       isChatModeExplicit: isQuestion || store.get(hasManuallySelectedChatModeAtom),
-      includePlannerTasks,
     };
   };
 
@@ -68,7 +67,7 @@ export function useHomeSubmit(includePlannerTasks: boolean) {
       return;
     }
     const recovery = restoreWhenRefused(store, chatId, { text: prompt, attachments });
-    streamMessage({ chatId, prompt, attachments, includePlannerTasks, ...recovery });
+    streamMessage({ chatId, prompt, attachments, ...recovery });
   };
 
   const submitHomePrompt = async (): Promise<void> => {

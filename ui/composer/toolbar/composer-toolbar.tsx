@@ -1,8 +1,10 @@
+import { useAtom } from "jotai";
 import { ListChecks } from "lucide-react";
 import type { ReactNode } from "react";
 import { cn } from "#ui/kit/cn.ts";
 import { Dot } from "#ui/kit/dot.tsx";
 import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
+import { includePlannerTasksAtom } from "#ui/base/state/composer.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { typeOn } from "#ui/base/main-content.ts";
 import { useChatModeToggleShortcut } from "./use-chat-mode-toggle-shortcut.ts";
@@ -12,8 +14,6 @@ import { useTypeOn } from "./use-type-on.ts";
 
 interface ComposerToolbarProps {
   chatId: number | null;
-  includePlannerTasks: boolean;
-  onIncludePlannerTasksChange: (isIncluded: boolean) => void;
   /** At the right end. */
   plusMenu: ReactNode;
   className?: string;
@@ -22,15 +22,9 @@ interface ComposerToolbarProps {
 }
 
 /** The bottom row of both composers. */
-export function ComposerToolbar({
-  chatId,
-  includePlannerTasks: isOn,
-  onIncludePlannerTasksChange,
-  plusMenu,
-  className,
-  children,
-}: ComposerToolbarProps) {
+export function ComposerToolbar({ chatId, plusMenu, className, children }: ComposerToolbarProps) {
   const { t } = useTranslator("chat");
+  const [isOn, setOn] = useAtom(includePlannerTasksAtom);
   useChatModeToggleShortcut(chatId);
   const focusHandlers = useTypeOn();
   return (
@@ -53,7 +47,7 @@ export function ComposerToolbar({
             : t("composer.toolbar.turnOnShareProjects")
         }
         onClick={({ detail: clicks }) => {
-          onIncludePlannerTasksChange(!isOn);
+          setOn(!isOn);
           if (clicks > 0) typeOn();
         }}
       >

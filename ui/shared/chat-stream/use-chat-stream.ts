@@ -1,8 +1,10 @@
 import { useSearch } from "@tanstack/react-router";
+import { useStore } from "jotai";
 import { useMemo } from "react";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import type { QueuedChatTurn } from "#bridge/shared/chat-turns/chat-stream.ts";
 import { validateAttachmentLimits } from "./attachment-limits.ts";
+import { includePlannerTasksAtom } from "#ui/base/state/composer.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { type ChatAttachment, decodeAttachment, encodeAttachments } from "./attachments.ts";
@@ -31,6 +33,7 @@ type QueuedMessageEdit = Partial<
  * "/chat" page; without `hasChatId` there is none.
  */
 export function useChatStream({ hasChatId = true } = {}) {
+  const store = useStore();
   const manager = useChatStreamManager();
   const chatId = useSearch({ strict: false, select: ({ id }) => (hasChatId && id) || null });
   const state = useChatStreamState(chatId);
@@ -40,7 +43,7 @@ export function useChatStream({ hasChatId = true } = {}) {
   const submit = (request: ChatSubmitRequest): boolean => {
     const refusal = refusalOf(request);
     if (refusal) showError(refusal);
-    else manager.submit(request);
+    else manager.submit({ ...request, includePlannerTasks: store.get(includePlannerTasksAtom) });
     return !refusal;
   };
   /** Resolves to whether the host made the change; a failure shows as a toast. */

@@ -10,7 +10,6 @@ export interface FirstPromptPayload {
   chatMode: ChatMode;
   /** The user chose the mode, so no default replaces it. */
   isChatModeExplicit: boolean;
-  includePlannerTasks?: boolean | undefined;
 }
 
 interface WithPayload {

@@ -72,7 +72,6 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
         prompt: payload.prompt,
         attachments: payload.attachments,
         requestedChatMode: explicitMode(payload),
-        includePlannerTasks: payload.includePlannerTasks,
         // The home composer has been emptied, so a refused prompt goes into the composer of its chat.
         ...restoreWhenRefused(store, chatId, { ...payload, text: payload.prompt }),
       });

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
+import { includePlannerTasksAtom } from "#ui/base/state/composer.ts";
 import { readDraft } from "#ui/shared/drafts.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { renderChat } from "../test-support/render-chat.tsx";
@@ -87,7 +88,7 @@ test("undo asks before it reverts later changes too", async () => {
   await expect.poll(() => chat.versionIntents()).toMatchObject([undoOf(chat, true)]);
 });
 
-test("retry restores first, and sends the prompt's files instead of their tags", async () => {
+test("retry restores first, and sends the prompt as it was, with its files", async () => {
   const fetched = vi.spyOn(globalThis, "fetch").mockResolvedValueOnce(new Response("13:25"));
   const file = tag("attachment", {
     name: "tides.txt",
@@ -95,6 +96,7 @@ test("retry restores first, and sends the prompt's files instead of their tags",
     url: "velkrin-studio-media://media/a/tides.txt",
   });
   const { chat, press } = await showLastTurn({ prompt: `Add tides\n${file}\n` });
+  chat.store.set(includePlannerTasksAtom, true);
   await press("Retry");
   await expect
     .poll(() => chat.submitted())
@@ -102,6 +104,7 @@ test("retry restores first, and sends the prompt's files instead of their tags",
       {
         prompt: "Add tides",
         redo: false,
+        includePlannerTasks: true,
         attachments: [{ name: "tides.txt", data: `data:text/plain;base64,${btoa("13:25")}` }],
       },
     ]);
