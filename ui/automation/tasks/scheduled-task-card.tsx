@@ -15,6 +15,7 @@ import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useNow } from "#ui/base/hooks/use-now.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
 import { lastRunLabel, scheduleMinutesLabel } from "./schedules.ts";
@@ -31,6 +32,7 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
   const [isExpanded, setExpanded] = useState(false);
   const project = useApps().apps.find(({ id }) => id === task.projectId);
   const now = useNow();
+  const isAsking = useIsWaitingForUser(task.lastChatId);
   const hasFailed = task.lastStatus === "failed";
   const waitsForApproval = task.lastStatus === "needs_approval" && !task.enabled;
   return (
@@ -60,6 +62,7 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
                     : t("automation.tasks.code")}
                 </Badge>
               )}
+              {isAsking && <Badge variant="ask">{t("chat:waitingForYou")}</Badge>}
               {hasFailed && <Badge variant="danger">{t("automation.tasks.failed")}</Badge>}
             </span>
             <span className="block text-small text-3">

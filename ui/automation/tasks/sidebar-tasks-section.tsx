@@ -1,4 +1,12 @@
-import { CirclePause, Clock, EllipsisVertical, Pencil, Plus, Trash2 } from "lucide-react";
+import {
+  CirclePause,
+  CircleQuestionMark,
+  Clock,
+  EllipsisVertical,
+  Pencil,
+  Plus,
+  Trash2,
+} from "lucide-react";
 import { lazy, Suspense } from "react";
 import type { ScheduledTask } from "#bridge/contracts/task.ts";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
@@ -8,6 +16,7 @@ import { NavRow } from "#ui/kit/nav-row.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useOpenings } from "#ui/kit/use-openings.ts";
+import { useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import { EmptyNote } from "#ui/shell/sidebar/group-label.tsx";
 import { SidebarSection, SidebarSectionAction } from "#ui/shell/sidebar/section.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -88,11 +97,14 @@ function TaskRow({ task, onEdit, onDelete }: TaskRowProps) {
   const { t } = useTranslator("home");
   // The host has paused it, and says why.
   const reason = !task.enabled && /^Paused, /.exec(task.lastResultSummary ?? "")?.input;
+  const isAsking = useIsWaitingForUser(task.lastChatId);
+  const icon = reason ? <CirclePause /> : <Clock />;
+  const schedule = t(scheduleLabel(task.scheduleMinutes));
   return (
     <div className="group/task relative">
-      <Tooltip text={reason || t(scheduleLabel(task.scheduleMinutes))} side="right">
+      <Tooltip text={reason || (isAsking ? t("chat:waitingForYou") : schedule)} side="right">
         <NavRow
-          icon={reason ? <CirclePause /> : <Clock />}
+          icon={isAsking ? <CircleQuestionMark className="text-accent" /> : icon}
           onClick={onEdit}
           className="group-focus-within/task:pr-8 group-hover/task:pr-8"
         >

@@ -6,8 +6,8 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { Age } from "#ui/shared/age.tsx";
 import "./star-pop.css";
+import { ChatAge } from "./chat-age.tsx";
 import { ChatMenuItems } from "./chat-menu-items.tsx";
 import { useFavoriteToggle } from "./use-favorite-toggle.ts";
 import { type RowActivity, useRowActivity } from "./use-row-activity.ts";
@@ -61,7 +61,7 @@ export const ChatRow = memo(function ChatRow({
             isSelected && "text-2",
           )}
         >
-          <Age of={chat.createdAt} />
+          <ChatAge chat={chat} />
         </span>
       </NavRow>
       {(wasActive || isFavorite) && (

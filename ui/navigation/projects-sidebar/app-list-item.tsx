@@ -6,6 +6,7 @@ import { MenuItem } from "#ui/kit/menu.tsx";
 import { NavRow } from "#ui/kit/nav-row.tsx";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { Age } from "#ui/shared/age.tsx";
 import { DatedName } from "./dated-name.tsx";
 
 interface AppListItemProps {
@@ -30,7 +31,7 @@ export function AppListItem({
       data-testid={`app-list-item-${name}`}
       onClick={() => handleAppClick(id)}
     >
-      <DatedName name={name} isFavorite={isFavorite} createdAt={createdAt} />
+      <DatedName name={name} isFavorite={isFavorite} age={<Age of={createdAt} />} />
     </NavRow>
   );
   return enableMultiWindow ? (

@@ -1,26 +1,26 @@
 import { Star } from "lucide-react";
-import { Age } from "#ui/shared/age.tsx";
+import type { ReactNode } from "react";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface DatedNameProps {
   name: string;
   isFavorite?: boolean;
-  createdAt: Date;
+  age: ReactNode;
 }
 
 /** What a row says of a project or chat. In a narrow sidebar the age gives way to the name. */
-export function DatedName({ name, isFavorite, createdAt }: DatedNameProps) {
+export function DatedName({ name, isFavorite, age }: DatedNameProps) {
   return (
     <span className="flex h-chip flex-wrap gap-x-2 overflow-hidden @wide:flex-nowrap">
       <NameWithStar name={name} isFavorite={isFavorite} />
       <span className="ml-auto text-micro leading-chip font-normal text-3 group-hover:text-2 group-aria-[current]:text-2">
-        <Age of={createdAt} />
+        {age}
       </span>
     </span>
   );
 }
 
-export function NameWithStar({ name, isFavorite }: Omit<DatedNameProps, "createdAt">) {
+export function NameWithStar({ name, isFavorite }: Omit<DatedNameProps, "age">) {
   const { t } = useTranslator("home");
   return (
     <span className="flex max-w-full min-w-0 items-center gap-2">

@@ -13,6 +13,7 @@ import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { ChatAge } from "../chat-list/chat-age.tsx";
 import { ChatMenuItems } from "../chat-list/chat-menu-items.tsx";
 import { ClearAllChatsDialog } from "../chat-list/clear-all-chats-dialog.tsx";
 import { useChatDialogs } from "../chat-list/use-chat-dialogs.tsx";
@@ -124,7 +125,7 @@ export function LooseChatRows({ chats }: { chats: readonly ChatListItem[] }) {
             active={chat.id === selectedChatId && chat.appId === selectedAppId}
             onClick={() => selectChat({ chatId: chat.id, appId: chat.appId })}
           >
-            <DatedName name={chat.title || t("newChat")} createdAt={chat.createdAt} />
+            <DatedName name={chat.title || t("newChat")} age={<ChatAge chat={chat} />} />
           </NavRow>
         </ContextMenu>
       ))}
