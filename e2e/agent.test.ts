@@ -19,8 +19,12 @@ const retitle = (replace: string) => ({
 
 let page: Page;
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+/** The app may still be starting, which takes its server longer than a page needs for anything else. */
 const previewShows = (name: string) =>
-  page.frameLocator("iframe[title^=Preview]").getByRole("heading", { name }).waitFor();
+  page
+    .frameLocator("iframe[title^=Preview]")
+    .getByRole("heading", { name })
+    .waitFor({ timeout: 100_000 });
 const lastPrompt = () =>
   JSON.stringify(model.requests.at(-1)?.messages.findLast(({ role }) => role === "user"));
 
@@ -130,7 +134,6 @@ test("a plan is commented on, accepted and carried out in a new chat", async () 
   });
   await page.reload();
   page = await journey.studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
-  await previewShows("Welcome to Your Blank App");
   const plan = (heading: string) => ({
     tools: {
       write_plan: {

@@ -32,7 +32,10 @@ export class Keyboard {
   }
 
   onInput(field: Element): void {
-    if (!isEditable(field) || this.#isFormattedText(field)) return;
+    const choice = choiceAction(field);
+    if (choice) this.#steps.post(choice);
+    const isSlider = isInputOfType(field, "range", "color");
+    if (!isSlider && (!isEditable(field) || this.#isFormattedText(field))) return;
     const steps = this.#steps;
     steps.settle();
     this.reveals.noteTyping();
@@ -91,10 +94,8 @@ export class Keyboard {
       });
   }
 
-  onChange(control: Element): void {
+  onChange(): void {
     this.#steps.typedField = undefined;
-    const action = changeAction(control);
-    if (action) this.#steps.post(action);
   }
 
   onKeyDown(event: KeyboardEvent, target: Element): void {
@@ -187,13 +188,12 @@ function pressAction(
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
-function changeAction(control: Element): RecordedAction | undefined {
+/** With the event for each input: that for a change does not leave a web component. */
+function choiceAction(control: Element): RecordedAction | undefined {
   if (control instanceof HTMLSelectElement) {
     const values = Array.from(control.selectedOptions, ({ value }) => value);
     return { kind: "select", locator: selectorFor(control), values };
   }
-  if (isInputOfType(control, "color", "range"))
-    return { kind: "fill", locator: selectorFor(control), value: control.value };
   if (isInputOfType(control, "file")) return { kind: "skipped", what: "choosing a file." };
   return undefined;
 }

@@ -220,6 +220,21 @@ test("a choice is recorded also where its list is drawn anew while the pointer i
   expect(await takeStatements()).toEqual(['await page.getByText("Tea", { exact: true }).click();']);
 });
 
+test("a slider and a list of choices are recorded inside of a web component, too", async () => {
+  await record(`<div><template shadowrootmode="open">
+    <label id="l">Heat: 1</label>
+    <input type="range" aria-labelledby="l" value="1" oninput="previousElementSibling.textContent = 'Heat: ' + value">
+    <select aria-label="Size"><option>S</option><option>M</option></select>
+  </template></div>`);
+  await page.getByRole("slider").press("ArrowRight");
+  await page.getByRole("slider").press("End");
+  await page.getByLabel("Size").press("M");
+  expect(await takeStatements()).toEqual([
+    'await page.getByRole("slider", { name: "Heat: 1", exact: true }).fill("100");',
+    'await page.getByRole("combobox", { name: "Size", exact: true }).selectOption("M");',
+  ]);
+});
+
 test("a web component is found by its own text, and a place in a list that is drawn anew by the text it had", async () => {
   await record(`
     <div><template shadowrootmode="open">

@@ -45,7 +45,7 @@ export class Recorder {
     this.#listen("dblclick", (event, target) => pointer.onDoubleClick(event, target));
     this.#listen("contextmenu", (event, target) => pointer.onContextMenu(event, target));
     this.#listen("input", (_event, target) => keyboard.onInput(target));
-    this.#listen("change", (_event, target) => keyboard.onChange(target));
+    this.#listen("change", () => keyboard.onChange());
     this.#listen("keydown", (event, target) => {
       pointer.reveals.notePress();
       keyboard.onKeyDown(event, target);
