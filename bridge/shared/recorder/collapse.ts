@@ -14,8 +14,10 @@ export function collapseActions(log: readonly RecordedAction[]): RecordedAction[
 }
 
 function replaces(action: RecordedAction, last: RecordedAction): boolean {
+  // Some editors take keys only after a click.
+  const fillsClicked = last.kind === "click" && !last.position && !("byKeys" in action);
   const continuesLast =
     (action.kind === "dblclick" && last.kind === "click") ||
-    (action.kind === "fill" && (last.kind === "fill" || (last.kind === "click" && !last.position)));
+    (action.kind === "fill" && (last.kind === "fill" || fillsClicked));
   return continuesLast && JSON.stringify(action.locator) === JSON.stringify(last.locator);
 }

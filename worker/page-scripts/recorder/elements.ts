@@ -40,7 +40,11 @@ export function deepTarget(event: Event): Element | undefined {
 export function resolveControl(element: Element): Element | undefined {
   const label = element.closest("label");
   const labelled = label && (label.control ?? document.getElementById(label.htmlFor));
-  return labelled ?? element.closest("input, select, textarea") ?? undefined;
+  // What a label holds beside the name of its field may be a list or a calendar that belongs to it.
+  const isOther = labelled && element !== label && element !== labelled && isEditable(labelled);
+  return (
+    (isOther ? undefined : labelled) ?? element.closest("input, select, textarea") ?? undefined
+  );
 }
 
 /** The button or link that a click on its icon or text is aimed at. */
@@ -53,13 +57,15 @@ export function interactiveAround(element: Element): Element | undefined {
 }
 
 export const retarget = (element: Element): Element =>
-  interactiveAround(element) ?? ownerOfText(element);
+  interactiveAround(element) ?? shownAround(element);
 
-/** A text between the tags of a web component is drawn by a slot, which nobody sees or can click. */
-function ownerOfText(element: Element): Element {
+/** Some icons disappear on the press. And what draws the text of a web component is never seen. */
+function shownAround(element: Element): Element {
   const root = element.getRootNode();
-  const isDrawn = element instanceof HTMLSlotElement && element.assignedNodes().length > 0;
-  return isDrawn && root instanceof ShadowRoot ? root.host : element;
+  const isText = element instanceof HTMLSlotElement && element.assignedNodes().length > 0;
+  if (isText && root instanceof ShadowRoot) return root.host;
+  const isShown = (node: Element) => node.getClientRects().length > 0;
+  return [element, ...ancestorsOf(element)].find(isShown) ?? element;
 }
 
 function accessibilityParent({ parentElement, parentNode }: Element): Element | null {

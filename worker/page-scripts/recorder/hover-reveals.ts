@@ -2,6 +2,7 @@
 // to go there first: else it finds nothing, or the button of the row that the mouse happens to be on.
 import { ancestorsOf } from "./elements.ts";
 import { elementInTheMiddle } from "./hit-test.ts";
+import { changedClasses } from "./state-classes.ts";
 
 /** Menus wait a moment before they open, and then move. */
 const openingMs = 1000;
@@ -9,6 +10,8 @@ const openingMs = 1000;
 export class HoverReveals {
   /** What the app has shown since the last press, with the element that the pointer had just reached. */
   readonly #revealed = new Map<Node, Element>();
+  /** The same for the classes that came or went. */
+  readonly #classes = new Map<string, Element>();
   readonly #observer = new MutationObserver((changes) => this.#note(changes));
   #reached: { element: Element; time: number } | undefined;
 
@@ -20,7 +23,7 @@ export class HoverReveals {
     this.#observer.observe(document, {
       subtree: true,
       childList: true,
-      attributeFilter: ["style", "hidden"],
+      attributeFilter: ["style", "hidden", "class"],
       attributeOldValue: true,
     });
   }
@@ -33,17 +36,22 @@ export class HoverReveals {
   notePress(): void {
     this.#observer.takeRecords();
     this.#revealed.clear();
+    this.#classes.clear();
     this.#reached = undefined;
   }
 
   /** What the pointer has to be on for the element to show. */
   causeOf(element: Element): Element | undefined {
     this.#note(this.#observer.takeRecords());
-    const selectors = [...document.styleSheets].flatMap((sheet) => [...revealingSelectors(sheet)]);
+    const rules = [...document.styleSheets].flatMap((sheet) => [...visibilityRules(sheet)]);
     for (const node of [element, ...ancestorsOf(element)]) {
       const cause = this.#revealed.get(node);
       if (cause?.isConnected && !node.contains(cause)) return cause;
-      if (selectors.some((selector) => node.matches(selector))) return besides(node);
+      if (rules.some(({ selector }) => selector.includes(":hover") && node.matches(selector)))
+        return besides(node);
+      for (const [name, reached] of this.#classes)
+        if (reached.isConnected && !node.contains(reached) && isShownBy(name, node, rules))
+          return reached;
     }
     return undefined;
   }
@@ -51,7 +59,12 @@ export class HoverReveals {
   #note(changes: MutationRecord[]): void {
     const reached = this.#reached;
     if (!reached || performance.now() - reached.time > openingMs) return;
-    for (const { attributeName, oldValue, target, addedNodes } of changes) {
+    for (const change of changes) {
+      const { attributeName, oldValue, target, addedNodes } = change;
+      if (attributeName === "class") {
+        for (const name of changedClasses(change)) this.#classes.set(name, reached.element);
+        continue;
+      }
       const wasHidden =
         attributeName === "hidden" || /(display: *none|hidden)/.test(oldValue ?? "");
       const shown = attributeName ? [target].filter(() => wasHidden) : addedNodes;
@@ -69,17 +82,33 @@ function besides(element: Element): Element | undefined {
   return undefined;
 }
 
-/** The selectors that show an element when something is hovered. */
-function* revealingSelectors(
+interface VisibilityRule {
+  selector: string;
+  hides: boolean;
+}
+
+/** Whether the element shows since this class has come to, or gone from, what is around it. */
+function isShownBy(name: string, element: Element, rules: readonly VisibilityRule[]): boolean {
+  if (!/^[\w-]+$/.test(name)) return false;
+  const part = new RegExp(String.raw`\.${name}(?![\w-])`, "g");
+  return rules.some(
+    ({ selector, hides }) =>
+      selector.search(part) >= 0 &&
+      element.matches(hides ? selector.replaceAll(part, `:not(.${name})`) : selector),
+  );
+}
+
+function* visibilityRules(
   rules: CSSStyleSheet | CSSRule,
   outer = "",
-): Generator<string, void, undefined> {
+): Generator<VisibilityRule, void, undefined> {
   for (const rule of rulesIn(rules)) {
     if (rule instanceof CSSMediaRule && !matchMedia(rule.conditionText).matches) continue;
     const selector = rule instanceof CSSStyleRule ? nest(rule.selectorText, outer) : outer;
     const style = "style" in rule ? (rule.style as CSSStyleDeclaration) : undefined;
-    if (selector.includes(":hover") && (style?.display || style?.visibility)) yield selector;
-    yield* revealingSelectors(rule, selector);
+    if (style?.display || style?.visibility)
+      yield { selector, hides: style.display === "none" || style.visibility === "hidden" };
+    yield* visibilityRules(rule, selector);
   }
 }
 

@@ -26,7 +26,7 @@ export class Pointer {
   #drag: Drag | undefined;
   /** The browser sends a click after a drag, too, to what holds both ends. */
   #hasDragged = false;
-  #lastClick: { element: Element; time: number } | undefined;
+  #lastClickTime: number | undefined;
   /** A click on the label of a checkbox, until the checkbox gets its own. */
   #labelClick: { control: HTMLInputElement; aim: Aim | undefined } | undefined;
 
@@ -100,11 +100,10 @@ export class Pointer {
       return;
     }
     this.#steps.settle();
-    // A click on a label arrives twice, with the same time: at the label and at its button.
-    const click = { element: aimedAt(target), time: event.timeStamp };
-    const last = this.#lastClick;
-    this.#lastClick = click;
-    if (last?.element === click.element && last.time === click.time) return;
+    // A click on a label arrives twice, with the same time: there and at its field or button.
+    const isRepeated = this.#lastClickTime === event.timeStamp;
+    this.#lastClickTime = event.timeStamp;
+    if (isRepeated) return;
     if (event.detail > 1 || this.#keyboard.isImplicitSubmit(event, target)) return;
     const clicked = pressed ?? this.#aim(target);
     if (clicked) this.#steps.postOn(clicked, clickOn(clicked, event));

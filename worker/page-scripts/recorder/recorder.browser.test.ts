@@ -235,6 +235,29 @@ test("a slider and a list of choices are recorded inside of a web component, too
   ]);
 });
 
+test.each([
+  ["quiet", "", ".quiet i { display: none }"],
+  ["", "lit", "i { visibility: hidden } .lit i { visibility: visible }"],
+])(
+  "what shows when a row's class %j becomes %j is used after pointing at the row",
+  async (...row) => {
+    const [before, after, style] = row;
+    await record(`<style>${style}</style>
+    <p class="${before}" onmouseenter="this.className = '${after}'"><b>Ada</b> <i>×</i></p>`);
+    await page.getByText("Ada").hover();
+    await page.getByText("×").click();
+    expect((await takeStatements())[0]).toBe(
+      'await page.getByText("Ada", { exact: true }).hover();',
+    );
+  },
+);
+
+test("a calendar inside of a field's label is clicked, and not the field", async () => {
+  await record(`<label>Day <input><p><b>12</b></p></label>`);
+  await page.getByText("12").click();
+  expect(await takeStatements()).toEqual(['await page.getByText("12", { exact: true }).click();']);
+});
+
 test("a web component is found by its own text, and a place in a list that is drawn anew by the text it had", async () => {
   await record(`
     <div><template shadowrootmode="open">

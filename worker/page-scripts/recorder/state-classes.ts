@@ -3,7 +3,9 @@
 const seen = new Set<string>();
 
 export function watchStateClasses(signal: AbortSignal): void {
-  const observer = new MutationObserver((changes) => changes.forEach(note));
+  const observer = new MutationObserver((changes) => {
+    for (const name of changes.flatMap(changedClasses)) seen.add(name);
+  });
   signal.addEventListener("abort", () => observer.disconnect());
   observer.observe(document, {
     subtree: true,
@@ -12,11 +14,11 @@ export function watchStateClasses(signal: AbortSignal): void {
   });
 }
 
-function note({ target, oldValue }: MutationRecord): void {
-  const before = new Set(oldValue?.split(/\s+/));
+/** Those that an element has lost or got. */
+export function changedClasses({ target, oldValue }: MutationRecord): string[] {
+  const before = new Set(oldValue?.match(/\S+/g));
   const { classList } = target as Element;
-  for (const name of [...before, ...classList])
-    if (before.has(name) !== classList.contains(name)) seen.add(name);
+  return [...before, ...classList].filter((name) => before.has(name) !== classList.contains(name));
 }
 
 /** Those that were there before the recording began are known by their names only. */
