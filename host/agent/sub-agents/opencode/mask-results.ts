@@ -1,5 +1,4 @@
-import { readdir } from "node:fs/promises";
-import { join, relative } from "node:path";
+import { listEveryFile } from "#host/apps/files/list-files.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
@@ -13,7 +12,7 @@ type ResultMask = <T>(record: T) => T;
  * knows the files as they are when it is asked for.
  */
 export async function findSecretsToMask(folder: string): Promise<() => Promise<ResultMask>> {
-  const secretFiles = await findSecretFiles(folder, folder);
+  const secretFiles = [...(await listEveryFile(folder)), ".git/config"].filter(isSecretPath);
   return async () => {
     const shown = new Map<string, string>();
     for (const path of secretFiles) {
@@ -36,14 +35,3 @@ export async function findSecretsToMask(folder: string): Promise<() => Promise<R
 
 const linesOf = (text: string) => text.split("\n").map((line) => line.trim());
 const before = (text: string, end: string) => text.slice(0, text.length - end.length);
-
-async function findSecretFiles(root: string, folder: string): Promise<string[]> {
-  const found: string[] = [];
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-    const path = join(folder, entry.name);
-    if (entry.isDirectory() && entry.name !== "node_modules")
-      found.push(...(await findSecretFiles(root, path)));
-    else if (isSecretPath(path)) found.push(relative(root, path));
-  }
-  return found;
-}

@@ -48,20 +48,19 @@ export async function runOpenCodeSubtask(subtask: OpenCodeSubtask): Promise<Subt
   const { runtime, models } = await getOpenCodeRuntime().catch((error: unknown) => {
     throw new OpenCodeRuntimeError(`OpenCode host failed to start: ${errorMessage(error)}`, true);
   });
-  const readMask = await findSecretsToMask(subtask.workspacePath);
-  const model = wrapLanguageModel({
-    model: subtask.model,
-    middleware: {
-      transformParams: async ({ params }) => {
-        const mask = await readMask();
-        const prompt = params.prompt.map((one) => (one.role === "tool" ? mask(one) : one));
-        return { ...params, ...subtask.callSettings, prompt };
-      },
-    },
-  });
-
   const log = new SessionLog();
   try {
+    const readMask = await findSecretsToMask(subtask.workspacePath);
+    const model = wrapLanguageModel({
+      model: subtask.model,
+      middleware: {
+        transformParams: async ({ params }) => {
+          const mask = await readMask();
+          const prompt = params.prompt.map((one) => (one.role === "tool" ? mask(one) : one));
+          return { ...params, ...subtask.callSettings, prompt };
+        },
+      },
+    });
     await models.withSlot(model, abortSignal, async (slot) => {
       const { id: sessionID } = await runtime.createSession({
         agent: "build",
