@@ -1,5 +1,5 @@
 import { readdir, readlink, realpath, stat } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { dirname, isAbsolute, join, resolve } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
@@ -16,35 +16,39 @@ export async function assertOwnRepository(project: string, readConfig: ReadConfi
   try {
     const folder = await realpath(project);
     const git = join(folder, ".git");
-    const repository = await realpath((await readPath(folder, ".git")) ?? git);
-    const shared = await readPath(repository, "commondir");
-    if (repository === git && shared)
+    const repository = (await followFile(folder, ".git")) ?? (await realpath(git));
+    const shared = await followFile(repository, "commondir");
+    const isOwn =
+      (!shared || dirname(repository) === join(shared, "worktrees")) &&
+      (repository === git || (await findProject(repository, readConfig)) === folder);
+    if (!isOwn)
       throw preconditionError(
-        `${project} uses the repository at ${shared}. Please remove ${join(git, "commondir")}.`,
-      );
-    if (repository !== git && (await findProject(repository, readConfig)) !== folder)
-      throw preconditionError(
-        `${project} uses the repository at ${repository}, which does not name it. If it is the project's own, set core.worktree to ${folder} in the file "config" there. Otherwise remove ${git}.`,
+        `${project} uses the repository at ${shared ?? repository}, which does not name it. If it is the project's own, set core.worktree to ${folder} in the file "config" there. Otherwise remove ${git}.`,
       );
     await assertNoLinksOut(repository);
-    if (shared) await assertNoLinksOut(await realpath(shared));
+    if (shared) await assertNoLinksOut(shared);
   } catch (error) {
     if (!isMissing(error)) throw error;
   }
 }
 
-/** The path that a file of git's consists of; undefined without such a file. */
-async function readPath(folder: string, name: string): Promise<string | undefined> {
+/**
+ * Returns the place that a file of git's names, exactly as git finds it: a stranger may have chosen
+ * each character. Undefined without such a file.
+ */
+async function followFile(folder: string, name: string): Promise<string | undefined> {
   const status = await stat(join(folder, name)).catch(() => null);
   if (!status?.isFile()) return undefined;
-  const text = await readProjectText(folder, name);
-  return text === null ? undefined : resolve(folder, text.replace(/^gitdir: /, "").trimEnd());
+  const text = (await readProjectText(folder, name)) ?? "";
+  const path = text.replace(/^gitdir: /, "").replace(/[\r\n]+$/, "");
+  // Not normalized: "link/.." is the folder above the link's target.
+  return realpath(isAbsolute(path) ? path : `${folder}/${path}`);
 }
 
 /** The folder that a repository names as its project's. */
 async function findProject(repository: string, readConfig: ReadConfig): Promise<string | null> {
-  const ofWorktree = await readPath(repository, "gitdir");
-  if (ofWorktree) return realpath(dirname(ofWorktree));
+  const ofWorktree = await followFile(repository, "gitdir");
+  if (ofWorktree) return dirname(ofWorktree);
   const named = (await readConfig(join(repository, "config"), "core.worktree")).trim();
   return named ? realpath(resolve(repository, named)) : null;
 }

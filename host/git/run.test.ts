@@ -192,14 +192,25 @@ test("a project uses a repository elsewhere only if that names it", async () => 
     writeFileSync(places("spy/.git"), `gitdir: ${other}`);
     await expect(read("spy")).rejects.toThrow("which does not name it");
   }
-  rmSync(places("spy/.git"));
-  for (const folder of ["spy", "spy/.git"]) {
-    mkdirSync(places(folder), { recursive: true });
-    writeFileSync(join(places(folder), "HEAD"), "ref: refs/heads/main\n");
-    writeFileSync(join(places(folder), "commondir"), join(app.path, ".git"));
-    const answer = await read("spy").catch(String);
-    expect(answer).not.toMatchObject({ exitCode: 0 });
+  // Beside a repository of its own that looks almost the same.
+  git("clone", "--quiet", "--bare", ".", places("spy/own"));
+  git("--git-dir", places("spy/own"), "config", "core.bare", "false");
+  git("--git-dir", places("spy/own"), "config", "core.worktree", places("spy"));
+  symlinkSync(join(app.path, ".git"), places("spy/own "));
+  symlinkSync(join(app.path, ".git/refs"), places("spy/own/link"));
+  for (const path of ["own ", "own/link/.."]) {
+    writeFileSync(places("spy/.git"), `gitdir: ${path}\n`);
+    await expect(read("spy")).rejects.toThrow("which does not name it");
   }
+  rmSync(places("spy/own/link"));
+  writeFileSync(places("spy/.git"), "gitdir: own\n");
+  expect(await read("spy")).toMatchObject({ exitCode: 0 });
+  writeFileSync(places("spy/own/commondir"), join(app.path, ".git"));
+  writeFileSync(places("spy/own/gitdir"), places("spy/.git"));
+  await expect(read("spy")).rejects.toThrow("which does not name it");
+
+  // The folder itself looks like a repository.
+  expect(await read("spy/own")).toMatchObject({ exitCode: 128 });
 });
 
 test("programs that a repository names are not run, those of the user are", async () => {
