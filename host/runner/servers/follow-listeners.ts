@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { waitingForPage } from "#bridge/shared/machines/app-run.ts";
-import { listProcessTree } from "#host/base/processes.ts";
+import { killProcessTree, listProcessTree } from "#host/base/processes.ts";
 import { listListeners } from "./listeners.ts";
 import { getAppPort } from "./ports.ts";
 import { ensurePreviewProxy } from "./preview-proxy.ts";
@@ -17,8 +17,11 @@ const pollsBeforeNotice = 5;
 /** An API is often up before the page that belongs to it, and would keep the preview. */
 const pollsBeforeApi = 4;
 
-/** Shows the page of a server that does not print its address, once it accepts connections. */
-export async function followListeners(run: LocalRun): Promise<void> {
+/**
+ * Shows the page of a server that does not print its address, once it accepts connections. Ends the
+ * processes of one that `hasFailed`: a program that starts it again when a file changes would wait on.
+ */
+export async function followListeners(run: LocalRun, hasFailed: () => boolean): Promise<void> {
   const pause = (polls: number) =>
     wait(polls < pollsBeforeNotice ? pollMs : laterPollMs, undefined, { ref: false });
   for (let polls = 0; ; await pause(polls)) {
@@ -30,6 +33,11 @@ export async function followListeners(run: LocalRun): Promise<void> {
       return;
     }
     polls++;
+    if (polls < pollsBeforeNotice) continue;
+    if (hasFailed()) {
+      await killProcessTree(run.process);
+      return;
+    }
     if (polls === pollsBeforeNotice) run.output.send({ type: "info", message: waitingForPage });
   }
 }

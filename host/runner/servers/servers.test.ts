@@ -225,11 +225,15 @@ test("a restart by host code keeps the preview, and one that is cancelled before
   });
 });
 
-test("a server whose port is taken gets another one", async () => {
+test.each([
+  ["a server", ""],
+  ["a server that is started again at the next change", "|| sleep 600"],
+])("%s gets another port when its own is taken", async (_what, afterwards) => {
   const other = createServer().listen(0, "0.0.0.0");
   onTestFinished(() => void other.close());
   await once(other, "listening");
-  const startCommand = `node server.cjs \${PORT:-${(other.address() as AddressInfo).port}}`;
+  const taken = (other.address() as AddressInfo).port;
+  const startCommand = `node server.cjs \${PORT:-${taken}} ${afterwards}`;
   const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
   await app.start();
   await expect.poll(async () => (await app.snapshot()).url?.originalUrl).toContain(`${app.port}`);

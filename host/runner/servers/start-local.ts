@@ -86,7 +86,7 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
 
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
   else if (mode === "host")
-    followListeners(run).catch((error: unknown) =>
+    followListeners(run, () => mayHeal && portIsTaken.test(readOutput())).catch((error: unknown) =>
       log.error(`Failed to look for the port of app ${appId}:`, error),
     );
 }
