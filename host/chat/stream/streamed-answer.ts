@@ -8,6 +8,8 @@ import { createLogger } from "#host/base/logging.ts";
 const logger = createLogger("chat_stream_handlers");
 
 const saveIntervalMs = 150;
+/** On a busy disk, saving a long text takes no more than this share of the time. */
+const maxShare = 0.05;
 
 interface AnswerTargets {
   send(patch: StreamingPatch): void;
@@ -85,10 +87,15 @@ export class StreamedAnswer {
   }
 
   #saveAndPause(): void {
+    const started = performance.now();
     this.save();
-    this.#pause = setTimeout(() => {
-      this.#pause = undefined;
-      if (!this.#isStored) this.#saveAndPause();
-    }, saveIntervalMs);
+    const pauseMs = (performance.now() - started) / maxShare;
+    this.#pause = setTimeout(
+      () => {
+        this.#pause = undefined;
+        if (!this.#isStored) this.#saveAndPause();
+      },
+      Math.max(saveIntervalMs, pauseMs),
+    );
   }
 }
