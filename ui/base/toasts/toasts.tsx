@@ -20,9 +20,10 @@ export function showInfo(message: string | Phrase): void {
   toast.info(String(message));
 }
 
-export function showWarning(message: string | Phrase, options?: { duration: number }): void {
+/** It stays for as long as it takes to read, since it may name the place of what was replaced. */
+export function showWarning(message: string | Phrase): void {
   const text = String(message);
-  toast.warning(text, options);
+  toast.warning(text, { duration: Math.max(4_000, text.length * 100) });
   console.warn(text);
 }
 

@@ -16,7 +16,7 @@ const events = createEventClient(versionPreviewEvents);
 
 const toasts = {
   success: showSuccess,
-  warning: (message: string) => showWarning(message, { duration: 20_000 }),
+  warning: showWarning,
   error: showError,
 };
 

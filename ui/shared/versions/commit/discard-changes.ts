@@ -17,15 +17,9 @@ export async function discardChanges(appId: number, shown: readonly UncommittedF
   else if (changedSince.length < files.length)
     showSuccess(phrase("home:shared.versions.allChangesDiscarded"));
   if (changedSince.length > 0)
-    showWarning(
-      phrase("home:shared.versions.changedSince", { files: someOf(changedSince) }),
-      forLong,
-    );
+    showWarning(phrase("home:shared.versions.changedSince", { files: someOf(changedSince) }));
   if (stillIgnored.length > 0)
-    showWarning(
-      phrase("home:shared.versions.stillIgnored", { files: someOf(stillIgnored) }),
-      forLong,
-    );
+    showWarning(phrase("home:shared.versions.stillIgnored", { files: someOf(stillIgnored) }));
 }
 
 const someOf = (files: readonly string[]) =>
