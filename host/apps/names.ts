@@ -23,6 +23,10 @@ export function resolveAppDirectory(app: AppRecord): string {
     : resolveAppPath(app.path);
 }
 
+/** Those of all apps and chat projects. */
+export const listProjectFolders = (): string[] =>
+  db.select().from(apps).all().map(resolveAppDirectory);
+
 const folderNameRules: { isBroken(name: string): boolean; message(name: string): string }[] = [
   { isBroken: (name) => name.trim() === "", message: () => "Folder name cannot be empty." },
   {

@@ -1,15 +1,13 @@
 import { createLogger } from "#host/base/logging.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { ensureDefaultChatProject } from "./default-chat-project.ts";
-import { pruneMediaManifest } from "./files/media-manifest.ts";
 import { recoverProjectFolders } from "./folders/recover.ts";
 import { scrubGitRemoteTokens } from "./maintenance/git-remotes.ts";
 import { clearOldChanges } from "./maintenance/old-changes.ts";
 import { cleanupOldMedia } from "./maintenance/old-media.ts";
 import { dropOldSnapshots } from "./maintenance/old-snapshots.ts";
-import { resolveAppDirectory } from "./names.ts";
-import { registerAppBlueprintHandlers } from "./requests/app-blueprints/index.ts";
-import { registerAppCollectionHandlers } from "./requests/app-collections/index.ts";
+import { registerAppBlueprintHandlers } from "./requests/app-blueprints.ts";
+import { registerAppCollectionHandlers } from "./requests/app-collections.ts";
 import { registerAppEnvVarHandlers } from "./requests/app-env-vars/index.ts";
 import { registerCustomAppsFolderHandlers } from "./requests/apps-folder/index.ts";
 import { registerCapacitorHandlers } from "./requests/capacitor/index.ts";
@@ -19,7 +17,7 @@ import { registerFileManagerHandlers } from "./requests/file-manager/index.ts";
 import { registerFirstPromptSendHandlers } from "./requests/first-prompt.ts";
 import { registerAppHandlers } from "./requests/index.ts";
 import { registerImportHandlers } from "./requests/import/index.ts";
-import { registerPromptHandlers } from "./requests/prompts/index.ts";
+import { registerPromptHandlers } from "./requests/prompts.ts";
 import { registerSymlinkHandlers } from "./requests/symlinks/index.ts";
 import { registerThemeHandlers } from "./requests/themes/index.ts";
 import { registerAppUpgradeHandlers } from "./requests/upgrades/index.ts";
@@ -61,10 +59,10 @@ export function createAppsSubsystem(
       }
       // What follows takes its time and logs its own failures.
       void recoverProjectFolders();
-      void cleanupOldMedia({ resolveAppDirectory, pruneMediaManifest });
-      void scrubGitRemoteTokens({ resolveAppDirectory });
+      void cleanupOldMedia();
+      void scrubGitRemoteTokens();
       void clearOldChanges();
-      void dropOldSnapshots({ resolveAppDirectory });
+      void dropOldSnapshots();
     },
   };
 }

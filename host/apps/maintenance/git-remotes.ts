@@ -1,6 +1,6 @@
-import { type AppRecord, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
+import { listProjectFolders } from "../names.ts";
 
 const logger = createLogger("git_remote_scrub");
 
@@ -8,13 +8,9 @@ const configFile = ".git/config";
 const credentials = /(https?:\/\/)[^@/\s]+@(github\.com)(?=[/:\s]|$)/gi;
 
 /** Older versions wrote tokens into the addresses of GitHub remotes; removes them. Never fails. */
-export async function scrubGitRemoteTokens(apps: {
-  /** Not from the path alone: that of a chat project is empty. */
-  resolveAppDirectory(app: AppRecord): string;
-}): Promise<void> {
+export async function scrubGitRemoteTokens(): Promise<void> {
   try {
-    const folders = db.query.apps.findMany().sync().map(apps.resolveAppDirectory);
-    const scrubbed = await Promise.all(folders.map(scrubConfig));
+    const scrubbed = await Promise.all(listProjectFolders().map(scrubConfig));
     const count = scrubbed.filter(Boolean).length;
     if (count > 0) {
       logger.info(`Scrubbed embedded GitHub credentials from ${count} app git config(s)`);

@@ -5,7 +5,6 @@ import { expect, test } from "vitest";
 import { startTestHost } from "#testing/host.ts";
 import { locateContent } from "../changes/contents.ts";
 import { readRecord, recordChange } from "../changes/record.ts";
-import { resolveAppDirectory } from "../names.ts";
 import { clearOldChanges } from "./old-changes.ts";
 import { dropOldSnapshots } from "./old-snapshots.ts";
 
@@ -32,6 +31,6 @@ test("snapshots of an earlier version leave the repositories", async () => {
   for (const ref of ["refs/morvint-turns-1-before", "refs/morvint/a/b"])
     git("update-ref", ref, "HEAD");
   writeFileSync(join(app.folder, ".git/morvint-index"), "");
-  await dropOldSnapshots({ resolveAppDirectory });
+  await dropOldSnapshots();
   expect(app.git("for-each-ref", "--format=%(refname)")).toBe("refs/heads/main");
 });

@@ -1,33 +1,27 @@
 import { readdir, stat } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
-import { type AppRecord, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { manifestName } from "../files/media-manifest.ts";
+import { manifestName, pruneMediaManifest } from "../files/media-manifest.ts";
 import { listMediaFolders } from "../files/save-media-file.ts";
+import { listProjectFolders } from "../names.ts";
 
 const logger = createLogger("media_cleanup");
 
 const maxAgeMs = 30 * 24 * 60 * 60 * 1000;
 
 /** Deletes media that no chat has needed for a month, in every app. Never fails. */
-export async function cleanupOldMedia(apps: {
-  /** Not from the path alone: that of a chat project is empty. */
-  resolveAppDirectory(app: AppRecord): string;
-  /** Forgets the attachments of an app whose files are gone. */
-  pruneMediaManifest(appFolder: string): Promise<unknown>;
-}): Promise<void> {
+export async function cleanupOldMedia(): Promise<void> {
   try {
     const before = Date.now() - maxAgeMs;
-    const folders = db.query.apps.findMany().sync().map(apps.resolveAppDirectory);
     const counts = await Promise.all(
-      folders.map(async (folder) => {
+      listProjectFolders().map(async (folder) => {
         const media = await listMediaFolders(folder);
         if (media.length === 0) return 0;
         const deleted = await Promise.all(
           media.map((path) => deleteOldFiles(folder, path, before)),
         );
-        await apps.pruneMediaManifest(folder).catch((error: unknown) => {
+        await pruneMediaManifest(folder).catch((error: unknown) => {
           logger.warn(`Failed to prune attachment manifest for ${folder}:`, error);
         });
         return sum(deleted);

@@ -1,18 +1,15 @@
 import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { type AppRecord, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runGit, runGitChecked } from "#host/git/index.ts";
+import { listProjectFolders } from "../names.ts";
 
 const logger = createLogger("changes");
 
 /** An earlier version kept what answers had changed in commits, which other git clients show. Never fails. */
-export async function dropOldSnapshots(apps: {
-  /** Not from the path alone: that of a chat project is empty. */
-  resolveAppDirectory(app: AppRecord): string;
-}): Promise<void> {
-  for (const folder of db.query.apps.findMany().sync().map(apps.resolveAppDirectory)) {
+export async function dropOldSnapshots(): Promise<void> {
+  for (const folder of listProjectFolders()) {
     const index = join(folder, ".git", "morvint-index");
     if (!existsSync(index)) continue;
     try {

@@ -17,19 +17,23 @@ import { scrubGitRemoteTokens } from "#host/apps/maintenance/git-remotes.ts";
 import { cleanupOldMedia } from "#host/apps/maintenance/old-media.ts";
 
 let root: string;
-let pruned: string[];
-const services = {
-  resolveAppDirectory: ({ path }: { path: string }) => join(root, path),
-  pruneMediaManifest: async (folder: string) => void pruned.push(folder),
-};
+
+const attachments = (...names: string[]) =>
+  names.map((name) => ({
+    logicalName: name,
+    originalName: name,
+    storedFileName: name,
+    mimeType: "image/png",
+    sizeBytes: 1,
+    createdAt: "",
+  }));
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "maintenance-"));
-  pruned = [];
   initializeDatabase(":memory:");
   const names = ["shop", "blog", "gone"];
   db.insert(apps)
-    .values(names.map((name) => ({ name, path: name })))
+    .values(names.map((name) => ({ name, path: join(root, name) })))
     .run();
   for (const name of ["shop", "blog"]) mkdirSync(join(root, name));
 });
@@ -54,18 +58,23 @@ test("media older than a month go, in both media folders", async () => {
   ];
   const kept = [
     write("shop/.morvint/media/new.png", { daysOld: 29 }),
-    write("shop/.morvint/media/attachments-manifest.json", { daysOld: 31 }),
+    write("shop/.morvint/media/attachments-manifest.json", {
+      daysOld: 31,
+      text: JSON.stringify(attachments("old.png", "new.png")),
+    }),
     write("shop/.morvint/media/folder/old.png", { daysOld: 31 }),
     write("shop/public/old.png", { daysOld: 31 }),
   ];
-  await cleanupOldMedia(services);
+  await cleanupOldMedia();
   expect(old.filter((file) => existsSync(file))).toEqual([]);
   expect(kept.filter((file) => !existsSync(file))).toEqual([]);
-  expect(pruned).toEqual([join(root, "shop")]);
+  expect(JSON.parse(readFileSync(kept[1]!, "utf8"))).toEqual(attachments("new.png"));
 });
 
 test("no link leads the cleanup out of an app", async () => {
   const outside = write("photos/old.png", { daysOld: 31 });
+  const text = JSON.stringify(attachments("gone.png"));
+  const manifest = write("photos/attachments-manifest.json", { text });
   write("shop/.morvint/media/new.png");
   symlinkSync(outside, join(root, "shop/.morvint/media/link.png"));
   mkdirSync(join(root, "blog/.morvint"));
@@ -74,10 +83,10 @@ test("no link leads the cleanup out of an app", async () => {
   const linkedParent = write("photos/media/old.png", { daysOld: 31 });
   symlinkSync(join(root, "photos"), join(root, "blog/.velkrinStudio"));
 
-  await cleanupOldMedia(services);
+  await cleanupOldMedia();
   expect(existsSync(outside) && existsSync(linkedParent)).toBe(true);
   expect(existsSync(join(root, "shop/.morvint/media/link.png"))).toBe(true);
-  expect(pruned).toEqual([join(root, "shop")]);
+  expect(readFileSync(manifest, "utf8")).toBe(text);
 });
 
 test("GitHub remotes lose the credentials in their addresses, and nothing else changes", async () => {
@@ -93,7 +102,7 @@ test("GitHub remotes lose the credentials in their addresses, and nothing else c
 `;
   const blog = write("blog/.git/config", { text: other, daysOld: 1 });
   const { mtimeMs } = statSync(blog);
-  await scrubGitRemoteTokens(services);
+  await scrubGitRemoteTokens();
   expect(readFileSync(shop, "utf8")).toBe(
     `[remote "origin"]\n\turl = https://github.com/me/shop.git\n# café\n`,
   );

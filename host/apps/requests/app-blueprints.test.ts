@@ -3,9 +3,9 @@ import { appBlueprintContracts, appBlueprintEvents } from "#bridge/contracts/app
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
-import { appBlueprintsByChat } from "../../app-blueprints.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerAppBlueprintHandlers } from "./index.ts";
+import { appBlueprintsByChat } from "../app-blueprints.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { registerAppBlueprintHandlers } from "./app-blueprints.ts";
 
 const projects = temporaryProjects();
 registerAppBlueprintHandlers();

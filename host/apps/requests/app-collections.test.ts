@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { appCollectionContracts } from "#bridge/contracts/app-collection.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerAppCollectionHandlers } from "./index.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { registerAppCollectionHandlers } from "./app-collections.ts";
 
 const projects = temporaryProjects();
 registerAppCollectionHandlers();

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { promptContracts } from "#bridge/contracts/prompt.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerPromptHandlers } from "./index.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { registerPromptHandlers } from "./prompts.ts";
 
 temporaryProjects();
 registerPromptHandlers();
