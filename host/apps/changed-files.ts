@@ -14,60 +14,37 @@ const lockfiles = ["package-lock.json", "pnpm-lock.yaml", "yarn.lock"];
 export const packageFiles = [manifestName, ...lockfiles];
 
 /**
- * The files of an app that a change of several steps replaces, so that it can take itself back when
- * a later step fails. An install takes minutes: what somebody else saves meanwhile stays.
+ * Notes the files that an installation of packages and the changes around it replace, so that they can
+ * be taken back when a later step fails. An install takes minutes: what somebody else saves meanwhile stays.
  */
-export class ChangedFiles {
-  readonly #appPath: string;
-  readonly #packages: string[];
-  readonly #files = new Map<string, { before: Content; written?: Content }>();
-
-  /** `packages` are those that the change installs. */
-  static async beforeInstalling(appPath: string, packages: string[]): Promise<ChangedFiles> {
-    const files = new ChangedFiles(appPath, packages);
-    for (const name of packageFiles) files.#files.set(name, { before: await files.#read(name) });
-    return files;
-  }
-
-  private constructor(appPath: string, packages: string[]) {
-    this.#appPath = appPath;
-    this.#packages = packages;
-  }
-
-  async write(name: string, content: string | Buffer): Promise<void> {
-    this.#files.set(name, { before: await this.#read(name), written: Buffer.from(content) });
-    await writeProjectFile(this.#appPath, name, content);
-  }
-
-  async remove(name: string): Promise<void> {
-    this.#files.set(name, { before: await this.#read(name), written: null });
-    await removeProjectEntry(this.#appPath, name);
-  }
-
-  names(): string[] {
-    return [...this.#files.keys()];
-  }
-
-  /** Leaves every file alone that is no longer as this change has written it. */
-  async putBack(): Promise<void> {
-    const manifest = this.#files.get(manifestName)!.before;
-    const fields = ["dependencies", "devDependencies"].flatMap((group) =>
-      this.#packages.map((name) => [group, name]),
-    );
-    const isUntouched = await putBackFields(this.#appPath, manifest, fields);
-    for (const [name, { before, written }] of this.#files) {
-      if (name === manifestName || (lockfiles.includes(name) && !isUntouched)) continue;
-      const now = await this.#read(name);
-      if (written !== undefined && !isSame(now, written)) continue;
-      await (before
-        ? writeProjectFile(this.#appPath, name, before)
-        : removeProjectEntry(this.#appPath, name));
-    }
-  }
-
-  #read(name: string): Promise<Content> {
-    return readProjectFile(this.#appPath, name);
-  }
+export async function noteChangedFiles(appPath: string, packages: string[]) {
+  const files = new Map<string, { before: Content; written?: Content }>();
+  const read = (name: string): Promise<Content> => readProjectFile(appPath, name);
+  const put = async (name: string, content: Content) => {
+    if (content) await writeProjectFile(appPath, name, content);
+    else await removeProjectEntry(appPath, name);
+  };
+  for (const name of packageFiles) files.set(name, { before: await read(name) });
+  return {
+    names: () => [...files.keys()],
+    /** Null removes a file. */
+    async write(name: string, content: string | Buffer | null): Promise<void> {
+      const written = content === null ? null : Buffer.from(content);
+      files.set(name, { before: await read(name), written });
+      await put(name, written);
+    },
+    /** Leaves every file alone that is no longer as these changes have written it. */
+    async putBack(): Promise<void> {
+      const fields = ["dependencies", "devDependencies"].flatMap((group) =>
+        packages.map((name) => [group, name]),
+      );
+      const isUntouched = await putBackFields(appPath, files.get(manifestName)!.before, fields);
+      for (const [name, { before, written }] of files) {
+        if (name === manifestName || (lockfiles.includes(name) && !isUntouched)) continue;
+        if (written === undefined || isSame(await read(name), written)) await put(name, before);
+      }
+    },
+  };
 }
 
 const isSame = (a: Content, b: Content) => (a && b ? a.equals(b) : a === b);

@@ -5,7 +5,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { gitService } from "#host/git/index.ts";
-import { ChangedFiles } from "../changed-files.ts";
+import { noteChangedFiles } from "../changed-files.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { runPackageManager } from "./run-package-manager.ts";
 import type { AppToolchain } from "./toolchain.ts";
@@ -54,7 +54,7 @@ export async function installComponentTagger(
     configName,
   );
   const { source, shippedFile } = await findTaggerPackage();
-  const files = await ChangedFiles.beforeInstalling(appPath, [componentTaggerPackage]);
+  const files = await noteChangedFiles(appPath, [componentTaggerPackage]);
   try {
     await files.write(configName, config);
     if (shippedFile) await files.write(shippedFile, await readFile(join(scaffold, shippedFile)));

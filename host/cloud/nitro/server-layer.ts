@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { readRulesWithServerLayer } from "#host/apps/ai-rules.ts";
-import { ChangedFiles } from "#host/apps/changed-files.ts";
+import { noteChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
@@ -83,7 +83,7 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
   await patchConfig();
 
   // First the packages: a running dev server reloads its config as soon as that changes.
-  const files = await ChangedFiles.beforeInstalling(appPath, ["nitro", "jiti"]);
+  const files = await noteChangedFiles(appPath, ["nitro", "jiti"]);
   rollback.add(`restore the files of ${appPath}`, () => files.putBack());
   const { warningMessages } = await executeAddDependency({ packages: nitroPackages, appPath });
 
@@ -93,7 +93,7 @@ async function addServerLayer(appPath: string, rollback: Rollback): Promise<Serv
   const read = async (name: string) =>
     (await readProjectText(appPath, name).catch(() => null)) ?? "";
   if (isDeepStrictEqual(parseJson(await read(vercelConfig)), pageRewrites))
-    await files.remove(vercelConfig);
+    await files.write(vercelConfig, null);
   const created = await mkdir(join(appPath, "server/routes/api"), { recursive: true });
   if (created)
     rollback.add(`remove ${created}`, () =>

@@ -4,6 +4,15 @@ import { chats, db, messages } from "#host/core/database/index.ts";
 
 type Message = typeof messages.$inferSelect;
 
+/** The oldest first. */
+export const listMessages = (chatId: number): Message[] =>
+  db
+    .select()
+    .from(messages)
+    .where(eq(messages.chatId, chatId))
+    .orderBy(asc(messages.createdAt), asc(messages.id))
+    .all();
+
 /** A chat at one of its messages. */
 export interface ForkPoint {
   chat: typeof chats.$inferSelect;
@@ -23,12 +32,7 @@ export function readForkPoint({
   if (!chat) throw new VelkrinStudioError("Chat not found", ErrorKind.NotFound);
   if (chat.appId !== appId)
     throw new VelkrinStudioError("Chat does not belong to this app", ErrorKind.Validation);
-  const all = db
-    .select()
-    .from(messages)
-    .where(eq(messages.chatId, chatId))
-    .orderBy(asc(messages.createdAt), asc(messages.id))
-    .all();
+  const all = listMessages(chatId);
   const index = all.findIndex(({ id }) => id === messageId);
   if (index < 0) throw new VelkrinStudioError("Message not found", ErrorKind.NotFound);
 

@@ -1,6 +1,6 @@
 import { and, asc, eq } from "drizzle-orm";
 import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
-import { type AppRecord, chats, db, messages } from "#host/core/database/index.ts";
+import { chats, db, messages } from "#host/core/database/index.ts";
 import { gitParentCommit } from "#host/git/index.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
@@ -26,27 +26,26 @@ export function revertVersion({
     operation: "revert-version",
     resources: ["chat-content", "provider", "repository", "runtime-config"],
   };
-  const revert = async (wereRunning: boolean, path: string, app: AppRecord) => {
-    const restore = { app, version: versionId, targetBranch, wereRunning };
-    const { targetHead, revertCommit, files, warning, successMessage, isDatabaseRestored } =
-      await restoreVersion(restore);
-    const author = findAuthor(appId, targetHead);
-    if (author) {
-      const filesBefore =
-        revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
-      const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
-      removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
-      if (isDatabaseRestored) forgetSqlOfUndoneTurn(author.chatId);
-    }
-
-    const notification = {
-      kind: warning ? "warning" : "success",
-      message: warning || successMessage,
-    } as const;
-    return { ...appliedResult(app, notification, files), affectedChatId: author?.chatId ?? null };
-  };
   return withTurnsStopped(appId, (wereRunning) =>
-    workInFolder(appId, request, (path, app) => revert(wereRunning, path, app)),
+    workInFolder(appId, request, async (path, app) => {
+      const restore = { app, version: versionId, targetBranch, wereRunning };
+      const { targetHead, revertCommit, files, warning, successMessage, isDatabaseRestored } =
+        await restoreVersion(restore);
+      const author = findAuthor(appId, targetHead);
+      if (author) {
+        const filesBefore =
+          revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
+        const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
+        removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
+        if (isDatabaseRestored) forgetSqlOfUndoneTurn(author.chatId);
+      }
+
+      const notification = {
+        kind: warning ? "warning" : "success",
+        message: warning || successMessage,
+      } as const;
+      return { ...appliedResult(app, notification, files), affectedChatId: author?.chatId ?? null };
+    }),
   );
 }
 

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { asc, eq } from "drizzle-orm";
+import { eq } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { findChatAppId, hasVersions, loadApp } from "#host/apps/app-records.ts";
@@ -25,6 +25,7 @@ import {
   requireCurrentBranch,
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
+import { listMessages } from "./chat-fork.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import {
@@ -253,14 +254,6 @@ function findUndone(chatId: number) {
   throw new VelkrinStudioError("There is no answer to bring back.", ErrorKind.NotFound);
 }
 
-const messagesOf = ({ chatId }: TurnRequest) =>
-  db
-    .select()
-    .from(messages)
-    .where(eq(messages.chatId, chatId))
-    .orderBy(asc(messages.createdAt), asc(messages.id))
-    .all();
-
 function requireChatOfApp({ appId, chatId }: TurnRequest): void {
   if (findChatAppId(chatId) !== appId)
     throw new VelkrinStudioError("Chat does not belong to this app", ErrorKind.Validation);
@@ -268,12 +261,15 @@ function requireChatOfApp({ appId, chatId }: TurnRequest): void {
 
 /** Refuses an answer that is not, or no longer, the last one. */
 function findAnswer(request: TurnRequest): MessageRow {
-  const last = messagesOf(request).at(-1);
+  const last = listMessages(request.chatId).at(-1);
   const isOver = streamsOfChat(request.chatId).length === 0;
   if (last && last.id === request.messageId && isOver) return last;
   throw new VelkrinStudioError("The chat has gone on. Please try again.", ErrorKind.Conflict);
 }
 
 function findFirstMessageId(request: TurnRequest): number {
-  return messagesOf(request).findLast(({ role }) => role === "user")?.id ?? findAnswer(request).id;
+  return (
+    listMessages(request.chatId).findLast(({ role }) => role === "user")?.id ??
+    findAnswer(request).id
+  );
 }
