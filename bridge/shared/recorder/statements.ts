@@ -117,8 +117,8 @@ async function drag(source: Locator, target: Locator, places: Record<"from" | "t
     const box = await element.boundingBox();
     return { x: (box?.x ?? 0) + x, y: (box?.y ?? 0) + y };
   };
-  await target.scrollIntoViewIfNeeded();
   await source.hover({ position: places.from });
+  await target.scrollIntoViewIfNeeded();
   // What was dropped before may still be on its way.
   await rest(300);
   const from = await placeIn(source, places.from);

@@ -10,8 +10,8 @@ const openingMs = 1000;
 export class HoverReveals {
   /** What the app has shown since the last press, with the element that the pointer had just reached. */
   readonly #revealed = new Map<Node, Element>();
-  /** The same for the classes that came or went. */
-  readonly #classes = new Map<string, Element>();
+  /** The classes that elements have got or lost since then, and what the pointer had reached first. */
+  readonly #classes = new Map<Node, { names: Set<string>; reached: Element }>();
   readonly #observer = new MutationObserver((changes) => this.#note(changes));
   #reached: { element: Element; time: number } | undefined;
 
@@ -44,14 +44,17 @@ export class HoverReveals {
   causeOf(element: Element): Element | undefined {
     this.#note(this.#observer.takeRecords());
     const rules = [...document.styleSheets].flatMap((sheet) => [...visibilityRules(sheet)]);
+    const path: Element[] = [];
     for (const node of [element, ...ancestorsOf(element)]) {
       const cause = this.#revealed.get(node);
       if (cause?.isConnected && !node.contains(cause)) return cause;
       if (rules.some(({ selector }) => selector.includes(":hover") && node.matches(selector)))
         return besides(node);
-      for (const [name, reached] of this.#classes)
-        if (reached.isConnected && !node.contains(reached) && isShownBy(name, node, rules))
-          return reached;
+      path.push(node);
+      const { names = [], reached } = this.#classes.get(node) ?? {};
+      const isShown = (part: Element) =>
+        !part.contains(reached!) && [...names].some((name) => isShownBy(name, part, rules));
+      if (reached?.isConnected && path.some(isShown)) return reached;
     }
     return undefined;
   }
@@ -62,7 +65,9 @@ export class HoverReveals {
     for (const change of changes) {
       const { attributeName, oldValue, target, addedNodes } = change;
       if (attributeName === "class") {
-        for (const name of changedClasses(change)) this.#classes.set(name, reached.element);
+        const known = this.#classes.get(target) ?? { names: new Set(), reached: reached.element };
+        for (const name of changedClasses(change)) known.names.add(name);
+        this.#classes.set(target, known);
         continue;
       }
       const wasHidden =
