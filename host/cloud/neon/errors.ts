@@ -7,7 +7,10 @@ export class NeonApiError extends Error {
 
   /** `explanation` is Neon's own. */
   constructor(status: number, explanation = "") {
-    super(`Request failed with status code ${status} ${explanation}`.trim());
+    const remedy = explanation.endsWith("limit exceeded")
+      ? ". Delete what you no longer need in Neon, or choose a larger plan, and try again."
+      : "";
+    super(`Request failed with status code ${status} ${explanation}`.trim() + remedy);
     this.status = status;
   }
 }

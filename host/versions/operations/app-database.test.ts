@@ -254,6 +254,10 @@ test("a restore makes room for the branch that it adds", async () => {
   const { message } = await preview.run({ type: "RESTORE", versionId: first });
   expect(message).toBe("Successfully restored to version (including database)");
   expect(namesOfProject()).toEqual([...own, expect.stringContaining("preserve_")]);
+
+  while (namesOfProject().length < 10) await neon.addBranch(parent, "own");
+  const { message: warning } = await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect(warning).toContain("branches limit exceeded. Delete what you no longer need in Neon");
 });
 
 test("while Neon fails, a restore leaves the app at the version that it shows", async () => {
