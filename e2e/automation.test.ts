@@ -57,7 +57,7 @@ test("a mission waits for an approval, is paused and resumed, and goes on after 
   await button(page, "View").click();
   await page.getByText("Three suppliers.").waitFor();
   await page.keyboard.press("Escape");
-  await page.getByRole("tab", { name: "AI Chats (3)" }).click();
+  await page.getByRole("tab", { name: /^AI Chats/ }).click();
   await button(page, /^Open Chat/)
     .last()
     .click();
