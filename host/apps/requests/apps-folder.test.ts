@@ -6,8 +6,8 @@ import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder, getDefaultAppsFolder } from "#host/core/folders.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { fakeFolderPicker, temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerCustomAppsFolderHandlers } from "./index.ts";
+import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
+import { registerCustomAppsFolderHandlers } from "./apps-folder.ts";
 
 const projects = temporaryProjects();
 const picker = fakeFolderPicker();

@@ -4,8 +4,8 @@ import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { fakeFolderPicker, temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerChatProjectHandlers } from "./index.ts";
+import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
+import { registerChatProjectHandlers } from "./chat-project.ts";
 
 const projects = temporaryProjects();
 const picker = fakeFolderPicker();

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerThemeHandlers } from "./index.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { registerThemeHandlers } from "./themes.ts";
 
 const projects = temporaryProjects();
 registerThemeHandlers();
