@@ -16,7 +16,7 @@ import { registerProblemsHandlers, type TypeChecks } from "./requests/check-prob
 import { registerFileManagerHandlers } from "./requests/file-manager/index.ts";
 import { registerFirstPromptSendHandlers } from "./requests/first-prompt.ts";
 import { registerAppHandlers } from "./requests/index.ts";
-import { registerImportHandlers } from "./requests/import/index.ts";
+import { registerImportHandlers } from "./requests/import.ts";
 import { registerPromptHandlers } from "./requests/prompts.ts";
 import { registerSymlinkHandlers } from "./requests/symlinks/index.ts";
 import { registerThemeHandlers } from "./requests/themes.ts";

@@ -8,8 +8,8 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
-import { fakeFolderPicker, temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerImportHandlers } from "./index.ts";
+import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
+import { registerImportHandlers } from "./import.ts";
 
 const projects = temporaryProjects();
 const picker = fakeFolderPicker();
