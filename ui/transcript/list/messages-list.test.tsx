@@ -91,6 +91,21 @@ test("while a turn waits for the user, nothing looks busy", async () => {
   await expect.element(screen.getByRole("status", { name: "Answering" })).toBeVisible();
 });
 
+test.each([
+  [sampleTags.write, null, "Not applied"],
+  [sampleTags.write, "approved" as const, "Approved"],
+  [sampleTags.write, "rejected" as const, "Rejected"],
+  ["<think>Hm</think>I only say it.", null, undefined],
+])("%#: an answer tells what became of its changes", async (content, approvalState, shown) => {
+  const { screen } = await showChat("Go", { content, approvalState });
+  const footer = screen
+    .getByRole("article")
+    .last()
+    .getByText(/^(?:Not applied|Approved|Rejected)$/);
+  if (shown) await expect.element(footer).toHaveTextContent(shown);
+  else await expect.element(footer).not.toBeInTheDocument();
+});
+
 test("an answer looks the same however it arrives, and what is on the page stays there", async () => {
   const answer = `${sampleTags.think}Some **bold** text.\n\n\`\`\`\ncode\n\`\`\`\n\n${sampleTags.write}\n\n- one\n- two`;
   const { chat, screen, list } = await showChat("Earlier", answer, "Again", "");

@@ -12,13 +12,25 @@ import { versionRowTitle } from "../last-turn/version-rules.ts";
 import { ageText } from "#ui/shared/age.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
-import { useTranslator } from "#ui/base/translations/translator.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { messageToMarkdown } from "./copy-as-markdown.ts";
+
+const change =
+  /<velkrin-studio-(?:write|search-replace|rename|delete|copy|add-dependency|execute-sql)(?=[\s>])/;
+
+const approvals = {
+  approved: { variant: "ok", label: phrase("chat:transcript.message.approved") },
+  rejected: { variant: "danger", label: phrase("chat:transcript.message.rejected") },
+  undecided: { variant: "off", label: phrase("chat:transcript.message.notApplied") },
+} as const;
 
 /** What is known about a finished answer. Its height never changes, so nothing under it moves. */
 export function AnswerFooter({ message, text }: { message: ChatMessage; text: string }) {
   const { t } = useTranslator("chat");
   const { approvalState, model, createdAt, commitHash, requestId } = message;
+  // Its cards alone would look as if the changes had been made.
+  const approval = approvals[approvalState ?? "undecided"];
+  const hasApproval = approvalState != null || change.test(text);
   return (
     <footer className="text-micro whitespace-nowrap text-3 icon-12">
       <div className="flex h-slim items-center gap-3">
@@ -43,16 +55,11 @@ export function AnswerFooter({ message, text }: { message: ChatMessage; text: st
           {text && <CopyMessageButton text={text} />}
         </span>
       </div>
-      {(approvalState || commitHash) && (
+      {(hasApproval || commitHash) && (
         <div className="flex h-box items-center gap-3">
-          {approvalState && (
-            <Status
-              variant={approvalState === "approved" ? "ok" : "danger"}
-              className="text-micro icon-12"
-            >
-              {approvalState === "approved"
-                ? t("transcript.message.approved")
-                : t("transcript.message.rejected")}
+          {hasApproval && (
+            <Status variant={approval.variant} className="text-micro icon-12">
+              {t(approval.label)}
             </Status>
           )}
           {commitHash && <VersionLabel commitHash={commitHash} />}

@@ -282,6 +282,7 @@ export const transcript = {
     outputTokenUsage: "Output token usage",
     approved: "Approved",
     rejected: "Rejected",
+    notApplied: "Not applied",
     copy: "Copy",
     copyRequestId: "Copy Request ID: {{requestId}}...",
     copyRequestId2: "Copy Request ID",

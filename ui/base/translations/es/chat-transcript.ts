@@ -285,6 +285,7 @@ export const transcript: Translation<typeof english> = {
     outputTokenUsage: "Uso de tokens de salida",
     approved: "Aprobado",
     rejected: "Rechazado",
+    notApplied: "Sin aplicar",
     copy: "Copiar",
     copyRequestId: "Copiar ID de la solicitud: {{requestId}}...",
     copyRequestId2: "Copiar ID de la solicitud",

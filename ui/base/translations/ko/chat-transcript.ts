@@ -279,6 +279,7 @@ export const transcript: Translation<typeof english> = {
     outputTokenUsage: "출력 토큰 사용량",
     approved: "승인됨",
     rejected: "거부됨",
+    notApplied: "적용되지 않음",
     copy: "복사",
     copyRequestId: "요청 ID 복사: {{requestId}}...",
     copyRequestId2: "요청 ID 복사",

@@ -287,6 +287,7 @@ export const transcript: Translation<typeof english> = {
     outputTokenUsage: "Uso de tokens de saída",
     approved: "Aprovado",
     rejected: "Rejeitado",
+    notApplied: "Não aplicado",
     copy: "Copiar",
     copyRequestId: "Copiar ID da solicitação: {{requestId}}...",
     copyRequestId2: "Copiar ID da solicitação",

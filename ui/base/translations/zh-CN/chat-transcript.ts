@@ -266,6 +266,7 @@ export const transcript: Translation<typeof english> = {
     outputTokenUsage: "输出 token 用量",
     approved: "已批准",
     rejected: "已拒绝",
+    notApplied: "未应用",
     copy: "复制",
     copyRequestId: "复制请求 ID：{{requestId}}...",
     copyRequestId2: "复制请求 ID",
