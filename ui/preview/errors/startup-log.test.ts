@@ -40,6 +40,13 @@ test.each([null, { exitCode: 0, timestamp: 9 }, { exitCode: 1, timestamp: 0 }])(
   (exit) => expect(readStartupLog(log, 0, exit).errors).toEqual([]),
 );
 
+test.each([
+  ["npm notice New major version of npm available!", "warn"],
+  ["npm warn deprecated a@1\nnpm error 404 Not Found\nnpm notice", "error"],
+])("%j is shown as %s", (message, level) =>
+  expect(startupLogDisplayLevel({ ...log[3]!, message })).toBe(level),
+);
+
 test("the prompt holds the last ten excerpts, without colour codes and cut to length", () => {
   const { prompt, log: excerpts } = describeStartupErrors(
     Array.from({ length: 12 }, (_, n) => (n < 2 ? "Old" : `\x1b[31m${"x".repeat(2001)}`)),

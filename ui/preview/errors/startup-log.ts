@@ -4,7 +4,10 @@ import { plainLogText } from "../console/log-text.ts";
 
 // Not translated: the host writes them.
 const startMarkers = new Set(["Connecting to app...", "Restarting app..."]);
-const deprecation = /DeprecationWarning|Deprecation:\s|npm warn/i;
+const remark = /DeprecationWarning|Deprecation:\s|npm (?:warn|notice)/i;
+/** npm writes it together with its remarks. */
+const npmError = /npm err(?:or|!)/i;
+const isRemark = (message: string) => remark.test(message) && !npmError.test(message);
 const pnpmErrorCode = /\bERR_PNPM_[A-Z\d_]+\b/;
 const maxExcerpts = 10;
 const maxExcerptLength = 2000;
@@ -46,13 +49,13 @@ function previewStartAttemptAt(entries: readonly ConsoleEntry[], runStart: numbe
 
 /** What fails in the page ends no server. */
 function isStartupErrorEntry({ type, level, message }: ConsoleEntry): boolean {
-  if (type !== "server" || deprecation.test(message)) return false;
+  if (type !== "server" || isRemark(message)) return false;
   return level === "error" || pnpmErrorCode.test(message);
 }
 
 /** npm writes warnings to stderr, and pnpm errors to stdout. */
 export function startupLogDisplayLevel({ level, message }: ConsoleEntry): ConsoleEntry["level"] {
-  if (level === "error" && deprecation.test(message)) return "warn";
+  if (level === "error" && isRemark(message)) return "warn";
   return level === "info" && pnpmErrorCode.test(message) ? "error" : level;
 }
 
