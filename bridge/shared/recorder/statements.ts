@@ -208,7 +208,8 @@ export function renderRecordedSpec(spec: {
     ...(spec.includeSignIn ? ['import { signIn } from "./fixtures/test-user";'] : []),
     "",
     ...(spec.viewport ? [`test.use(${optionsCode({ viewport: spec.viewport })});`, ""] : []),
-    ...(drags ? [dragFunction, ""] : []),
+    // A hand needs its time, and Playwright ends a test after 30 seconds.
+    ...(drags ? ["test.slow();", "", dragFunction, ""] : []),
     `test(${quote(spec.testName)}, async ({ page }) => {`,
     ...spec.bodyStatements.map((statement) => `  ${statement}`),
     "});",
