@@ -237,7 +237,9 @@ describe("a conflict", () => {
     expect(await ops.run(force)).toMatchObject(failed("has commits that this app does not have"));
     const seen = await host.window.request(githubContracts.listReplacedCommits, { appId });
     expect(seen.commits).toHaveLength(2);
-    await ops.run({ ...force, replaces: seen.head });
+    expect(await ops.run({ ...force, replaces: seen.head })).toMatchObject({
+      banner: { message: expect.stringContaining("to GitHub! What was on GitHub is kept on") },
+    });
     expect(remote.git("rev-parse", "main")).toBe(head);
     expect(app.git("rev-parse", `preview-${seen.head.slice(0, 7)}`)).toBe(seen.head);
   });

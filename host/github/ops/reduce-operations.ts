@@ -81,7 +81,7 @@ export function onOpSucceeded(
   const completed = completionBanner(op);
   const banner =
     completed && note
-      ? { ...completed, message: `${completed.message?.replace(/\.$/, "")}. ${note}` }
+      ? { ...completed, message: `${completed.message?.replace(/[^.!]$/, "$&.")} ${note}` }
       : completed;
   if (!state.next) return appliedTransition({ type: "idle", banner }, [{ type: "refresh-app" }]);
   return appliedTransition({ type: "running", op: state.next, banner, ...(note && { note }) }, [
