@@ -6,7 +6,7 @@ import { readProjectText } from "#host/base/project-folder.ts";
 
 /** What starts an app's server: a script of its package.json, one of its programs, or we do. */
 export type Server =
-  | { script: "dev" | "start" | "web" }
+  | { script: "dev" | "start:dev" | "start" | "web" }
   | { program: string }
   /** A folder of files that need no server of their own. */
   | { files: true };
@@ -34,6 +34,8 @@ export async function findServer(appPath: string): Promise<Server> {
   const manifest = manifestSchema.safeParse(parseJson(text ?? "{}")).data;
   // One that can't be read is named in the log, too, by whoever is to run the script.
   if (!manifest || manifest.scripts.dev) return { script: "dev" };
+  // Unlike the plain one, it starts a server again that has changed.
+  if (manifest.scripts["start:dev"]) return { script: "start:dev" };
   const packages = { ...manifest.devDependencies, ...manifest.dependencies };
   // Otherwise, Expo answers a browser with what only phones understand.
   if ("expo" in packages && manifest.scripts.web) return { script: "web" };

@@ -112,6 +112,11 @@ test("pages are served as on the web, without what is hidden", async () => {
 test.each([
   ["the script of a developer", { scripts: { dev: "x", start: "y" } }, { script: "dev" }],
   [
+    "a script that follows changes",
+    { scripts: { start: "x", "start:dev": "y" } },
+    { script: "start:dev" },
+  ],
+  [
     "a framework's own program",
     { devDependencies: { "@angular/cli": "1" } },
     { program: "ng serve" },
