@@ -10,6 +10,7 @@ import {
 } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findApp } from "./app-records.ts";
+import { keepFilesOf } from "./changes/kept-files.ts";
 import { followProjectLink } from "./files/linked-file.ts";
 import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 
@@ -115,6 +116,7 @@ export async function writeChatProjectFile(
   try {
     if ((await stat(join(folder, path)).catch(() => null))?.isDirectory())
       throw validationError("Cannot write to a folder");
+    await keepFilesOf(folder).keepFiles([path]);
     await writeProjectFile(folder, path, content);
   } catch (error) {
     if (isVelkrinStudioError(error)) throw error;

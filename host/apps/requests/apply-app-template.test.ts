@@ -1,11 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
+import { keptFilesFolder } from "../changes/kept-files.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
@@ -47,6 +48,15 @@ test("an app outside of the apps folder gets the template in its place", async (
   expect(await apply(shop.id)).toEqual({ applied: false, needsRestart: false });
   expect(stop).not.toHaveBeenCalled();
   expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
+});
+
+test("an ignored file whose place the template takes is kept", async () => {
+  const ignored = { ".gitignore": "AI_RULES.md\n", "AI_RULES.md": "Mine" };
+  const shop = host.add("shop", ignored, { withGit: true });
+  expect(await apply(shop.id)).toMatchObject({ applied: true });
+  expect(readFileSync(join(shop.folder, "AI_RULES.md"), "utf8")).not.toBe("Mine");
+  const [place = ""] = readdirSync(keptFilesFolder());
+  expect(readFileSync(join(keptFilesFolder(), place, "AI_RULES.md"), "utf8")).toBe("Mine");
 });
 
 test("a blueprint that is approved after the app was built leaves its files alone", async () => {

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
+import { keptFilesFolder } from "../changes/kept-files.ts";
 import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
 import { registerChatProjectHandlers } from "./chat-project.ts";
 
@@ -58,6 +59,11 @@ test("documents are written and read", async () => {
   expect(await window.request(writeFile, { ...file, content: "Sun ☀" })).toEqual(written);
   expect(await window.request(readFile, file)).toEqual(written);
   expect(readdirSync(folder)).toEqual(["README.md", "plans"]);
+
+  // No version has the former text.
+  await window.request(writeFile, { ...file, content: "Rain" });
+  const [place = ""] = readdirSync(keptFilesFolder());
+  expect(readFileSync(join(keptFilesFolder(), place, "plans/summer.md"), "utf8")).toBe("Sun ☀");
 });
 
 test.each([

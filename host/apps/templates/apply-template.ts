@@ -14,6 +14,7 @@ import {
   listUncommittedPaths,
 } from "#host/git/index.ts";
 import { assertHasCode, loadApp, updateApp } from "../app-records.ts";
+import { keepFilesOf } from "../changes/kept-files.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
 import { ensureAppDataDirsGitignored } from "../files/gitignore.ts";
 import { assertHoldsOneProject } from "../folders/remove-project.ts";
@@ -149,14 +150,21 @@ async function copyKeptTemplateEntries({
   }
 }
 
-/** No commit has them, so they would be gone for good. */
+/** No commit has them, so they would be gone for good. One that the template brings is kept aside. */
 async function carryIgnoredFiles(fromPath: string, toPath: string): Promise<void> {
-  for (const file of await gitListIgnoredFiles({ path: fromPath, entries: ["."] })) {
+  const { keepFiles, note } = keepFilesOf(fromPath);
+  const ignored = await gitListIgnoredFiles({ path: fromPath, entries: ["."] });
+  for (const file of ignored.filter((path) => !isKeptTemplateEntry(path.split("/")[0]!))) {
     const target = join(toPath, file);
-    if (await findEntry(target)) continue;
+    if (await findEntry(target)) {
+      await keepFiles([file]);
+      continue;
+    }
     await mkdir(dirname(target), { recursive: true });
     await copyDirectory(join(fromPath, file), target);
   }
+  const message = note();
+  if (message) log.warn(message);
   // The template need not ignore them.
   const visible = await listUncommittedPaths({ path: toPath });
   const rules = visible.map((path) => `/${path}\n`).join("");
