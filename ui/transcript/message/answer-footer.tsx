@@ -28,9 +28,9 @@ const approvals = {
 export function AnswerFooter({ message, text }: { message: ChatMessage; text: string }) {
   const { t } = useTranslator("chat");
   const { approvalState, model, createdAt, commitHash, requestId } = message;
-  // Its cards alone would look as if the changes had been made.
   const approval = approvals[approvalState ?? "undecided"];
-  const hasApproval = approvalState != null || change.test(text);
+  // Its cards alone would look as if the changes had been made. Old answers have a version, but no state.
+  const hasApproval = approvalState != null || (!commitHash && change.test(text));
   return (
     <footer className="text-micro whitespace-nowrap text-3 icon-12">
       <div className="flex h-slim items-center gap-3">
