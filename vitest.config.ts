@@ -74,7 +74,7 @@ export default defineConfig({
           // A journey of a minute takes four beside other work.
           testTimeout: 300_000,
           hookTimeout: 300_000,
-          expect: { poll: { timeout: 60_000 } },
+          expect: { poll: { timeout: 100_000 } },
         },
       },
       {

@@ -19,12 +19,8 @@ const retitle = (replace: string) => ({
 
 let page: Page;
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
-/** The app may still be starting, which takes its server longer than a page needs for anything else. */
 const previewShows = (name: string) =>
-  page
-    .frameLocator("iframe[title^=Preview]")
-    .getByRole("heading", { name })
-    .waitFor({ timeout: 100_000 });
+  page.frameLocator("iframe[title^=Preview]").getByRole("heading", { name }).waitFor();
 const lastPrompt = () =>
   JSON.stringify(model.requests.at(-1)?.messages.findLast(({ role }) => role === "user"));
 

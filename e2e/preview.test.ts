@@ -66,9 +66,7 @@ beforeAll(async () => {
 
 test("opening a chat starts its app, shows changed files and takes a picture for its card", async () => {
   await see(page.getByTestId("preview-loading-log-list")).toContainText("Connecting to app...");
-  await see(frame().getByRole("heading")).toHaveText("Welcome to Your Blank App", {
-    timeout: 100_000,
-  });
+  await see(frame().getByRole("heading")).toHaveText("Welcome to Your Blank App");
   await see(page.getByTestId("preview-navigate-back-button")).toBeDisabled();
   await expect.poll(screenshots).toMatchObject([{ commitHash: app.git("rev-parse", "HEAD") }]);
 

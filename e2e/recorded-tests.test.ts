@@ -105,7 +105,7 @@ beforeAll(async () => {
     .replace("workers: 1,", "$& timeout: 60_000,");
   writeFiles(app.folder, { "src/pages/Index.tsx": bookingPage(" "), [configFileName]: config });
   page = await studio.open(`/chat?id=${app.chatId}`);
-  await see(frame().getByLabel("Guest")).toBeVisible({ timeout: 100_000 });
+  await see(frame().getByLabel("Guest")).toBeVisible();
   givePlaywright(app.folder);
 });
 

@@ -22,7 +22,7 @@ import {
 const root = join(import.meta.dirname, "..");
 
 /** Each wait has this long: beside other work, what takes two seconds may take thirty. */
-export const patienceMs = 60_000;
+export const patienceMs = 100_000;
 
 /** Only these reach the host: a developer's own environment may hold real keys. */
 const inheritedVariables = /^(LANG|LC_ALL|TZ|TMPDIR|USER|SHELL|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)$/;
