@@ -7,6 +7,7 @@ import {
   lstatSync,
   mkdirSync,
   openSync,
+  readlinkSync,
   readSync,
   realpathSync,
 } from "node:fs";
@@ -111,14 +112,16 @@ export async function openFileWithinRoot(file: FileToRead): Promise<OpenedFile> 
   }
 }
 
-const heldPathOf = (handle: FileHandle) => `/proc/self/fd/${handle.fd}`;
+const heldPathOf = (descriptor: number) => `/proc/self/fd/${descriptor}`;
 
 /** Asked of the open file: its path may lead elsewhere by now. Only Linux answers that. */
 async function placeOf(handle: FileHandle, path: string): Promise<string> {
   if (process.platform !== "linux") return realpath(path);
-  // A file that was replaced since is named so.
-  return (await readlink(heldPathOf(handle))).replace(/ \(deleted\)$/, "");
+  return withoutDeleted(await readlink(heldPathOf(handle.fd)));
 }
+
+/** The system names a file or folder so that was replaced since it was opened. */
+const withoutDeleted = (place: string) => place.replace(/ \(deleted\)$/, "");
 
 /** Reads `length` bytes, or what there is of them. */
 export async function readBytes(
@@ -227,24 +230,26 @@ async function withParent<T>(
 ): Promise<T | undefined> {
   if (process.platform !== "linux") return work(fullPath);
   const parent = dirname(fullPath);
-  const handle = await open(parent, constants.O_DIRECTORY).catch((error: unknown) => {
+  let descriptor: number;
+  try {
+    descriptor = openSync(parent, constants.O_DIRECTORY);
+  } catch (error) {
     if (isMissing(error)) return undefined;
     throw error;
-  });
-  if (!handle) return undefined;
+  }
+  const heldParent = heldPathOf(descriptor);
   try {
-    if ((await placeOf(handle, parent)) !== parent)
+    if (withoutDeleted(readlinkSync(heldParent)) !== parent)
       throw new VelkrinStudioError(
         `Cannot modify through symlink: ${parent}`,
         ErrorKind.Precondition,
       );
-    return await work(join(heldPathOf(handle), basename(fullPath)));
+    return await work(join(heldParent, basename(fullPath)));
   } catch (error) {
-    if (error instanceof Error)
-      error.message = error.message.replaceAll(heldPathOf(handle), parent);
+    if (error instanceof Error) error.message = error.message.replaceAll(heldParent, parent);
     throw error;
   } finally {
-    await handle.close();
+    closeSync(descriptor);
   }
 }
 

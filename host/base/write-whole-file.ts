@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { chmodSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { chmod, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { pauseWhenBusy } from "./event-loop-share.ts";
 import { renamePath, renamePathSync } from "./rename.ts";
 import { encodeLike } from "./text-encoding.ts";
 
@@ -11,6 +12,12 @@ export interface WriteOptions {
   flushNew?: boolean;
   mode?: number;
 }
+
+/**
+ * Up to this size a file is read and written at once where nothing waits for the disk: in the
+ * background that would take many times as long, and an answer may write thousands of files.
+ */
+export const smallBytes = 128 * 1024;
 
 const temporaryBeside = (path: string) => join(dirname(path), `.${randomUUID()}.tmp`);
 
@@ -28,12 +35,16 @@ export async function writeWholeFile(
   content: Content,
   { flushNew = true, mode }: WriteOptions = {},
 ): Promise<void> {
+  const previous = statSync(path, { throwIfNoEntry: false });
+  if (!previous && !flushNew && content.length <= smallBytes) {
+    await pauseWhenBusy();
+    return writeWholeFileSync(path, content, { flushNew, mode });
+  }
   const temporary = temporaryBeside(path);
   try {
-    const previous = await stat(path).catch(() => null);
     const isText = typeof content === "string" && previous?.isFile();
     const encoded = isText ? encodeLike(await readFile(path), content) : content;
-    await writeFile(temporary, encoded, { flush: flushNew || previous !== null, mode });
+    await writeFile(temporary, encoded, { flush: flushNew || previous !== undefined, mode });
     if (previous && mode === undefined) await chmod(temporary, previous.mode);
     await renamePath(temporary, path);
   } catch (error) {

@@ -16,14 +16,8 @@ import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { renamePath } from "#host/base/rename.ts";
-import { writeWholeFile, writeWholeFileSync } from "#host/base/write-whole-file.ts";
+import { smallBytes, writeWholeFile } from "#host/base/write-whole-file.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
-
-/**
- * Up to this size a file is read and written at once, in place of in the background: that would take
- * many times as long, and a command of the agent may follow thousands of them.
- */
-const smallBytes = 128 * 1024;
 
 /** A larger file is copied without being held in memory. */
 const maxReadBytes = 16 * 1024 * 1024;
@@ -45,8 +39,7 @@ export async function keepBytes(bytes: Uint8Array, { flush = true } = {}): Promi
   if (isKept(id, bytes.length)) return id;
   const place = locateContent(id);
   mkdirSync(dirname(place), { recursive: true });
-  if (flush || bytes.length > smallBytes) await writeWholeFile(place, bytes, { flushNew: flush });
-  else writeWholeFileSync(place, bytes, { flushNew: false });
+  await writeWholeFile(place, bytes, { flushNew: flush });
   return id;
 }
 
