@@ -38,7 +38,8 @@ export async function writeWholeFile(
   const previous = statSync(path, { throwIfNoEntry: false });
   if (!previous && !flushNew && content.length <= smallBytes) {
     await pauseWhenBusy();
-    return writeWholeFileSync(path, content, { flushNew, mode });
+    writeWholeFileSync(path, content, { flushNew, mode });
+    return;
   }
   const temporary = temporaryBeside(path);
   try {

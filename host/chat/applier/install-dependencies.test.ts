@@ -17,6 +17,7 @@ function addAppWithAnswer(packages: string) {
       packageManager: "npm@10.0.0",
       dependencies: { left: "^1.0.0" },
     }),
+    "package-lock.json": JSON.stringify({ lockfileVersion: 3, packages: {} }),
     ".gitignore": "node_modules",
     ".npmrc": "audit=false\nupdate-notifier=false",
   });
