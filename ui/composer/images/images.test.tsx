@@ -53,7 +53,9 @@ test("the dialog says what is missing, stores the typed model, and stays open wh
   machines.answer = () => ({ kind: "rejected", reason: "host-disposing" });
   await button("Generate").click();
   await expect.element(page.getByText(/temporarily unavailable/)).toBeVisible();
-  expect(host.settings.selectedImageModel).toEqual({ provider: "openai", name: "gpt-image-1" });
+  await expect
+    .poll(() => host.settings.selectedImageModel)
+    .toEqual({ provider: "openai", name: "gpt-image-1" });
   machines.answer = () => ({ kind: "applied" });
   await button("Generate").click();
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();

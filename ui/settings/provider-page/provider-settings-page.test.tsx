@@ -34,14 +34,16 @@ test("a saved key overrides the environment's and spares one that another window
   host.answer(settingsContracts.revealProviderSetting, () => ({ apiKey: { value: "in-clear" } }));
   await button("Show API key").click();
   await shows("in-clear");
-  expect(host.settings.providerSettings).toEqual({
-    google,
-    openai: { apiKey: { value: "sk-1234567890" } },
-  });
+  await expect
+    .poll(() => host.settings.providerSettings)
+    .toEqual({
+      google,
+      openai: { apiKey: { value: "sk-1234567890" } },
+    });
 
   await button("Delete").click();
   await shows(/currently active \(no settings key set\)/);
-  expect(host.settings.providerSettings).toEqual({ google, openai: {} });
+  await expect.poll(() => host.settings.providerSettings).toEqual({ google, openai: {} });
 });
 
 test("a rejected key is saved only when the user keeps it", async () => {
@@ -57,7 +59,7 @@ test("a rejected key is saved only when the user keeps it", async () => {
   await button("Try another API key").click();
   await button("Save Key").click();
   await shows("Google said no.");
-  expect(host.settings.providerSettings).toEqual({});
+  await expect.poll(() => host.settings.providerSettings).toEqual({});
 
   await button("Keep invalid API key").click();
   await shows("AI access is ready");
@@ -77,7 +79,9 @@ test("back from the provider's website, the user is pointed to Paste & Save", as
   await shows(/^Copied your API key/);
   await button("Paste & Save").click();
   await shows("Setup Complete");
-  expect(host.settings.providerSettings.google).toEqual({ apiKey: { value: "pasted" } });
+  await expect
+    .poll(() => host.settings.providerSettings.google)
+    .toEqual({ apiKey: { value: "pasted" } });
 });
 
 test.each([
@@ -127,7 +131,9 @@ test("a custom model is edited by its id, and the default model follows its new 
   expect(host.take(languageModelContracts.createCustomModel)).toEqual([
     { id: 4, providerId: "openai", apiName: "tuned-2", displayName: "Tuned", contextWindow: 8192 },
   ]);
-  expect(host.settings.selectedModel).toEqual({ ...selectedModel, name: "tuned-2" });
+  await expect
+    .poll(() => host.settings.selectedModel)
+    .toEqual({ ...selectedModel, name: "tuned-2" });
 
   await button("Delete Tuned").click();
   await button("Yes, delete it").click();

@@ -50,7 +50,7 @@ test("tool search is off without the sandbox, and keeps its stored value", async
   await toggle("Enable sandbox script execution").click();
   await shows("Cannot be enabled unless");
   await expect.element(toggle("Enable MCP tool search")).not.toBeChecked();
-  expect(host.settings.enableMcpToolSearch).toBe(true);
+  await expect.poll(() => host.settings.enableMcpToolSearch).toBe(true);
 });
 
 test("candidates differ by their custom model's id, and one uncheck removes duplicates", async () => {
@@ -64,10 +64,9 @@ test("candidates differ by their custom model's id, and one uncheck removes dupl
   await expect.element(box("GPT 5")).not.toBeChecked();
   await box("Tuned").click();
   await expect.element(box("Tuned")).toBeChecked();
-  expect(host.settings.autoModelCandidates).toEqual([
-    otherTuned,
-    { ...otherTuned, customModelId: 4 },
-  ]);
+  await expect
+    .poll(() => host.settings.autoModelCandidates)
+    .toEqual([otherTuned, { ...otherTuned, customModelId: 4 }]);
 });
 
 test("the media models start from what is stored, and a video model must be Google's", async () => {
@@ -85,7 +84,7 @@ test("the media models start from what is stored, and a video model must be Goog
   await page.getByRole("combobox", { name: "Video Model" }).click();
   await page.getByRole("option", { name: /^Veo 2.0/ }).click();
   await expect.element(text("isn't a video model")).not.toBeInTheDocument();
-  expect(host.settings.selectedVideoModel?.provider).toBe("google");
+  await expect.poll(() => host.settings.selectedVideoModel?.provider).toBe("google");
 });
 
 test("Node.js is installed with progress, removed, and chosen by its folder", async () => {
@@ -120,7 +119,7 @@ test("Node.js is installed with progress, removed, and chosen by its folder", as
   await expect.element(page.getByRole("radio", { name: /^Managed/ })).toBeChecked();
   await button("Remove managed Node.js").click();
   await shows("No usable Node.js found");
-  expect(host.settings.nodeRuntimePreference).toBe("system");
+  await expect.poll(() => host.settings.nodeRuntimePreference).toBe("system");
 
   const picks = [null, "/opt/node/bin"];
   host.answer(systemContracts.selectNodeFolder, () => ({
@@ -159,8 +158,8 @@ test("disconnecting all of Supabase also turns migration files off", async () =>
   await shows("Organization abcdefgh");
   await button("Disconnect all").click();
   await shows("All Supabase organizations disconnected");
-  expect(host.settings.supabase).toBeUndefined();
-  expect(host.settings.enableSupabaseWriteSqlMigration).toBe(false);
+  await expect.poll(() => host.settings.supabase).toBeUndefined();
+  await expect.poll(() => host.settings.enableSupabaseWriteSqlMigration).toBe(false);
 });
 
 test("a chosen browser brings the paths that it has, and the executable field loses no letter", async () => {

@@ -34,22 +34,26 @@ test("a click chooses the default model, and only the effort menu remembers an e
   expect(item(/Google|Velkrin/).elements()).toEqual([]);
   await item(/^Tuned/).click();
   await expect.element(trigger).toHaveTextContent("Tuned (Medium)");
-  expect(host.settings.selectedModel).toEqual({
-    provider: "openai",
-    name: "tuned",
-    customModelId: 4,
-  });
-  expect(host.settings.modelEffortPreferences).toBeUndefined();
+  await expect
+    .poll(() => host.settings.selectedModel)
+    .toEqual({
+      provider: "openai",
+      name: "tuned",
+      customModelId: 4,
+    });
+  await expect.poll(() => host.settings.modelEffortPreferences).toBeUndefined();
 
   await openMenus(/^OpenAI/);
   const row = await item(/^GPT 5/).findElement();
   await userEvent.click(row.querySelector("[data-effort-chevron]")!);
   await page.getByRole("menuitemradio", { name: "High" }).click();
   await expect.element(trigger).toHaveTextContent("GPT 5 (High)");
-  expect(host.settings).toMatchObject({
-    selectedModel: gpt5,
-    modelEffortPreferences: { [gpt5Key]: "high" },
-  });
+  await expect
+    .poll(() => host.settings)
+    .toMatchObject({
+      selectedModel: gpt5,
+      modelEffortPreferences: { [gpt5Key]: "high" },
+    });
 });
 
 test.each([
@@ -78,7 +82,7 @@ test("in a chat that has started, the choice goes to the chat alone", async () =
   await openMenus(/^OpenAI/, /^GPT 5/);
   await expect.poll(() => chat.modelSelection).toEqual({ ...gpt5, effortLevel: "low" });
   await expect.element(trigger).toHaveTextContent("GPT 5 (Low)");
-  expect(host.settings.selectedModel.name).toBe("auto");
+  await expect.poll(() => host.settings.selectedModel.name).toBe("auto");
 });
 
 test("a local model can be chosen without any key, also while the other server is down", async () => {
@@ -91,10 +95,12 @@ test("a local model can be chosen without any key, also while the other server i
   await item(/^Ollama/).click();
   await item(/^Qwen 3/).click();
   await expect.element(trigger).toHaveTextContent("Qwen 3 (Medium)");
-  expect(host.settings).toMatchObject({
-    routerModel: { provider: "ollama", name: "qwen3:8b" },
-    selectedModel: { name: "auto" },
-  });
+  await expect
+    .poll(() => host.settings)
+    .toMatchObject({
+      routerModel: { provider: "ollama", name: "qwen3:8b" },
+      selectedModel: { name: "auto" },
+    });
 });
 
 test.each([
