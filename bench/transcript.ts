@@ -128,9 +128,7 @@ async function timesToOpen(paths: string[]): Promise<number[]> {
     await new Promise((resolve) => setTimeout(resolve));
     times.push(performance.now() - started);
   }
-  // Playwright loses track of a window that it meets while an app's page loads in it.
   history.pushState({}, "", "/library");
-  while (document.querySelector("iframe")) await new Promise(requestAnimationFrame);
   return times;
 }
 
