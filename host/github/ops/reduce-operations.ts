@@ -65,6 +65,10 @@ function followUpOf(op: GitHubOp): GitHubOp | undefined {
   return pushes ? normalPush : undefined;
 }
 
+/** A push with lease is offered while a rebase is paused, which it leaves as it is. */
+const stateAfter = (op: GitHubOp) =>
+  op.type === "push" && op.mode === "lease" ? "rebase-paused" : "idle";
+
 function resumeTargetOf(state: GitHubOpsState): GitHubOpsResumeTarget | undefined {
   if (state.type === "conflicted")
     return { type: "conflicted", files: state.files, origin: state.origin };
@@ -83,7 +87,8 @@ export function onOpSucceeded(
     completed && note
       ? { ...completed, message: `${completed.message?.replace(/[^.!]$/, "$&.")} ${note}` }
       : completed;
-  if (!state.next) return appliedTransition({ type: "idle", banner }, [{ type: "refresh-app" }]);
+  if (!state.next)
+    return appliedTransition({ type: stateAfter(op), banner }, [{ type: "refresh-app" }]);
   return appliedTransition({ type: "running", op: state.next, banner, ...(note && { note }) }, [
     { type: "refresh-app" },
     { type: "run-op", op: state.next },
@@ -135,7 +140,7 @@ export function onOpFailed(
   // A rebase that stops at a conflict fails without a code.
   return !code && isRebaseOperation(op.type)
     ? end({ type: "idle", banner }, notify, { type: "probe-git-state" })
-    : end({ type: "idle", banner }, notify);
+    : end({ type: stateAfter(op), banner }, notify);
 }
 
 export function onAbortAndSwitch(state: GitHubOpsState): DomainResult {

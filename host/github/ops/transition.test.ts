@@ -107,6 +107,12 @@ test.each<[string, GitHubOpsState, GitHubOpsEvent, object]>([
     { type: "running", banner: null },
   ],
   [
+    "a push with lease leaves the rebase paused",
+    running(push("lease")),
+    { type: "OP_SUCCEEDED", op: push("lease"), invocationRef },
+    { type: "rebase-paused", banner: { kind: "success" } },
+  ],
+  [
     "a rebase that someone else began is found",
     { type: "idle", banner: null },
     gitState(true),

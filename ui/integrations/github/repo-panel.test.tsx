@@ -98,6 +98,13 @@ test("files for secrets are pushed only by a button of their own", async () => {
   expect(requestedOps()).toEqual([{ type: "push", mode: "normal", withSecrets: true }]);
 });
 
+test("a paused rebase can be continued after whatever else has worked", async () => {
+  const { button, show, requestedOps } = await openPanel();
+  show({ type: "rebase-paused", banner: { kind: "success", message: "Sent" } });
+  await button("Continue rebase").click();
+  expect(requestedOps()).toEqual([{ type: "rebase-continue" }]);
+});
+
 test("a successful push says that uncommitted changes were left out", async () => {
   host.answer(gitContracts.getUncommittedFiles, () => [
     { path: "a.ts", status: "added" as const, additions: 1, deletions: 0 },

@@ -25,8 +25,7 @@ export function SyncFailure({ ops }: { ops: GitHubOps }) {
           </WebLink>
         )}
       </Banner>
-      {ops.state.type === "rebase-paused" && <RebaseRecovery ops={ops} />}
-      {errorCode === "NON_FAST_FORWARD" && (
+      {errorCode === "NON_FAST_FORWARD" && ops.state.type !== "rebase-paused" && (
         <>
           <p className="text-2">{t("integrations.github.syncAgainMergeWhat")}</p>
           <ForcePush ops={ops} mode="force" disabled={!capabilities.canForcePush}>
@@ -55,11 +54,13 @@ export function SyncFailure({ ops }: { ops: GitHubOps }) {
   );
 }
 
-function RebaseRecovery({ ops }: { ops: GitHubOps }) {
+/** The ways out of a paused rebase. */
+export function RebaseRecovery({ ops }: { ops: GitHubOps }) {
   const { t } = useTranslator("home");
+  if (ops.state.type !== "rebase-paused") return null;
   const disabled = !ops.capabilities.canRecoverRebase;
   return (
-    <>
+    <div className="flex flex-col items-start gap-2">
       {ops.errorCode !== "REBASE_IN_PROGRESS" && (
         <p className="text-2">{t("integrations.github.rebaseInProgress")}</p>
       )}
@@ -74,7 +75,7 @@ function RebaseRecovery({ ops }: { ops: GitHubOps }) {
           {t("integrations.github.safeForcesPush")}
         </ForcePush>
       </div>
-    </>
+    </div>
   );
 }
 

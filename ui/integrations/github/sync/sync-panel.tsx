@@ -10,7 +10,7 @@ import { BranchControls } from "../branches/branch-controls.tsx";
 import { ConnectionNote } from "../ops/connection-note.tsx";
 import { useGitHubOps } from "../ops/use-github-ops.ts";
 import { ConflictBox } from "./conflict-box.tsx";
-import { SyncFailure } from "./sync-failure.tsx";
+import { RebaseRecovery, SyncFailure } from "./sync-failure.tsx";
 
 interface GitHubSyncPanelProps {
   appId: number;
@@ -58,6 +58,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, hasBranch }: GitHubSyncPane
         </Button>
       </div>
       <SyncFailure ops={ops} />
+      <RebaseRecovery ops={ops} />
       {conflicts && <ConflictBox ops={ops} conflicts={conflicts} />}
       {banner?.kind === "info" && <p className="text-small text-2">{banner.message}</p>}
       {banner?.kind === "success" && <Status variant="ok">{banner.message}</Status>}
