@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { keptNote } from "./common.ts";
 import { refreshes } from "./scopes.ts";
 
 const fileRef = { projectId: z.number(), path: z.string().min(1) };
@@ -46,6 +47,6 @@ export const chatProjectContracts = {
   writeFile: defineContract({
     channel: "chat-project:write-file",
     input: z.object({ ...fileRef, content: z.string() }),
-    output: chatProjectFileContentSchema,
+    output: chatProjectFileContentSchema.extend({ warning: keptNote }),
   }),
 };

@@ -9,10 +9,12 @@ export const okSchema = z.object({ ok: z.literal(true) });
 /** What the editor has seen in the file that it saves, as the office contract `getFileVersion` names it. */
 export const seenVersion = z.string().nullish();
 
+/** Where the user finds what was replaced. */
+export const keptNote = z.string().optional();
+
 export const savedFileSchema = z.object({
   /** As `getFileVersion` returns it from now on. */
   version: z.string(),
-  /** Such as where the text of somebody else is kept, which the save has replaced. */
-  warning: z.string().optional(),
+  warning: keptNote,
 });
 export type SavedFile = z.infer<typeof savedFileSchema>;

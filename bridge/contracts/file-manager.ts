@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
+import { keptNote } from "./common.ts";
 
 const path = z.string().min(1);
 
@@ -37,9 +38,7 @@ const transfers = z.object({
   appId: z.number(),
   entries: z.array(pathTransferEntrySchema).min(1),
 });
-/** Where something is kept that was overwritten. */
-const warning = z.string().optional();
-const results = z.object({ results: z.array(fileOperationResultSchema), warning });
+const results = z.object({ results: z.array(fileOperationResultSchema), warning: keptNote });
 
 const filesOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
   { family: "app", appId },
@@ -54,7 +53,7 @@ export const fileManagerContracts = {
   importExternalFiles: defineContract({
     channel: "file-manager:import-external-files",
     input: z.object({ appId: z.number(), entries: z.array(fileImportEntrySchema).min(1) }),
-    output: z.object({ results: z.array(fileImportResultSchema), warning }),
+    output: z.object({ results: z.array(fileImportResultSchema), warning: keptNote }),
     invalidates: filesOf,
   }),
   createFile: defineContract({

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
-import { appRefSchema } from "./common.ts";
+import { appRefSchema, keptNote } from "./common.ts";
 import { refreshes } from "./scopes.ts";
 
 /** What a new app can start from. */
@@ -74,7 +74,7 @@ export const templateContracts = {
     channel: "apply-app-template",
     input: z.object({ appId: z.int(), templateId: z.string(), chatId: z.int().optional() }),
     /** `applied` tells that something changed. */
-    output: z.object({ applied: z.boolean(), needsRestart: z.boolean() }),
+    output: z.object({ applied: z.boolean(), needsRestart: z.boolean(), warning: keptNote }),
   }),
   getCustomThemes: defineContract({
     channel: "get-custom-themes",

@@ -10,8 +10,8 @@ import {
 } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findApp } from "./app-records.ts";
-import { keepFilesOf } from "./changes/kept-files.ts";
 import { followProjectLink } from "./files/linked-file.ts";
+import { replaceFile } from "./files/save-file.ts";
 import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 
 const log = createLogger("chat_project_handlers");
@@ -106,23 +106,23 @@ export async function readChatProjectFile(
 }
 
 export async function writeChatProjectFile(
-  folder: string,
+  place: { appId: number; folder: string },
   path: string,
   content: string,
-): Promise<ChatProjectFileContent> {
+) {
+  const { folder } = place;
   await ensureChatProjectReadme(folder);
   if (Buffer.byteLength(content) > maxFileBytes)
     throw validationError("This file is too large to save");
   try {
     if ((await stat(join(folder, path)).catch(() => null))?.isDirectory())
       throw validationError("Cannot write to a folder");
-    await keepFilesOf(folder).keepFiles([path]);
-    await writeProjectFile(folder, path, content);
+    const { warning } = await replaceFile(place, { path, content });
+    return { content, isMarkdown: isMarkdown(path), warning };
   } catch (error) {
     if (isVelkrinStudioError(error)) throw error;
     throw new VelkrinStudioError("Could not save the file", ErrorKind.Conflict, { cause: error });
   }
-  return { content, isMarkdown: isMarkdown(path) };
 }
 
 /** A file that is linked from another project is found there. Any other link must stay inside. */

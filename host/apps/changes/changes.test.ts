@@ -17,7 +17,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { setShellUserData } from "#host/core/user-data.ts";
-import { keepFilesOf } from "./kept-files.ts";
+import { replaceFiles } from "./kept-files.ts";
 import { readRecord, recordChange, wholeProject, writeBesideSteps } from "./record.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { carryOut, planReversal } from "./reversal.ts";
@@ -216,16 +216,31 @@ test("after a kill in the middle of a command it is known what it had done", asy
 
 test("what is replaced for good is kept under its own name", async () => {
   write({ "dir/a.txt": "a", "b.txt": "b" });
-  const kept = keepFilesOf(folder);
-  await kept.keepFiles(["missing.txt"]);
-  expect([kept.place(), kept.note()]).toEqual([null, null]);
-  await kept.keepFiles(["b.txt"]);
-  const first = kept.place()!;
-  write({ "b.txt": "again" });
-  await kept.keepFiles(["dir", "b.txt", "missing.txt"], { move: true });
-  const texts = ["b.txt", "dir/a.txt"].map((path) => readFileSync(join(first, path), "utf8"));
-  expect(texts).toEqual(["b", "a"]);
-  expect(readFileSync(join(kept.place()!, "b.txt"), "utf8")).toBe("again");
+  const { warning } = await replaceFiles(folder, async ({ keepFiles, place }) => {
+    await keepFiles(["missing.txt"]);
+    expect(place()).toBeNull();
+    await keepFiles(["b.txt"]);
+    const first = place()!;
+    write({ "b.txt": "again" });
+    await keepFiles(["dir", "b.txt", "missing.txt"], { move: true });
+    const texts = ["b.txt", "dir/a.txt"].map((path) => readFileSync(join(first, path), "utf8"));
+    expect(texts).toEqual(["b", "a"]);
+    expect(readFileSync(join(place()!, "b.txt"), "utf8")).toBe("again");
+  });
   expect([read("dir"), read("b.txt")]).toEqual([null, null]);
-  expect(kept.note()).toContain("Changes in b.txt, dir were replaced.");
+  expect(warning).toContain("Changes in b.txt, dir were replaced.");
+});
+
+test("an operation that fails says where that is which it has replaced already", async () => {
+  write({ "a.txt": "a", "b.txt": "b" });
+  const fail = (replaces: boolean) =>
+    replaceFiles(folder, async ({ keepFiles }) => {
+      await keepFiles(["a.txt", "b.txt"]);
+      if (replaces) write({ "b.txt": "new" });
+      throw new Error("The disk is full");
+    });
+  await expect(fail(false)).rejects.toThrow(/full$/);
+  await expect(fail(true)).rejects.toThrow(
+    /full\. Changes in a.txt, b.txt .* kept in the folder \//,
+  );
 });

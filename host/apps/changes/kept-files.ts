@@ -11,14 +11,31 @@ import { copyDirectory } from "../files/copy-tree.ts";
 export const keptFilesFolder = () => join(getUserDataPath(), "kept-files");
 
 /**
- * Keeps files and folders of a project that one operation replaces for good, under their own names, in a
- * folder that the user can open, and tells him where. With `move` they are gone from the project: exactly
- * what lay there, whoever has saved it a moment ago.
+ * Runs an operation that replaces files and folders of a project for good. What it hands over before is
+ * kept, under its own name, in a folder that the user can open. `warning` tells him where; so does the
+ * error of an operation that fails halfway. With `move` it is gone from the project: exactly what lay
+ * there, whoever has saved it a moment ago.
  */
-export function keepFilesOf(folder: string) {
-  const names = new Set<string>();
+export async function replaceFiles<T>(folder: string, replace: (kept: KeptFiles) => Promise<T>) {
+  const kept = keepFilesOf(folder);
+  try {
+    const result = await replace(kept);
+    return { result, warning: kept.note() };
+  } catch (error) {
+    await kept.dropIfUntouched();
+    const note = kept.note();
+    if (note && error instanceof Error)
+      error.message = `${error.message.replace(/[^.!]$/, "$&.")} ${note}`;
+    throw error;
+  }
+}
+
+export type KeptFiles = ReturnType<typeof keepFilesOf>;
+
+function keepFilesOf(folder: string) {
+  /** With the time of their last change. */
+  const names = new Map<string, number>();
   const places: string[] = [];
-  let hasMoved = false;
   const addPlace = () => {
     const time = new Date().toLocaleString("sv").replaceAll(":", ".");
     const name = `${basename(folder)} ${time} ${randomUUID().slice(0, 4)}`;
@@ -27,14 +44,15 @@ export function keepFilesOf(folder: string) {
   const keepFiles: KeepFiles = async (files, { move } = { move: false }) => {
     for (const file of files) {
       const source = join(folder, file);
-      if (!(await findEntry(source))) continue;
+      const entry = await findEntry(source);
+      if (!entry) continue;
       // Some programs save a file every moment, and it is kept again.
       if (!places[0] || (await findEntry(join(places[0], file)))) addPlace();
       const target = join(places[0]!, file);
       await mkdir(dirname(target), { recursive: true });
-      hasMoved ||= move;
+      // What changes inside of a folder need not change the folder.
+      names.set(file, entry.isDirectory() ? Number.NaN : entry.ctimeMs);
       await (move ? moveAway(source, target) : copyDirectory(source, target));
-      names.add(file);
     }
   };
   /** Keeps these files, unless the last version holds all that is at a path. */
@@ -45,15 +63,17 @@ export function keepFilesOf(folder: string) {
     if (!isHeld) await keepFiles(files);
   };
   const note = () => {
-    if (names.size === 0) return null;
-    const some = [...names].slice(0, 5).join(", ") + (names.size > 5 ? ", ..." : "");
+    if (names.size === 0) return undefined;
+    const some = [...names.keys()].slice(0, 5).join(", ") + (names.size > 5 ? ", ..." : "");
     return `Changes in ${some} were replaced. They are kept in the folder ${places.join(" and ")}`;
   };
-  /** For an operation that has failed before it replaced anything. */
-  const dropCopies = async () => {
-    for (const place of hasMoved ? [] : places) await rm(place, { recursive: true, force: true });
+  const dropIfUntouched = async () => {
+    for (const [file, changedAt] of names)
+      if ((await findEntry(join(folder, file)))?.ctimeMs !== changedAt) return;
+    names.clear();
+    for (const place of places) await rm(place, { recursive: true, force: true });
   };
-  return { keepFiles, keepUnversioned, note, dropCopies, place: () => places[0] ?? null };
+  return { keepFiles, keepUnversioned, note, dropIfUntouched, place: () => places[0] ?? null };
 }
 
 async function moveAway(source: string, target: string): Promise<void> {
@@ -63,7 +83,12 @@ async function moveAway(source: string, target: string): Promise<void> {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
     const aside = join(dirname(source), `.${randomUUID()}.tmp`);
     await renamePath(source, aside);
-    await copyDirectory(aside, target);
+    try {
+      await copyDirectory(aside, target);
+    } catch (failure) {
+      if (!(await findEntry(source))) await renamePath(aside, source);
+      throw failure;
+    }
     await rm(aside, { recursive: true });
   }
 }

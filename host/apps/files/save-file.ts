@@ -10,7 +10,7 @@ import {
 import { decodeText } from "#host/base/text-encoding.ts";
 import { gitService } from "#host/git/index.ts";
 import { hasVersions } from "../app-records.ts";
-import { keepFilesOf } from "../changes/kept-files.ts";
+import { replaceFiles } from "../changes/kept-files.ts";
 import type { CloudSandboxSync } from "../services.ts";
 
 const log = createLogger("app_handlers");
@@ -26,31 +26,36 @@ export interface EditedFile {
   seen?: string | null | undefined;
 }
 
-/**
- * Writes a file that a person has edited, and stages it for their next commit. Keeps what somebody else
- * has written there, if no version holds it.
- */
+/** Writes a file that a person has edited, and stages it for their next commit. */
 export async function saveEditedFile(
   { appId, folder, sandboxes }: { appId: number; folder: string; sandboxes: CloudSandboxSync },
   { path, content, seen }: EditedFile,
 ) {
   const { relativePath } = await locateEntry(folder, path);
-  const version = fileVersionOf(content);
-  const kept = keepFilesOf(folder);
-  let present: Buffer | null;
-  try {
-    present = await readProjectFile(folder, relativePath, { maxBytes: largeFileLimit });
-    if (present && ![version, seen].includes(fileVersionOf(present)))
-      await kept.keepUnversioned(appId, relativePath);
-    await writeProjectFile(folder, relativePath, content);
-  } catch (error) {
-    await kept.dropCopies();
+  const file = { path: relativePath, content, seen };
+  const saved = await replaceFile({ appId, folder }, file).catch((error: unknown) => {
     log.error(`Error writing file ${path} for app ${appId}:`, error);
     throw externalError(`Failed to write file: ${errorMessage(error)}`, error);
-  }
+  });
   await stageSaved(appId, folder, relativePath);
   sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
-  return { isNew: present === null, version, warning: kept.note() ?? undefined };
+  return saved;
+}
+
+/** Writes a file, and keeps the text that it replaces unless a version has it, or its writer. */
+export async function replaceFile(
+  { appId, folder }: { appId: number; folder: string },
+  { path, content, seen }: EditedFile,
+) {
+  const version = fileVersionOf(content);
+  const { result: isNew, warning } = await replaceFiles(folder, async (kept) => {
+    const present = await readProjectFile(folder, path, { maxBytes: largeFileLimit });
+    if (present && ![version, seen].includes(fileVersionOf(present)))
+      await kept.keepUnversioned(appId, path);
+    await writeProjectFile(folder, path, content);
+    return present === null;
+  });
+  return { isNew, version, warning };
 }
 
 /** Never fails: the file is saved, and the next commit takes it in anyhow. */

@@ -53,10 +53,11 @@ test("an app outside of the apps folder gets the template in its place", async (
 test("an ignored file whose place the template takes is kept", async () => {
   const ignored = { ".gitignore": "AI_RULES.md\n", "AI_RULES.md": "Mine" };
   const shop = host.add("shop", ignored, { withGit: true });
-  expect(await apply(shop.id)).toMatchObject({ applied: true });
+  const { applied, warning } = await apply(shop.id);
+  expect(applied).toBe(true);
   expect(readFileSync(join(shop.folder, "AI_RULES.md"), "utf8")).not.toBe("Mine");
-  const [place = ""] = readdirSync(keptFilesFolder());
-  expect(readFileSync(join(keptFilesFolder(), place, "AI_RULES.md"), "utf8")).toBe("Mine");
+  const [, place = ""] = /kept in the folder (.*)$/.exec(warning ?? "") ?? [];
+  expect(readFileSync(join(place, "AI_RULES.md"), "utf8")).toBe("Mine");
 });
 
 test("a blueprint that is approved after the app was built leaves its files alone", async () => {
@@ -107,7 +108,8 @@ test("an app with changes, or a template that can't be had, leaves everything as
 });
 
 test("what another program changes while the template is fetched is not replaced", async () => {
-  const shop = host.add("shop", files, { withGit: true });
+  const ignored = { ".gitignore": "AI_RULES.md\n", "AI_RULES.md": "Mine" };
+  const shop = host.add("shop", { ...files, ...ignored }, { withGit: true });
   host.services.servers = {
     ...host.services.servers,
     runningAppIds: () => [shop.id],
@@ -116,5 +118,6 @@ test("what another program changes while the template is fetched is not replaced
   };
   await expect(apply(shop.id)).rejects.toThrow("after local modifications");
   expect(readFileSync(join(shop.folder, "old.txt"), "utf8")).toBe("2");
+  expect(readdirSync(keptFilesFolder())).toEqual([]);
   expect(shop.git("log", "--format=%s")).toBe("First");
 });

@@ -4,7 +4,6 @@ import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { keptFilesFolder } from "../changes/kept-files.ts";
 import { fakeFolderPicker, temporaryProjects } from "../test-support/test-projects.ts";
 import { registerChatProjectHandlers } from "./chat-project.ts";
 
@@ -61,9 +60,9 @@ test("documents are written and read", async () => {
   expect(readdirSync(folder)).toEqual(["README.md", "plans"]);
 
   // No version has the former text.
-  await window.request(writeFile, { ...file, content: "Rain" });
-  const [place = ""] = readdirSync(keptFilesFolder());
-  expect(readFileSync(join(keptFilesFolder(), place, "plans/summer.md"), "utf8")).toBe("Sun ☀");
+  const { warning } = await window.request(writeFile, { ...file, content: "Rain" });
+  const [, place = ""] = /kept in the folder (.*)$/.exec(warning ?? "") ?? [];
+  expect(readFileSync(join(place, "plans/summer.md"), "utf8")).toBe("Sun ☀");
 });
 
 test.each([

@@ -47,7 +47,7 @@ export function registerChatProjectHandlers(shell: FolderPicker): void {
   registerContractHandler(writeFile, async (_event, { projectId, path, content }) => {
     const { appId, filePath } = await locateChatProjectFile(projectId, path);
     return writeInFolder(appId, "write-project-file", (folder) =>
-      writeChatProjectFile(folder, filePath, content),
+      writeChatProjectFile({ appId, folder }, filePath, content),
     );
   });
 }

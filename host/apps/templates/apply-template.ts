@@ -11,10 +11,11 @@ import {
   ensureRepoConfig,
   gitListIgnoredFiles,
   gitService,
+  type KeepFiles,
   listUncommittedPaths,
 } from "#host/git/index.ts";
 import { assertHasCode, loadApp, updateApp } from "../app-records.ts";
-import { keepFilesOf } from "../changes/kept-files.ts";
+import { replaceFiles } from "../changes/kept-files.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
 import { ensureAppDataDirsGitignored } from "../files/gitignore.ts";
 import { assertHoldsOneProject } from "../folders/remove-project.ts";
@@ -42,10 +43,7 @@ export interface TemplateRequest {
 type Servers = Pick<AppServices, "servers">;
 
 /** Replaces the files of an unchanged app by those of a template, and commits that. */
-export async function applyAppTemplate(
-  services: Servers,
-  request: TemplateRequest,
-): Promise<{ applied: boolean; needsRestart: boolean }> {
+export async function applyAppTemplate(services: Servers, request: TemplateRequest) {
   const operation: AppOperationRequest = {
     appId: request.appId,
     operation: "apply-app-template",
@@ -74,12 +72,7 @@ async function assertUnchanged(folder: string): Promise<void> {
 }
 
 /** Builds the new state beside the old one, which stays until the new one is whole. */
-async function refill(
-  services: Servers,
-  request: TemplateRequest,
-  app: AppRecord,
-  folder: string,
-): Promise<{ applied: boolean; needsRestart: boolean }> {
+async function refill(services: Servers, request: TemplateRequest, app: AppRecord, folder: string) {
   const { templateId, chatId } = request;
   const newFolder = planTemplateFolderSwap(app);
   // What a link leads to is replaced, not the link.
@@ -96,21 +89,22 @@ async function refill(
       // Anew, since the app's data may have changed until now.
       const commit = await commitTemplate(templateId, folder, staging);
       if (commit === null) return { ...unchanged, needsRestart: wasStopped };
-      await carryIgnoredFiles(folder, staging);
-
-      // Fetching the template takes a while, in which other programs may have changed a file.
-      await assertUnchanged(folder);
-      if (newFolder) {
-        const store = () => storePath(app.id, newFolder.name);
-        await placeFolder(staging, () => ({ place, store }));
-        await discardFolder(folder).catch((error: unknown) =>
-          log.warn(`Failed to delete the old folder ${folder}:`, error),
-        );
-      } else {
-        await replaceFolder(staging, place);
-      }
+      const { warning } = await replaceFiles(folder, async ({ keepFiles }) => {
+        await carryIgnoredFiles(folder, staging, keepFiles);
+        // Fetching the template takes a while, in which other programs may have changed a file.
+        await assertUnchanged(folder);
+        if (newFolder) {
+          const store = () => storePath(app.id, newFolder.name);
+          await placeFolder(staging, () => ({ place, store }));
+          await discardFolder(folder).catch((error: unknown) =>
+            log.warn(`Failed to delete the old folder ${folder}:`, error),
+          );
+        } else {
+          await replaceFolder(staging, place);
+        }
+      });
       if (chatId !== undefined) storeFirstCommit(chatId, app.id, commit);
-      return { applied: true, needsRestart: true };
+      return { applied: true, needsRestart: true, warning };
     } catch (error) {
       throw wasStopped ? failureAfterStop(templateId, error) : error;
     }
@@ -151,8 +145,11 @@ async function copyKeptTemplateEntries({
 }
 
 /** No commit has them, so they would be gone for good. One that the template brings is kept aside. */
-async function carryIgnoredFiles(fromPath: string, toPath: string): Promise<void> {
-  const { keepFiles, note } = keepFilesOf(fromPath);
+async function carryIgnoredFiles(
+  fromPath: string,
+  toPath: string,
+  keepFiles: KeepFiles,
+): Promise<void> {
   const ignored = await gitListIgnoredFiles({ path: fromPath, entries: ["."] });
   for (const file of ignored.filter((path) => !isKeptTemplateEntry(path.split("/")[0]!))) {
     const target = join(toPath, file);
@@ -163,8 +160,6 @@ async function carryIgnoredFiles(fromPath: string, toPath: string): Promise<void
     await mkdir(dirname(target), { recursive: true });
     await copyDirectory(join(fromPath, file), target);
   }
-  const message = note();
-  if (message) log.warn(message);
   // The template need not ignore them.
   const visible = await listUncommittedPaths({ path: toPath });
   const rules = visible.map((path) => `/${path}\n`).join("");

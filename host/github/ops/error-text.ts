@@ -15,6 +15,7 @@ const sensitiveParts = [
  * what the first group of the pattern found.
  */
 const knownFailures: [pattern: RegExp, text: string][] = [
+  [/Changes in .* are kept in the folder .*/, "The operation failed halfway. $&"],
   [
     /unexpected capabilities\^\{\}|repository's hash algorithm|mismatched algorithms/,
     "The versions of this app have SHA-256 names, which GitHub does not support.",

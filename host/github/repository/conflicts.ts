@@ -1,6 +1,6 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import { loadApp } from "#host/apps/app-records.ts";
-import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
+import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import {
   gitConcludeMerge,
@@ -41,9 +41,10 @@ export const cancelMerge: Abort = async (merge) => {
 export async function abort(appId: number, work: Abort): Promise<string | undefined> {
   const app = loadApp(appId);
   const path = resolveAppDirectory(app);
-  const { keepFiles, note } = keepFilesOf(path);
-  const branch = await work({ path, keepFiles });
+  const { result: branch, warning } = await replaceFiles(path, ({ keepFiles }) =>
+    work({ path, keepFiles }),
+  );
   const commits =
     branch && `The commits that were rebased already are kept on the branch ${branch}`;
-  return [note(), commits].filter(Boolean).join(". ") || undefined;
+  return [warning, commits].filter(Boolean).join(". ") || undefined;
 }

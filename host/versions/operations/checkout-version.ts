@@ -1,5 +1,5 @@
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
+import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
@@ -51,19 +51,21 @@ export function checkoutVersion({
     else if (database) warnings.push(await database.enterPreview(ref));
 
     try {
-      await writeInFolder(appId, request.operation, async () => {
-        const { keepFiles, note } = keepFilesOf(path);
-        if (purpose === "preview") await gitShowVersion({ path, version: ref, keepFiles });
-        else await gitLeaveVersion({ path, ref, keepFiles });
-        warnings.push(note());
-      });
+      const { warning } = await writeInFolder(appId, request.operation, () =>
+        replaceFiles(path, ({ keepFiles }) =>
+          purpose === "preview"
+            ? gitShowVersion({ path, version: ref, keepFiles })
+            : gitLeaveVersion({ path, ref, keepFiles }),
+        ),
+      );
+      warnings.push(warning ?? null);
     } catch (error) {
       if (database && purpose === "preview") await leavePreviewIfOnBranch(path, database);
       throw error;
     }
     await syncCloudSandboxAfterVersionOperation(appId);
-    const warning = warnings.filter(Boolean).join("\n");
-    return appliedResult(app, warning ? { kind: "warning", message: warning } : null);
+    const message = warnings.filter(Boolean).join("\n");
+    return appliedResult(app, message ? { kind: "warning", message } : null);
   });
 }
 

@@ -1,6 +1,6 @@
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
-import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
+import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
@@ -86,9 +86,10 @@ async function restoreFiles(
   }
   const left = isDetached ? head : await gitResolveRef({ path });
   if (isDetached) {
-    const { keepFiles, note } = keepFilesOf(path);
-    await gitLeaveVersion({ path, ref: branch, keepFiles });
-    warnings.push(note());
+    const { warning } = await replaceFiles(path, ({ keepFiles }) =>
+      gitLeaveVersion({ path, ref: branch, keepFiles }),
+    );
+    warnings.push(warning ?? null);
     const work = { path, message: savedMessage, savedMessage };
     if (savedWork) await gitRestoreVersion({ ...work, version: savedWork });
   }

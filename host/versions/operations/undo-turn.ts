@@ -6,7 +6,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { findChatAppId, hasVersions, loadApp } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
 import type { EntryChange } from "#host/apps/changes/entries.ts";
-import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
+import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { dropRecord, readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -115,7 +115,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         return { head: version, ...(await changeFiles(path, request)) };
       });
 
-      const warnings: (string | null)[] = notes;
+      const warnings: (string | null | undefined)[] = notes;
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
       if (databaseTime && database && head) {
@@ -205,18 +205,21 @@ async function takeBack(
     const message = `These files changed since you confirmed: ${replaced.join(", ")}. Please try again.`;
     throw new VelkrinStudioError(message, ErrorKind.Conflict);
   }
-  const kept = keepFilesOf(path);
-  await kept.keepFiles(replaced);
   const carry = () => carryOut(path, reversal);
   const places = steps.map((step) => step.path);
-  const { changed: files, busy } = record
-    ? (await recordChange({ folder: path, record }, places, carry)).result
-    : await carry();
-  const isVersioned = hasVersions(appId, path);
-  const revertCommit = isVersioned && commit ? await gitRevertCommit({ path, commit }) : null;
-  if (isVersioned) await gitUnstagePaths({ path, files });
+  const { result, warning } = await replaceFiles(path, async ({ keepFiles }) => {
+    await keepFiles(replaced);
+    const { changed: files, busy } = record
+      ? (await recordChange({ folder: path, record }, places, carry)).result
+      : await carry();
+    const isVersioned = hasVersions(appId, path);
+    const revertCommit = isVersioned && commit ? await gitRevertCommit({ path, commit }) : null;
+    if (isVersioned) await gitUnstagePaths({ path, files });
+    return { files, busy, revertCommit };
+  });
+  const { files, busy, revertCommit } = result;
   const notes = [
-    kept.note(),
+    warning,
     describeStaying("too large to be kept, or kept too long ago", lost),
     describeStaying("saved by another program meanwhile", busy),
   ];

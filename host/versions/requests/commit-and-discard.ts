@@ -1,8 +1,9 @@
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import type { ContractInput } from "#bridge/shared/contract.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
-import { keepFilesOf } from "#host/apps/changes/kept-files.ts";
+import { type KeptFiles, replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import {
@@ -38,29 +39,36 @@ export function registerCommitAndDiscard(): void {
   );
 
   registerContractHandler(gitContracts.discardChanges, async (_event, { appId, files: shown }) => {
-    const result = await runGitChangeOperation(appId, "discard changes", () =>
-      writeInFolder(appId, "discard-changes", async (path) => {
-        const kept = keepFilesOf(path);
-        if (isMergeOrRebaseInProgress({ path })) {
-          const abort = isMergeInProgress({ path }) ? gitMergeAbort : gitRebaseAbort;
-          await abort({ path, ...kept });
-          return { keptIn: kept.place(), changedSince: [], stillIgnored: [] };
-        }
-        const states = await mapConcurrently(shown, 32, (file) => readFileState(path, file.path));
-        const isAsShown = shown.map(({ state }, index) => state === states[index]);
-        const files = shown.filter((_, index) => isAsShown[index]);
-        const stillIgnored = await gitPutBack({
-          path,
-          files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
-          keepFiles: kept.keepFiles,
-        });
-        const changedSince = shown.filter((_, index) => !isAsShown[index]).map((file) => file.path);
-        return { keptIn: kept.place(), changedSince, stillIgnored };
-      }),
+    const { result } = await runGitChangeOperation(appId, "discard changes", () =>
+      writeInFolder(appId, "discard-changes", (path) =>
+        replaceFiles(path, (kept) => discard(path, shown, kept)),
+      ),
     );
     scheduleCloudSandboxSync({ appId, fullSync: true });
     return result;
   });
+}
+
+async function discard(
+  path: string,
+  shown: ContractInput<typeof gitContracts.discardChanges>["files"],
+  { keepFiles, place }: KeptFiles,
+) {
+  if (isMergeOrRebaseInProgress({ path })) {
+    const abort = isMergeInProgress({ path }) ? gitMergeAbort : gitRebaseAbort;
+    await abort({ path, keepFiles });
+    return { keptIn: place(), changedSince: [], stillIgnored: [] };
+  }
+  const states = await mapConcurrently(shown, 32, (file) => readFileState(path, file.path));
+  const isAsShown = shown.map(({ state }, index) => state === states[index]);
+  const files = shown.filter((_, index) => isAsShown[index]);
+  const stillIgnored = await gitPutBack({
+    path,
+    files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
+    keepFiles,
+  });
+  const changedSince = shown.filter((_, index) => !isAsShown[index]).map((file) => file.path);
+  return { keptIn: place(), changedSince, stillIgnored };
 }
 
 async function continueRebase(path: string): Promise<void> {

@@ -10,7 +10,7 @@ export function registerCreateFile(
 ): void {
   registerContractHandler(fileManagerContracts.createFile, async (_event, { appId, path }) => {
     const content = await newFileContent(path);
-    return changeProject(appId, async ({ folder, stage }) => {
+    await changeProject(appId, async ({ folder, stage }) => {
       await stage((await writeProjectFile(folder, path, content, { onlyNew: true })).relativePath);
     });
   });

@@ -5,9 +5,9 @@ import { locateEntry } from "#host/base/project-folder.ts";
 import type { ChangeProject } from "./project.ts";
 
 export function registerCreateFolder(changeProject: ChangeProject): void {
-  registerContractHandler(fileManagerContracts.createFolder, (_event, { appId, path }) =>
-    changeProject(appId, async ({ folder }) => {
-      await mkdir((await locateEntry(folder, path)).fullPath, { recursive: true });
-    }),
-  );
+  registerContractHandler(fileManagerContracts.createFolder, async (_event, { appId, path }) => {
+    await changeProject(appId, async ({ folder }) =>
+      mkdir((await locateEntry(folder, path)).fullPath, { recursive: true }),
+    );
+  });
 }

@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import type { ProjectEntry } from "#host/base/project-folder.ts";
-import { keepFilesOf } from "../../changes/kept-files.ts";
+import { type KeptFiles, replaceFiles } from "../../changes/kept-files.ts";
 import { stageSaved } from "../../files/save-file.ts";
 import type { CloudSandboxSync } from "../../services.ts";
 import { writeInFolder } from "../../work-in-folder.ts";
@@ -8,7 +8,7 @@ import { writeInFolder } from "../../work-in-folder.ts";
 export interface Project {
   appId: number;
   folder: string;
-  kept: ReturnType<typeof keepFilesOf>;
+  kept: KeptFiles;
   /** Puts a change among the uncommitted files. */
   stage(path: string): Promise<void>;
 }
@@ -16,13 +16,13 @@ export interface Project {
 export type ChangeProject = <T>(
   appId: number,
   change: (project: Project) => Promise<T>,
-) => Promise<T>;
+) => ReturnType<typeof replaceFiles<T>>;
 
 export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
   return async (appId, change) => {
     const result = await writeInFolder(appId, "manage-files", (folder) => {
       const stage = (path: string) => stageSaved(appId, folder, path);
-      return change({ appId, folder, stage, kept: keepFilesOf(folder) });
+      return replaceFiles(folder, (kept) => change({ appId, folder, stage, kept }));
     });
     // Whole folders may have moved.
     sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });

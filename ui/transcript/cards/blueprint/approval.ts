@@ -4,6 +4,7 @@ import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/er
 import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
+import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import type { BlueprintEditor } from "./edits.ts";
@@ -84,6 +85,7 @@ export async function applyBlueprint(
           phrase("chat:transcript.cards.couldNotApplySelected"),
           ipcClient.template.applyAppTemplate({ appId, templateId, chatId }),
         );
+  if (template?.warning) showWarning(template.warning);
   await attempt(
     phrase("chat:transcript.cards.couldNotApplySelectedTheme"),
     applyTheme(appId, themeId),
