@@ -3,6 +3,7 @@ import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts
 import { locateContent } from "#host/apps/changes/contents.ts";
 import { hasContent, isUnkept } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
+import { titleOfPrompt } from "#host/chat/records/find-answer.ts";
 import { holdChatStreamStarts } from "#host/chat/turns/holds.ts";
 import {
   gitCommitExists,
@@ -98,8 +99,8 @@ async function restoreAndFork(
     }
 
     const isListed = version === point.version;
-    const name = isListed ? version : (point.version ?? version);
-    const restore = { app, version, name, targetBranch, wereRunning };
+    const message = isListed ? undefined : describeMoment(params);
+    const restore = { app, version, message, targetBranch, wereRunning };
     const { completedHead, files, warning, successMessage } = await restoreVersion(restore);
     const createdChatId = forkChat(point, isListed ? version : completedHead);
     const result = appliedResult(
@@ -111,6 +112,11 @@ async function restoreAndFork(
     );
     return { ...result, createdChatId };
   });
+}
+
+function describeMoment({ chatId, messageId }: RestoreToMessageParams): string {
+  const title = titleOfPrompt(chatId, messageId + 1);
+  return `Reverted all changes back to before the prompt${title ? ` "${title}"` : ""}`;
 }
 
 function forkOnly(params: RestoreToMessageParams): Promise<VersionOperationResult> {

@@ -21,8 +21,8 @@ import { keepStrayCommits } from "./stray-commits.ts";
 interface Restore {
   app: AppRecord;
   version: string;
-  /** The version that the history names, if it is another one. */
-  name?: string;
+  /** For the history, when what is restored is none of its versions. */
+  message?: string | undefined;
   /** The branch to restore on while HEAD is detached. */
   targetBranch: string | null;
   /** Turns were cancelled, and may have left something half done. */
@@ -65,7 +65,7 @@ export async function restoreVersion(restore: Restore) {
 
 async function restoreFiles(
   path: string,
-  { version, name, targetBranch, wereRunning }: Restore,
+  { version, message, targetBranch, wereRunning }: Restore,
   markCurrentVersion: () => unknown,
 ) {
   assertNoMergeOrRebase({ path }, "restore");
@@ -95,11 +95,10 @@ async function restoreFiles(
   }
   await markCurrentVersion();
 
-  const message = revertMessagePrefix + (name ?? targetHead);
   const revertCommit = await gitRestoreVersion({
     path,
     version: targetHead,
-    message,
+    message: message ?? revertMessagePrefix + targetHead,
     savedMessage,
   });
   const completedHead = await gitResolveRef({ path });

@@ -358,6 +358,22 @@ test("a chat continues from a message with the uncommitted code of that moment",
   });
   expect([read("a.txt"), read("b.txt"), createdChatId]).toEqual(["a", null, expect.any(Number)]);
   expect(app.git("show", "HEAD^:b.txt")).toBe("b");
+  expect(app.git("log", "-1", "--format=%s")).toBe(
+    'Reverted all changes back to before the prompt "Agent: b.txt"',
+  );
+});
+
+test("the version of an answer tells its changes from those of others", async () => {
+  const { app, chat, buildWrites } = await setUp();
+  app.write({ "mine.txt": "mine" });
+  await buildWrites("page.txt", "two");
+  const versionId = (await chat.load()).messages.at(-1)!.commitHash!;
+  const request = { appId: app.id, versionId };
+  const changes = await host.window.request(versionContracts.getVersionChanges, request);
+  expect(changes.map(({ path, isByOthers }) => [path, isByOthers])).toEqual([
+    ["mine.txt", true],
+    ["page.txt", undefined],
+  ]);
 });
 
 test("an undo or a restore that changes the packages of a running app installs them", async () => {
