@@ -29,6 +29,8 @@ const versionChangeSchema = z.object({
   type: z.enum(["added", "modified", "deleted"]),
   oldContent: z.string(),
   newContent: z.string(),
+  /** The version is that of an answer, which has not changed this file. */
+  isByOthers: z.boolean().optional(),
 });
 export type VersionChange = z.infer<typeof versionChangeSchema>;
 

@@ -85,8 +85,8 @@ async function amendOtherChanges(
   const { path } = app;
   const files = await listUncommittedPaths({ path });
   if (files.length === 0) return {};
-  const { names: extraFiles, isAllOurs } = await nameChatsOf(app.appId, files);
-  const origin = isAllOurs ? "changed in other chats" : "edited outside of Velkrin Studio";
+  const { names: extraFiles, isAllOurs } = await nameChatsOf(app, files);
+  const origin = isAllOurs ? "changed by earlier answers" : "edited outside of Velkrin Studio";
   try {
     await gitStageAll({ path });
     const amended = `${message} + extra files ${origin}`;

@@ -1,7 +1,10 @@
+import { eq } from "drizzle-orm";
 import { type VersionChange, versionContracts } from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { db, messages } from "#host/core/database/index.ts";
 import { gitChangedFilesOfCommit, gitReadBlobs } from "#host/git/index.ts";
 import {
   binaryNotShown,
@@ -27,6 +30,10 @@ export function registerGetVersionChanges(): void {
 
 async function readChanges(path: string, commitHash: string): Promise<VersionChange[]> {
   const files = await gitChangedFilesOfCommit({ path, commitHash });
+  const answer = db.query.messages
+    .findFirst({ where: eq(messages.commitHash, commitHash), columns: { requestId: true } })
+    .sync();
+  const changedByAnswer = answer?.requestId ? await readRecord(answer.requestId) : null;
   const blobs = files.flatMap(({ isBinary, oldBlob, newBlob }) =>
     isBinary ? [] : [oldBlob, newBlob],
   );
@@ -41,5 +48,6 @@ async function readChanges(path: string, commitHash: string): Promise<VersionCha
     ...file,
     oldContent: contentOf(oldBlob, isBinary),
     newContent: contentOf(newBlob, isBinary),
+    ...(changedByAnswer?.every((change) => change.path !== file.path) && { isByOthers: true }),
   }));
 }

@@ -27,7 +27,8 @@ export function ModifiedFilesPanel({
   const { t } = useTranslator("chat");
   const store = useStore();
   const { send } = useVersionPreview(appId);
-  const changes = useVersionChanges(appId, versionId).changes ?? [];
+  const { changes: all } = useVersionChanges(appId, versionId);
+  const changes = all?.filter(({ isByOthers }) => !isByOthers) ?? [];
   const showDiff = (path: string) => {
     send({ type: "VIEW_VERSION_DIFF", appId, versionId, file: { versionId, path } });
     store.set(showPreviewModeAtom, "code");
