@@ -53,21 +53,28 @@ const continueCutAnswer: Repair = async ({ turn, model, markup }, end) => {
     // A model that has only thought would do that again.
     if (stripThinkingAndProblemReports(answer.text).trim() === "") break;
     logger.warn(`The answer was cut off, attempting to continue, attempt #${attempt}`);
-    const conversation = answered(turn);
+    const words = markup.isCut ? answer.text : readLastWords(answer.text);
     const instruction =
-      conversation.at(-1)?.role === "tool"
+      words === undefined
         ? ["You reached your output limit. Go on from there, in smaller steps."]
         : [
             "Your answer was cut off. Your next text is appended directly after these characters:",
-            `\`\`\`\n${answer.text.slice(-shownCutLength).toWellFormed()}\n\`\`\``,
+            `\`\`\`\n${words.slice(-shownCutLength).toWellFormed()}\n\`\`\``,
             "Begin with the very next character. Repeat nothing, explain nothing, and open no code block.",
           ];
+    const conversation = [...answered(turn), user(instruction.join("\n\n"))];
     const includeReasoning = !markup.isCut;
     markup.resume();
-    end = await model.call([...conversation, user(instruction.join("\n\n"))], { includeReasoning });
+    end = await model.call(conversation, { includeReasoning });
   }
   return end;
 };
+
+/** Undefined when the model has called a tool, or has thought, since it last said something. */
+function readLastWords(answer: string): string | undefined {
+  const last = readAnswerSteps(answer).at(-1);
+  return last?.type === "text" ? last.text : undefined;
+}
 
 /** Asks once for the tags that say nothing as they are, and for those in a code block. */
 const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
