@@ -26,6 +26,8 @@ export type UserInputQuestion = z.infer<typeof userInputQuestionSchema>;
 const request = {
   requestId: z.string(),
   chatId: z.number(),
+  /** The call in the chat's answer that waits for it. */
+  toolCallId: z.string().optional(),
   /** When the request times out, in milliseconds since the epoch. */
   deadlineAt: z.number(),
   /** Sent to the model once the turn is over. */

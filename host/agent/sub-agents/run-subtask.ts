@@ -80,8 +80,7 @@ async function buildTools(
   task: SubAgentTask,
 ): Promise<SubtaskTools> {
   const { taskId, role, allowedFiles = null, toolAllowlist = null, missionSlug, botName } = task;
-  const { inFolder, appId, chatId, requestId, chatMode, sender } = turn;
-  const { onFilesChanged, requestToolConsent } = turn;
+  const { inFolder, appId, chatId, requestId, chatMode, sender, onFilesChanged } = turn;
   const options: LocalAgentToolOptions = {
     inFolder,
     appId,
@@ -91,7 +90,8 @@ async function buildTools(
     chatMode,
     sender,
     onFilesChanged,
-    requestToolConsent,
+    // Its calls are not in the chat's answer.
+    requestToolConsent: (request) => turn.requestToolConsent({ ...request, toolCallId: undefined }),
     writeTag: turn.writeTag,
     readConsents: () => readSettings().agentToolConsents,
     prompt: `${task.description}\n${task.context ?? ""}`,

@@ -63,13 +63,15 @@ export function startTestTurn(
     planAcceptInNewChat: false,
     onTodosUpdate: vi.fn(),
     onFilesChanged: vi.fn(),
+    onToolCallBegun: vi.fn(),
     onToolCallFailed: vi.fn(),
     onTokensUsed: vi.fn(),
     writeTag: vi.fn(),
     showImage: vi.fn(),
     endTurn: vi.fn(),
     requestToolConsent: (request) => requestAgentToolConsent(chatId, { abortSignal, ...request }),
-    requestQuestionnaire: (questions) => requestQuestionnaire(chatId, questions, abortSignal),
+    requestQuestionnaire: (questions, request) =>
+      requestQuestionnaire(chatId, questions, { abortSignal, ...request }),
     ...fields,
   } satisfies TurnToolContext;
   const tools = buildTurnTools({ ...noServices, ...services }, turn, contextWindow);

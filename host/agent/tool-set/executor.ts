@@ -42,17 +42,17 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         const outOfScope = checkAllowedFiles(options, path);
         if (outOfScope) throw skipped(outOfScope);
       }
+      const call = { ...options, abortSignal, toolCallId, places, startedAt, maxLength };
       // Before anything is claimed: the user may take minutes.
       const approval = await tool.asksFirst?.(input, options.appId);
       if (approval) {
-        if (!isApproved) await askUser(tool.name, approval, { ...options, abortSignal });
+        if (!isApproved) await askUser(tool.name, approval, call);
         ({ input } = approval);
       }
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
-      return stringifyToolOutput(
-        await tool.run(input, { ...options, abortSignal, places, startedAt, maxLength }),
-      );
+      if (toolCallId) options.onToolCallBegun?.(toolCallId);
+      return stringifyToolOutput(await tool.run(input, call));
     } catch (error) {
       const reason = error instanceof ToolFailure ? error.reason : {};
       if (toolCallId) options.onToolCallFailed?.(toolCallId, reason);
@@ -69,7 +69,8 @@ async function askUser(
     readConsents,
     requestToolConsent,
     abortSignal,
-  }: LocalAgentToolOptions & Pick<ToolCall, "abortSignal">,
+    toolCallId,
+  }: LocalAgentToolOptions & Pick<ToolCall, "abortSignal" | "toolCallId">,
 ): Promise<void> {
   if (readConsents()?.[toolName] === "always") return;
   if (!requestToolConsent)
@@ -79,6 +80,7 @@ async function askUser(
     toolDescription: description,
     inputPreview: JSON.stringify(shown, null, 2),
     abortSignal,
+    toolCallId,
   });
   if (isApproved === null)
     throw skipped("The user has not answered whether this may run, so it was not run.");

@@ -8,10 +8,15 @@ type Place = Pick<
   TurnToolContext,
   "inFolder" | "appId" | "chatId" | "requestId" | "knownFiles" | "chatMode" | "sender"
 >;
-/** A sub-agent lacks the first three. */
+/** A sub-agent lacks the first four. */
 type Conversation = Pick<
   TurnToolContext,
-  "onTodosUpdate" | "onToolCallFailed" | "requestQuestionnaire" | "requestToolConsent" | "writeTag"
+  | "onTodosUpdate"
+  | "onToolCallBegun"
+  | "onToolCallFailed"
+  | "requestQuestionnaire"
+  | "requestToolConsent"
+  | "writeTag"
 >;
 
 /** What one tool set is built from: that of a turn, or that of a sub-agent run. */

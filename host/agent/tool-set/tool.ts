@@ -6,6 +6,7 @@ import type { LocalAgentToolOptions } from "./options.ts";
 /** What a tool knows of the turn or sub-agent run that calls it. */
 export interface ToolCall extends LocalAgentToolOptions {
   abortSignal: AbortSignal | undefined;
+  toolCallId: string | undefined;
   /** The files and folders that the input names. */
   places: string[];
   /** When the turn or the sub-agent run began. */

@@ -11,6 +11,8 @@ export interface CallStep {
   id: string;
   tool: string;
   input: JSONObject;
+  /** Its answer ended, or the call was refused, before it could do anything. */
+  hasNotBegun?: true;
 }
 
 export interface ResultStep {
@@ -42,8 +44,11 @@ export function readAnswerSteps(answer: string): AnswerStep[] {
     steps.push(...readProse(answer.slice(end, match.index)));
     end = match.index + element.length;
     const call = readCall(attributes);
-    if (kind === "call") steps.push({ type: "call", ...call, input: readInput(body) });
-    else {
+    if (kind === "call") {
+      const hasNotBegun = attributes.includes(' not-begun="true"');
+      const input = readInput(body);
+      steps.push({ type: "call", ...call, input, ...(hasNotBegun && { hasNotBegun }) });
+    } else {
       const failure = attributes.includes(' was-refused="true"')
         ? "skipped"
         : attributes.includes(' is-error="true"') && "failed";

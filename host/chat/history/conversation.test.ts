@@ -101,14 +101,16 @@ test("an answer is sent as it was, or to a model without its tools as what becam
   );
 });
 
-test("a command that was cut off is told, since it may have done something", async () => {
-  const answer = `I build.${toolCall("a", "execute_command", { command: "make" })}`;
+test.each([
+  ["was cut off", "", "Cut off in your last answer, perhaps halfway"],
+  ["had not begun", ' not-begun="true"', "Not run, since your last answer was stopped before"],
+])("of a command that %s, the model hears so", async (_, mark, told) => {
+  const call = toolCall("a", "execute_command", { command: "make" });
+  const answer = `I build.${call.replace(">", `${mark}>`)}`;
   expect(await conversation(["Go", answer, "More"])).toEqual([
     user(`Go${reminder()}`),
     assistant("I build."),
-    user(
-      `More${reminder('Cut off in your last answer, perhaps halfway: execute_command {"command":"make"}')}`,
-    ),
+    user(`More${reminder(`${told}: execute_command {"command":"make"}`)}`),
   ]);
 });
 

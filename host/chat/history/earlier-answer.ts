@@ -74,6 +74,7 @@ export function viewEarlierAnswer(
   const outcomes: string[] = [];
   const toldCalls: string[] = [];
   const cutCalls: string[] = [];
+  const heldCalls: string[] = [];
   const resultOf = pairCalls(steps);
   const ids = new Map<ResultStep, string>();
 
@@ -99,7 +100,8 @@ export function viewEarlierAnswer(
         : [{ ...step, id, output: isShortened ? shorten(step) : step.output }];
     }
     const result = resultOf.get(step);
-    if (!result && changingTools.has(step.tool)) cutCalls.push(name(step));
+    if (!result && changingTools.has(step.tool))
+      (step.hasNotBegun ? heldCalls : cutCalls).push(name(step));
     if (!result || outdated.has(step)) return [];
     if (!reader.hasTool(step.tool)) {
       const { file_path, to } = step.input;
@@ -121,12 +123,14 @@ export function viewEarlierAnswer(
   if (kept.length === 0 && didSomething) kept.push({ type: "text", text: "Done." });
   if (cutCalls.length > 0)
     outcomes.push(`Cut off in your last answer, perhaps halfway: ${cutCalls.join(" ")}`);
+  if (heldCalls.length > 0)
+    outcomes.push(`Not run, since your last answer was stopped before: ${heldCalls.join(" ")}`);
   if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));
   return { messages: toModelMessages(kept), outcomes };
 }
 
 export const mayHaveChanged = (steps: readonly AnswerStep[]): boolean =>
-  steps.some((step) => step.type === "call" && changingTools.has(step.tool));
+  steps.some((step) => step.type === "call" && !step.hasNotBegun && changingTools.has(step.tool));
 
 /** An answer's changes are no commit, so a model that is to take them back would go back to HEAD. */
 export const nameRevisionBefore = (

@@ -79,7 +79,7 @@ export function describeMessage({ role, content, approvalState }: TranscriptMess
     }
     if (step.type === "call") {
       const { content: _, search: __, replace: ___, ...input } = step.input;
-      return `[${step.tool} ${JSON.stringify(input)}]`;
+      return `[${step.tool} ${JSON.stringify(input)}${step.hasNotBegun ? ", not run" : ""}]`;
     }
     return fileTools.has(step.tool) ? [] : step.output.slice(0, maxResultLength).toWellFormed();
   });

@@ -65,6 +65,8 @@ export interface TurnToolContext {
   onTodosUpdate(todos: AgentTodo[]): void;
   /** Files of the app changed, so the preview is reloaded after the turn. */
   onFilesChanged(): void;
+  /** Nothing holds the call back any more, neither a question nor another call. */
+  onToolCallBegun(toolCallId: string): void;
   /** The result of this call says in words why it is no success, and its card must not show one. */
   onToolCallFailed(toolCallId: string, reason: CallFailure): void;
   /** A tool has called a model of its own; the tokens are added to those of the turn. */
@@ -73,7 +75,7 @@ export interface TurnToolContext {
   requestToolConsent(request: ToolConsentRequest): Promise<boolean | null>;
   requestQuestionnaire(
     questions: UserInputQuestion[],
-    abortSignal?: AbortSignal,
+    call: Pick<ToolConsentRequest, "abortSignal" | "toolCallId">,
   ): Promise<Record<string, string> | null>;
   /** Adds a complete response tag to the answer, where it becomes a card. */
   writeTag(tag: string): void;

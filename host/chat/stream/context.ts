@@ -155,6 +155,7 @@ async function buildTools(
     planAcceptInNewChat: request.planAcceptInNewChat === true,
     onTodosUpdate: (todos) => void (toolReports.todos = todos),
     onFilesChanged: () => void (toolReports.changedFiles = true),
+    onToolCallBegun: (toolCallId) => writer.markBegun(toolCallId),
     onToolCallFailed: (toolCallId, reason) => writer.markFailed(toolCallId, reason),
     onTokensUsed: (tokens) => turn.usage.add(tokens),
     endTurn: () => void (toolReports.endedTurn = true),
@@ -162,7 +163,7 @@ async function buildTools(
     writeTag: (tag) => writer.writeTag(tag),
     requestToolConsent: ({ abortSignal = signal, ...tool }) =>
       requestAgentToolConsent(chatId, { ...tool, abortSignal }),
-    requestQuestionnaire: (questions, abortSignal = signal) =>
-      requestQuestionnaire(chatId, questions, abortSignal),
+    requestQuestionnaire: (questions, { abortSignal = signal, toolCallId }) =>
+      requestQuestionnaire(chatId, questions, { abortSignal, toolCallId }),
   });
 }

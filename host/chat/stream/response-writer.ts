@@ -10,7 +10,10 @@ import type { StreamedAnswer } from "./streamed-answer.ts";
 
 export type ModelStreamPart = TextStreamPart<ToolSet>;
 
-type WrittenAnswer = Pick<StreamedAnswer, "append" | "replaceEnd">;
+type WrittenAnswer = Pick<StreamedAnswer, "append" | "edit" | "replaceEnd">;
+
+/** Stands in the tag of a call until the call begins. Answers of earlier versions tell of no beginning. */
+const notBegun = ' not-begun="true"';
 
 /** Writes the parts of the model's stream into the answer, as text and response tags. */
 export class ResponseWriter {
@@ -19,7 +22,10 @@ export class ResponseWriter {
   readonly #failures = new Map<string, CallFailure>();
   #isReasoning = false;
   #beginsParagraph = false;
-  readonly #openCalls = new Set<string>();
+  /** Calls without a result: how the tag of each begins. */
+  readonly #openCalls = new Map<string, string>();
+  /** Calls that have begun before they were read. */
+  readonly #begunCalls = new Set<string>();
   #heldTags = "";
 
   constructor(answer: WrittenAnswer) {
@@ -32,8 +38,10 @@ export class ResponseWriter {
     else if (part.type === "text-delta") this.#writeText(part.text);
     else if (part.type === "text-end") this.#beginsParagraph = !this.markup.isCut;
     else if (part.type === "tool-call") {
-      this.#openCalls.add(part.toolCallId);
-      this.#writeTags(formatToolCall(part) + this.#takeHeldTags());
+      const opening = `<velkrin-studio-mcp-tool-call${formatAttributes(toolAttributes(part))}`;
+      this.#openCalls.set(part.toolCallId, opening);
+      const mark = this.#begunCalls.delete(part.toolCallId) ? "" : notBegun;
+      this.#writeTags(`${opening}${mark}>\n${formatInput(part)}` + this.#takeHeldTags());
     } else if (part.type === "tool-result" || part.type === "tool-error") {
       this.#openCalls.delete(part.toolCallId);
       // Forgotten at once: some providers use an id again in the next step.
@@ -49,6 +57,17 @@ export class ResponseWriter {
     if (this.#openCalls.size > 0) this.#writeTags(this.#takeHeldTags());
   }
 
+  /** Call it before the tool does anything: after a kill, nobody else knows that it had begun. */
+  markBegun(toolCallId: string): void {
+    const opening = this.#openCalls.get(toolCallId);
+    if (opening === undefined) this.#begunCalls.add(toolCallId);
+    else
+      this.#answer.edit((text) => {
+        const at = text.lastIndexOf(opening + notBegun);
+        return text.slice(0, at) + text.slice(at).replace(notBegun, "");
+      });
+  }
+
   /** For a tool that returns its failure as a result. Call it before the tool returns. */
   markFailed(toolCallId: string, reason: CallFailure): void {
     this.#failures.set(toolCallId, reason);
@@ -57,6 +76,7 @@ export class ResponseWriter {
   /** The stream of one model call is over. */
   end(): void {
     this.#openCalls.clear();
+    this.#begunCalls.clear();
     this.#endReasoning();
     this.markup.pause();
     this.#writeTags(this.#takeHeldTags());
@@ -102,14 +122,14 @@ export class ResponseWriter {
 
 type PartOf<Type> = Extract<ModelStreamPart, { type: Type }>;
 
-/** The input stays readable JSON, so its body is not escaped like that of other tags. */
-function formatToolCall(call: PartOf<"tool-call">): string {
-  const attributes = Object.entries(toolAttributes(call))
+const formatAttributes = (attributes: Record<string, string>) =>
+  Object.entries(attributes)
     .map(([name, value]) => ` ${name}="${escapeXmlAttribute(value)}"`)
     .join("");
-  const input = escapeVelkrinTags(JSON.stringify(call.input ?? {}));
-  return `<velkrin-studio-mcp-tool-call${attributes}>\n${input}\n</velkrin-studio-mcp-tool-call>\n`;
-}
+
+/** It stays readable JSON, so it is not escaped like the body of other tags. */
+const formatInput = ({ input }: PartOf<"tool-call">) =>
+  `${escapeVelkrinTags(JSON.stringify(input ?? {}))}\n</velkrin-studio-mcp-tool-call>\n`;
 
 function formatToolResult(
   part: PartOf<"tool-result" | "tool-error">,

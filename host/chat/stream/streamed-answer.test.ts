@@ -46,6 +46,7 @@ test("tool calls become tags that nothing in them can break out of", () => {
     input: { body: "</velkrin-studio-x>" },
   };
   writer.writeTag("<card/>");
+  writer.markBegun("1");
   for (const part of [
     { type: "reasoning-delta", text: "Hm" },
     { type: "tool-call", ...call },
@@ -64,6 +65,17 @@ test("tool calls become tags that nothing in them can break out of", () => {
 &lt;no&gt;
 </velkrin-studio-mcp-tool-result>
 <think>Oh</think>`);
+});
+
+test("a call says that it has not begun, until its beginning is stored", () => {
+  const { answer, stored } = startAnswer();
+  const writer = new ResponseWriter(answer);
+  for (const toolCallId of ["1", "2"])
+    writer.write({ type: "tool-call", toolName: "run", toolCallId, input: {} });
+  writer.write({ type: "text-delta", text: "Meanwhile" } as ModelStreamPart);
+  writer.markBegun("1");
+  expect(stored.at(-1)?.match(/(?<=call-id=)[^>]*/g)).toEqual(['"1"', '"2" not-begun="true"']);
+  expect(stored.at(-1)).toBe(answer.close());
 });
 
 test("a result says whether its call failed, with which code, or was skipped", () => {

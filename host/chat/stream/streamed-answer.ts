@@ -53,9 +53,12 @@ export class StreamedAnswer {
   /** Changes finished parts of the text, and throws unless that is stored. False once closed. */
   edit(change: (text: string) => string): boolean {
     if (this.#isClosed) return false;
-    const text = change(this.text);
+    const former = this.text;
+    const text = change(former);
     this.#targets.store(text);
-    this.#replaceFrom(0, text);
+    let same = 0;
+    while (same < text.length && text[same] === former[same]) same++;
+    this.#replaceFrom(same, text.slice(same));
     return true;
   }
 

@@ -155,6 +155,43 @@ test("a cancelled turn withdraws its question and runs nothing", async () => {
   await chat.cancel();
   expect(await chat.completionOf(turn)).toMatchObject({ outcome: "cancelled" });
   expect([await pending(), existsSync(join(app.folder, "ran"))]).toEqual([[], false]);
+  model.reply("Right.");
+  await chat.send("Go on");
+  expect(JSON.stringify(model.requests.at(-1))).toContain("Not run, since your last answer");
+});
+
+test("a stop tells the command that runs from the change that waits behind it", async () => {
+  writeSettings({ agentToolConsents: { execute_command: "always" } });
+  const { chat } = await openChat();
+  const long = { command: "sleep", args: ["600"] };
+  model.reply({
+    tools: { execute_command: long, write_file: { file_path: "a.ts", content: "1" } },
+  });
+  const turn = await chat.submit("Run");
+  const marks = () =>
+    Array.from(
+      chat.shown.at(-1)?.content.matchAll(/tool="(\w+)" call-id="[^"]*"([^>]*)/g) ?? [],
+      ([, tool, mark]) => tool + mark!,
+    );
+  const states = ["execute_command", 'write_file not-begun="true"'];
+  await chat.until(() => marks().join() === states.join());
+  await chat.cancel();
+  await chat.completionOf(turn);
+  model.reply("Right.");
+  await chat.send("Go on");
+  expect(JSON.stringify(model.requests.at(-1))).toMatch(
+    /perhaps halfway: execute_command .*Not run, since .*: write_file /,
+  );
+});
+
+test("an answer that is cut soon after a call goes on after the model's own words", async () => {
+  const { chat } = await openChat();
+  model.stream().endWithToolCall("list_files", {});
+  model.stream("Now th").end("length");
+  model.reply("e end.");
+  await chat.send("Look");
+  expect(sentText()).toContain("after these characters:\n\n```\nNow th\n```");
+  expect(await chat.answer()).toMatch(/\nNow the end\.$/);
 });
 
 test("the answers of a questionnaire reach the model", async () => {

@@ -37,10 +37,12 @@ function persistAlways(request: UserInputRequest): void {
 }
 
 export interface ToolConsentRequest {
+  /** The call in the chat's answer that waits for it; absent for one of a sub-agent. */
+  toolCallId?: string | undefined;
   toolName: string;
   toolDescription?: string | null;
   inputPreview?: string | null;
-  abortSignal?: AbortSignal;
+  abortSignal?: AbortSignal | undefined;
 }
 
 /** Asks whether a tool may run. Null when the user has not answered in time, and after an abort. */
@@ -62,11 +64,12 @@ export async function requestAgentToolConsent(
 export async function requestQuestionnaire(
   chatId: number,
   questions: UserInputQuestion[],
-  abortSignal?: AbortSignal,
+  { abortSignal, toolCallId }: Pick<ToolConsentRequest, "abortSignal" | "toolCallId">,
 ): Promise<Record<string, string> | null> {
   const requestId = userInputService.request({
     kind: "questionnaire",
     chatId,
+    toolCallId,
     classifier: "none",
     questions,
   });

@@ -56,19 +56,31 @@ export function useChatConsents(chatId: number | null): readonly ChatConsentRequ
   return useMemo(() => selectChatConsents(snapshot, chatId), [snapshot, chatId]);
 }
 
+/** The requests without whose answers the chat's turn does not go on. */
+function selectAsked(
+  { requests, respondingRequestIds }: UserInputSnapshot,
+  chatId: number | null,
+): UserInputRequest[] {
+  return [...requests].flatMap(([id, entry]) => {
+    if (entry.status !== "awaiting" || respondingRequestIds.has(id)) return [];
+    const { descriptor, classifier } = entry;
+    // An integration follows a turn, and a reviewer may still answer.
+    const isAsked = descriptor.kind !== "integration" && classifier !== "racing";
+    return isAsked && descriptor.chatId === chatId ? descriptor : [];
+  });
+}
+
 /** The chat's turn goes on only once the user has answered. */
 export function useIsWaitingForUser(chatId: number | null): boolean {
-  return useStoreSelector(useUserInputRequestStore(), ({ requests, respondingRequestIds }) =>
-    [...requests].some(
-      ([id, entry]) =>
-        entry.status === "awaiting" &&
-        entry.descriptor.chatId === chatId &&
-        // This one follows a turn.
-        entry.descriptor.kind !== "integration" &&
-        // A reviewer may still answer it.
-        entry.classifier !== "racing" &&
-        !respondingRequestIds.has(id),
-    ),
+  return useStoreSelector(useUserInputRequestStore(), (all) => selectAsked(all, chatId).length > 0);
+}
+
+/** The calls in the chat's answer that wait for the user; undefined stands for those of sub-agents. */
+export function useAskingCalls(chatId: number | null): ReadonlySet<string | undefined> {
+  const snapshot = useStoreSnapshot(useUserInputRequestStore());
+  return useMemo(
+    () => new Set(selectAsked(snapshot, chatId).map(({ toolCallId }) => toolCallId)),
+    [snapshot, chatId],
   );
 }
 

@@ -71,6 +71,7 @@ export function SubagentCard({ content, outcome }: ToolCallInput) {
             <ToolCardStatus
               pending=""
               asking={t("waitingForYou")}
+              waiting={t("transcript.cards.waiting")}
               aborted=""
               skipped={t("transcript.cards.skipped")}
               cut={t("transcript.cards.interrupted")}

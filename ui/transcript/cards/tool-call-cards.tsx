@@ -45,6 +45,7 @@ export function McpToolCallCard({ properties, content, outcome }: ToolCallInput)
           <ToolCardStatus
             pending={t("transcript.cards.running")}
             asking={t("waitingForYou")}
+            waiting={t("transcript.cards.waiting")}
             finished=""
             skipped={t("transcript.cards.skipped")}
             cut={t("transcript.cards.interrupted")}

@@ -8,7 +8,7 @@ import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
+import { useAskingCalls } from "#ui/shared/user-input/use-user-input.ts";
 import type { CallState } from "../cards/frame/card-input.ts";
 import { ToolCardRows } from "../cards/frame/tool-card.tsx";
 import { ToolCallCard } from "../cards/tag-card.tsx";
@@ -25,14 +25,17 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
 }) {
   const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(false);
-  const isAsking = useIsWaitingForUser(useAtomValue(selectedChatIdAtom));
-  const openState = !isStreaming ? "cut" : isAsking ? "asking" : "pending";
-  const items = calls.map((call) => ({ ...call, state: toolCallState(call, openState) }));
+  const asking = useAskingCalls(useAtomValue(selectedChatIdAtom));
+  const isAsking = isStreaming && asking.size > 0;
+  const items = calls.map((call) => ({
+    ...call,
+    state: toolCallState(call, { isStreaming, asking }),
+  }));
   const countOf = (wanted: CallState) => items.filter(({ state }) => state === wanted).length;
-  const [asking, running, failed] = [countOf("asking"), countOf("pending"), countOf("aborted")];
+  const [running, waiting, failed] = [countOf("pending"), countOf("waiting"), countOf("aborted")];
   const [skipped, cut] = [countOf("skipped"), countOf("cut")];
-  // Those that change something run one after the other.
-  const nextCall = items.find(({ state }) => state === "pending" || state === "asking")?.call;
+  const findCall = (wanted: CallState) => items.find(({ state }) => state === wanted)?.call;
+  const nextCall = findCall("asking") ?? findCall("pending");
   return (
     <Card data-testid="tool-activity-group" className="text-ui">
       <button
@@ -49,9 +52,12 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
             {nextCall && <CallSubject {...nextCall} />}
           </span>
         </span>
-        {asking > 0 && <Status variant="ask">{t("waitingForYou")}</Status>}
-        {running > 0 && (
+        {isAsking && <Status variant="ask">{t("waitingForYou")}</Status>}
+        {!isAsking && running > 0 && (
           <Status variant="busy">{t("transcript.message.running", { running })}</Status>
+        )}
+        {waiting > 0 && (
+          <Status variant="off">{t("transcript.message.waiting", { waiting })}</Status>
         )}
         {failed > 0 && (
           <Status variant="danger">{t("transcript.message.failed", { failed })}</Status>
@@ -60,7 +66,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
           <Status variant="off">{t("transcript.message.skipped", { skipped })}</Status>
         )}
         {cut > 0 && <Status variant="off">{t("transcript.message.cut", { cut })}</Status>}
-        {asking + running + failed + skipped + cut === 0 && (
+        {!isAsking && running + waiting + failed + skipped + cut === 0 && (
           <Status variant="ok">{t("transcript.message.completed")}</Status>
         )}
         <Chevron open={isOpen} />

@@ -33,11 +33,15 @@ export function pairToolCalls(blocks: readonly MessageBlock[]) {
 /** Null for a call without an id, whose result cannot be known. */
 export function toolCallState(
   { call, result }: ToolCall,
-  /** Of a call without a result. */
-  openState: CallState,
+  /** The calls that wait for the user. */
+  { isStreaming, asking }: { isStreaming: boolean; asking: ReadonlySet<string | undefined> },
 ): CallState | null {
-  if (!callIdOf(call)) return null;
+  const id = callIdOf(call);
+  if (!id) return null;
   if (result?.attributes["was-refused"] === "true") return "skipped";
-  if (!result) return openState;
-  return result.attributes["is-error"] === "true" ? "aborted" : "finished";
+  if (result) return result.attributes["is-error"] === "true" ? "aborted" : "finished";
+  const hasBegun = call.attributes["not-begun"] !== "true";
+  if (!isStreaming) return hasBegun ? "cut" : "skipped";
+  if (asking.has(id)) return "asking";
+  return hasBegun ? "pending" : "waiting";
 }

@@ -17,9 +17,9 @@ export const planningQuestionnaireTool = defineTool({
     "Ask the user one to three questions, and wait for the answers. A radio or checkbox question has two or three options.",
   input: z.object({ questions: z.array(questionSchema).min(1) }),
   failure: () => "Error asking questionnaire",
-  async run({ questions }, { requestQuestionnaire, abortSignal }) {
+  async run({ questions }, { requestQuestionnaire, abortSignal, toolCallId }) {
     if (!requestQuestionnaire) return notAvailable;
-    const answers = (await requestQuestionnaire(questions, abortSignal)) ?? {};
+    const answers = (await requestQuestionnaire(questions, { abortSignal, toolCallId })) ?? {};
     if (Object.keys(answers).length === 0) throw skipped("No response received from the user.");
     return answers;
   },

@@ -204,6 +204,7 @@ export const transcript: Translation<typeof english> = {
     savedCodebaseTokensWith:
       "Se ahorró un {{percent}}% de los tokens del código con el Contexto inteligente",
     running: "En ejecución",
+    waiting: "En espera",
     skipped: "Omitida",
     interrupted: "Interrumpida",
     exitCode: "Código de salida {{exitCode}}",
@@ -315,6 +316,7 @@ export const transcript: Translation<typeof english> = {
     callCount_one: "{{count}} llamada",
     callCount_other: "{{count}} llamadas",
     running: "{{running}} en curso",
+    waiting: "{{waiting}} en espera",
     failed: "{{failed}} fallidas",
     skipped: "{{skipped}} omitidas",
     cut: "{{cut}} interrumpidas",

@@ -204,6 +204,7 @@ export const transcript: Translation<typeof english> = {
     savedCodebaseTokensWith:
       "{{percent}}% dos tokens do código economizados com o Contexto Inteligente",
     running: "Em execução",
+    waiting: "Em espera",
     skipped: "Pulada",
     interrupted: "Interrompida",
     exitCode: "Código de saída {{exitCode}}",
@@ -317,6 +318,7 @@ export const transcript: Translation<typeof english> = {
     callCount_one: "{{count}} chamada",
     callCount_other: "{{count}} chamadas",
     running: "{{running}} em curso",
+    waiting: "{{waiting}} em espera",
     failed: "{{failed}} com falha",
     skipped: "{{skipped}} puladas",
     cut: "{{cut}} interrompidas",

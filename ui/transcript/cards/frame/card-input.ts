@@ -3,10 +3,11 @@ import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 export type CardState = "pending" | "finished" | "aborted" | "error" | "warning";
 
 /**
- * While the turn waits for the user's answer, its open calls are "asking". Two ends of a call are neither a success nor a failure: it was "skipped", since the user or one of
- * his rules did not let it run, or gave no answer; or it was "cut" off together with its answer.
+ * Before a call begins, it is "asking" the user, or "waiting" for another one. Two ends of a call are
+ * neither a success nor a failure: it was "skipped", since the user or one of his rules did not let it
+ * run, or gave no answer; or it was "cut" off together with its answer.
  */
-export type CallState = CardState | "asking" | "skipped" | "cut";
+export type CallState = CardState | "asking" | "waiting" | "skipped" | "cut";
 
 /** What every card receives of its tag. */
 export interface CardInput {

@@ -126,6 +126,7 @@ const statusVariants = {
   aborted: "danger",
   error: "danger",
   asking: "ask",
+  waiting: "off",
   skipped: "off",
   cut: "off",
 } as const;
