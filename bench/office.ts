@@ -57,6 +57,7 @@ async function measureMailMerge(): Promise<Figure[]> {
       kind: "docx",
       template: "invoice_template",
       outputDir: "out",
+      incomplete: true,
       ...input,
     });
   // Loads the codec and the templates.
@@ -73,7 +74,10 @@ async function measureMailMerge(): Promise<Figure[]> {
   const merging = merge({ dataFile: "clients.csv" });
   // The waits are measured first, since a forced collection would lengthen them.
   const nearEnd = join(app.folder, "out", `document-${mergedRecords * 0.9}.docx`);
-  const wait = await longestWait(() => waitUntil("the merge", () => existsSync(nearEnd), 900_000));
+  const wait = await longestWait(() =>
+    Promise.race([merging, waitUntil("the merge", () => existsSync(nearEnd), 900_000)]),
+  );
+  if (!existsSync(nearEnd)) throw new Error(await merging);
   const growth = heapMegabytes() - before;
   await merging;
   const time = performance.now() - started;
