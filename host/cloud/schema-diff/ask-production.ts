@@ -75,14 +75,12 @@ async function queryBeforehand<Row>(
   needed?: string[],
 ): Promise<Row | undefined> {
   const start = needed ? "BEGIN; SET LOCAL check_function_bodies = off" : "BEGIN READ ONLY";
+  const script = [start, ...(needed ?? []), sql, "ROLLBACK"].join(";\n");
   try {
-    const results = (await client.query(
-      [start, ...(needed ?? []), sql].join(";\n"),
-    )) as unknown as {
-      rows: Row[];
-    }[];
-    return results.at(-1)?.rows[0];
-  } finally {
+    const results = (await client.query(script)) as unknown as { rows: Row[] }[];
+    return results.at(-2)?.rows[0];
+  } catch (error) {
     await client.query("ROLLBACK");
+    throw error;
   }
 }

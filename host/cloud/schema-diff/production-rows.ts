@@ -87,12 +87,13 @@ export class ProductionRows {
     return this.#noted.conversionOf(next, ({ name }) => quoteIdentifier(name));
   }
 
-  /** Shows how the values of a column will change. */
-  conversionOf(old: Column, next: Column, labels: string[] | undefined): EffectQuery {
+  /** Shows how the values of a column will change, unless all are sure to stay. */
+  conversionOf(old: Column, next: Column, labels: string[] | undefined): EffectQuery | undefined {
     const known = this.#noted.conversionOf(next, (one) => this.columnNow(one));
+    if (!known && keepsMeaning(old.type, next.type)) return undefined;
     const column = this.columnNow(old);
     const value = known?.value ?? convert(column, old.type, next.type, labels).value;
-    const isKnown = (known && !known.isDoubtful) ?? keepsMeaning(old.type, next.type);
+    const isKnown = known !== undefined && !known.isDoubtful;
     const object = nameOf(next);
     return {
       sql: `SELECT min(ARRAY[left(before, 200), left(after, 200)]) AS first, max(ARRAY[left(before, 200), left(after, 200)]) AS last
