@@ -10,7 +10,8 @@ export interface ToastAction {
   onClick: () => void;
 }
 
-const errorDurationMs = 8000;
+/** As long as a text takes to read, since it may name the place of what was replaced. */
+const readingTimeMs = (text: string, least: number) => Math.max(least, text.length * 100);
 
 export function showSuccess(message: string | Phrase, options?: { duration: number }): void {
   toast.success(String(message), options);
@@ -20,10 +21,9 @@ export function showInfo(message: string | Phrase): void {
   toast.info(String(message));
 }
 
-/** It stays for as long as it takes to read, since it may name the place of what was replaced. */
 export function showWarning(message: string | Phrase): void {
   const text = String(message);
-  toast.warning(text, { duration: Math.max(4_000, text.length * 100) });
+  toast.warning(text, { duration: readingTimeMs(text, 4_000) });
   console.warn(text);
 }
 
@@ -44,7 +44,7 @@ export function showError(error: unknown, { action }: { action?: ToastAction } =
       ),
       { duration, ...(id !== undefined && { id }) },
     );
-  show(action ? Infinity : errorDurationMs);
+  show(action ? Infinity : readingTimeMs(message, 8_000));
 }
 
 /** Asks the question of a running app; returns the toast's id. Closing it sends no answer. */

@@ -49,6 +49,8 @@ async function showBlueprint() {
 test("the edited blueprint is applied in order, once, and goes to the agent", async () => {
   const { chat, host, screen, approve } = await showBlueprint();
   host.answer(appContracts.renameApp, () => ({ name: "Hot Room 2", path: "hot-room-2" }));
+  const warning = "Changes in notes.md were replaced";
+  host.answer(applyAppTemplate, () => ({ applied: true, needsRestart: false, warning }));
   await screen.getByRole("button", { name: /^Edit app name/ }).click();
   await screen.getByRole("textbox", { name: "App Name" }).fill(" Hot Room ");
   await userEvent.keyboard("{Enter}");
@@ -64,6 +66,7 @@ test("the edited blueprint is applied in order, once, and goes to the agent", as
   const button = approve.element() as HTMLElement;
   button.click();
   button.click();
+  await expect.poll(() => document.body.textContent).toContain(warning);
   await expect.element(screen.getByText("Plan approved", { exact: true })).toBeVisible();
   const steps = [
     appContracts.renameApp,
