@@ -29,8 +29,6 @@ const versionChangeSchema = z.object({
   type: z.enum(["added", "modified", "deleted"]),
   oldContent: z.string(),
   newContent: z.string(),
-  /** The version is that of an answer, which has not changed this file. */
-  isByOthers: z.boolean().optional(),
 });
 export type VersionChange = z.infer<typeof versionChangeSchema>;
 
@@ -87,7 +85,15 @@ export const versionContracts = {
   }),
   getVersionChanges: defineContract({
     channel: "get-version-changes",
-    input: z.object({ appId: z.number(), versionId: commitIdSchema }),
+    input: z.object({
+      appId: z.number(),
+      versionId: commitIdSchema,
+      /** Leaves out what others than this turn have changed. */
+      requestId: z
+        .string()
+        .regex(/^[\w-]+$/)
+        .nullish(),
+    }),
     output: z.array(versionChangeSchema),
   }),
   setVersionFavorite: defineContract({

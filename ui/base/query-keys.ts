@@ -71,8 +71,12 @@ export const queryKeys = {
     all: ["versions"],
     list: ({ appId }: App) => ["versions", appId] as const,
     ofBranch: ({ appId, ref }: App & { ref: string }) => ["versions", appId, "of", ref] as const,
-    changes: ({ appId, versionId }: App & { versionId: string }) =>
-      ["versions", appId, "changes", versionId] as const,
+    changes: ({
+      appId,
+      versionId,
+      requestId,
+    }: App & { versionId: string; requestId?: string | null | undefined }) =>
+      ["versions", appId, "changes", versionId, requestId] as const,
   },
   branches: {
     all: ["branches"],

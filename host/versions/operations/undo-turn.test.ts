@@ -363,17 +363,16 @@ test("a chat continues from a message with the uncommitted code of that moment",
   );
 });
 
-test("the version of an answer tells its changes from those of others", async () => {
+test("what others have changed in the version of an answer can be left out", async () => {
   const { app, chat, buildWrites } = await setUp();
   app.write({ "mine.txt": "mine" });
   await buildWrites("page.txt", "two");
-  const versionId = (await chat.load()).messages.at(-1)!.commitHash!;
-  const request = { appId: app.id, versionId };
-  const changes = await host.window.request(versionContracts.getVersionChanges, request);
-  expect(changes.map(({ path, isByOthers }) => [path, isByOthers])).toEqual([
-    ["mine.txt", true],
-    ["page.txt", undefined],
-  ]);
+  const { commitHash, requestId } = (await chat.load()).messages.at(-1)!;
+  const version = { appId: app.id, versionId: commitHash! };
+  const changesOf = async (request: typeof version & { requestId?: string | null }) =>
+    (await host.window.request(versionContracts.getVersionChanges, request)).map((one) => one.path);
+  expect(await changesOf(version)).toEqual(["mine.txt", "page.txt"]);
+  expect(await changesOf({ ...version, requestId })).toEqual(["page.txt"]);
 });
 
 test("an undo or a restore that changes the packages of a running app installs them", async () => {

@@ -1,10 +1,8 @@
-import { eq } from "drizzle-orm";
 import { type VersionChange, versionContracts } from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { db, messages } from "#host/core/database/index.ts";
 import { gitChangedFilesOfCommit, gitReadBlobs } from "#host/git/index.ts";
 import {
   binaryNotShown,
@@ -18,7 +16,11 @@ const log = createLogger("version_handlers");
 export function registerGetVersionChanges(): void {
   registerContractHandler(versionContracts.getVersionChanges, async (_event, input) => {
     try {
-      return await readChanges(requireRepository(input.appId), input.versionId);
+      const changes = await readChanges(requireRepository(input.appId), input.versionId);
+      const record = input.requestId ? await readRecord(input.requestId) : null;
+      return record
+        ? changes.filter(({ path }) => record.some((own) => own.path === path))
+        : changes;
     } catch (error) {
       if (error instanceof VelkrinStudioError) throw error;
       log.error(`Failed to read version ${input.versionId} of app ${input.appId}:`, error);
@@ -30,10 +32,6 @@ export function registerGetVersionChanges(): void {
 
 async function readChanges(path: string, commitHash: string): Promise<VersionChange[]> {
   const files = await gitChangedFilesOfCommit({ path, commitHash });
-  const answer = db.query.messages
-    .findFirst({ where: eq(messages.commitHash, commitHash), columns: { requestId: true } })
-    .sync();
-  const changedByAnswer = answer?.requestId ? await readRecord(answer.requestId) : null;
   const blobs = files.flatMap(({ isBinary, oldBlob, newBlob }) =>
     isBinary ? [] : [oldBlob, newBlob],
   );
@@ -48,6 +46,5 @@ async function readChanges(path: string, commitHash: string): Promise<VersionCha
     ...file,
     oldContent: contentOf(oldBlob, isBinary),
     newContent: contentOf(newBlob, isBinary),
-    ...(changedByAnswer?.every((change) => change.path !== file.path) && { isByOthers: true }),
   }));
 }

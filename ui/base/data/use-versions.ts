@@ -68,14 +68,22 @@ function useVersionEdit<Field extends "isFavorite" | "note">(
   });
 }
 
-/** The files that one commit changed, with their old and new texts. */
-export function useVersionChanges(appId: number | null, versionId: string | null) {
+/** The files that one commit changed, with their old and new texts; of an answer's, only its own. */
+export function useVersionChanges(
+  appId: number | null,
+  versionId: string | null,
+  requestId?: string | null,
+) {
   const { data, isLoading, error } = useQuery({
-    queryKey: queryKeys.versions.changes({ appId: appId ?? 0, versionId: versionId ?? "" }),
+    queryKey: queryKeys.versions.changes({
+      appId: appId ?? 0,
+      versionId: versionId ?? "",
+      requestId,
+    }),
     queryFn:
       appId === null || !versionId
         ? skipToken
-        : () => ipcClient.version.getVersionChanges({ appId, versionId }),
+        : () => ipcClient.version.getVersionChanges({ appId, versionId, requestId }),
     staleTime: Infinity,
   });
   return { changes: data ?? null, loading: isLoading, error };

@@ -14,6 +14,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 interface ModifiedFilesPanelProps {
   appId: number;
   commitHash: string;
+  requestId: string | null | undefined;
   /** The buttons of the last turn. */
   children: ReactNode;
 }
@@ -22,13 +23,13 @@ interface ModifiedFilesPanelProps {
 export function ModifiedFilesPanel({
   appId,
   commitHash: versionId,
+  requestId,
   children,
 }: ModifiedFilesPanelProps) {
   const { t } = useTranslator("chat");
   const store = useStore();
   const { send } = useVersionPreview(appId);
-  const { changes: all } = useVersionChanges(appId, versionId);
-  const changes = all?.filter(({ isByOthers }) => !isByOthers) ?? [];
+  const changes = useVersionChanges(appId, versionId, requestId).changes ?? [];
   const showDiff = (path: string) => {
     send({ type: "VIEW_VERSION_DIFF", appId, versionId, file: { versionId, path } });
     store.set(showPreviewModeAtom, "code");

@@ -52,7 +52,7 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
   return (
     <div className="-mt-2">
       {commitHash && appId !== null ? (
-        <ModifiedFilesPanel appId={appId} commitHash={commitHash}>
+        <ModifiedFilesPanel appId={appId} commitHash={commitHash} requestId={answer.requestId}>
           {redo}
           {buttons}
         </ModifiedFilesPanel>
