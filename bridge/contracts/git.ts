@@ -33,7 +33,7 @@ export const gitContracts = {
       message: z.string(),
       /** For work that is only to be kept, whatever the hooks of the project say to it. */
       isSafeguard: z.boolean().optional(),
-      /** Accepted from older callers; every change is committed. */
+      /** The files that the user was shown, with both names of a renamed one; without it, all. */
       filesToStage: z.array(z.string()).optional(),
     }),
     output: z.string(),

@@ -37,16 +37,9 @@ class GitService {
   }
 
   /** Fails when there is nothing to commit. */
-  async stageAllAndCommit({
-    path,
-    ...commit
-  }: {
-    path: string;
-    message: string;
-    byUser?: boolean;
-  }): Promise<string> {
+  async stageAllAndCommit({ path, message }: { path: string; message: string }): Promise<string> {
     await gitStageAll({ path });
-    return gitCommit({ path, ...commit });
+    return gitCommit({ path, message });
   }
 
   async stageAllAndCommitIfChanged({

@@ -67,7 +67,7 @@ export {
 } from "./remotes.ts";
 export { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 export { runGit, runGitChecked } from "./run.ts";
-export { gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
+export { gitStageOnly, gitStagePaths, gitUntrackPaths } from "./stage-paths.ts";
 export { gitCommitUpon, gitCompare, gitRevertCommit, gitUnstagePaths } from "./revert-commit.ts";
 export {
   findRenamedFrom,

@@ -17,6 +17,12 @@ export async function gitStagePaths({ path, filepaths }: PathsOfRepository): Pro
   await updateIndex(path, ["--add", "--remove", "--replace"], files);
 }
 
+/** The same, and takes everything else out of the index. */
+export async function gitStageOnly({ path, filepaths }: PathsOfRepository): Promise<void> {
+  await runGitChecked(["reset", "--quiet", "--", "."], path, "Failed to unstage files");
+  await gitStagePaths({ path, filepaths });
+}
+
 /** Takes these paths out of the index and leaves the disk alone. */
 export async function gitUntrackPaths({ path, filepaths }: PathsOfRepository): Promise<void> {
   await updateIndex(path, ["--force-remove"], await listFiles(path, ["--cached"], filepaths));
@@ -28,7 +34,7 @@ async function listFiles(
   options: string[],
   filepaths: Iterable<string>,
 ): Promise<string[]> {
-  const wanted = new Set(filepaths);
+  const wanted = new Set(Array.from(filepaths, withoutSlash));
   if (wanted.size === 0) return [];
   const isWanted = (file: string): boolean =>
     wanted.has(file) || (file !== "." && isWanted(posix.dirname(file)));
@@ -38,13 +44,15 @@ async function listFiles(
     "Failed to list files",
   );
   const files = await openEmptyRepositories(path, listed.split("\0").filter(Boolean));
-  return files.filter(isWanted);
+  return files.filter((file) => isWanted(withoutSlash(file)));
 }
+
+/** Git lists a new folder, and a repository, with a slash at its end. */
+const withoutSlash = (file: string) => file.replace(/\/$/, "");
 
 async function updateIndex(path: string, options: string[], files: string[]): Promise<void> {
   if (files.length === 0) return;
   const args = ["update-index", ...options, "-z", "--stdin"];
-  // A repository is listed with a slash at its end, and staged without.
-  const stdin = files.map((file) => `${file.replace(/\/$/, "")}\0`).join("");
+  const stdin = files.map((file) => `${withoutSlash(file)}\0`).join("");
   await runGitChecked(args, path, "Failed to stage files", ErrorKind.External, { stdin });
 }

@@ -9,12 +9,15 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import {
   assertNoConflictMarkers,
   assertNoMergeOrRebase,
+  gitCommit,
   gitConflictedFiles,
+  gitIsPathClean,
   gitMergeAbort,
   gitPutBack,
   gitRebaseAbort,
   gitRebaseContinue,
-  gitService,
+  gitStageAll,
+  gitStageOnly,
   isMergeInProgress,
   isMergeOrRebaseInProgress,
   isRebaseInProgress,
@@ -22,17 +25,21 @@ import {
 } from "#host/git/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 
+const ignoreFile = ".gitignore";
+
 export function registerCommitAndDiscard(): void {
-  registerContractHandler(gitContracts.commitChanges, (_event, { appId, message, isSafeguard }) =>
-    runGitChangeOperation(appId, "commit", async (path) => {
+  registerContractHandler(gitContracts.commitChanges, (_event, request) =>
+    runGitChangeOperation(request.appId, "commit", async (path) => {
+      const { message, isSafeguard, filesToStage } = request;
       if (isSafeguard) assertNoMergeOrRebase({ path }, "commit");
       else await assertNoConflictMarkers(path);
+      const ours = (await gitIsPathClean({ path, filepath: ignoreFile })) ? [ignoreFile] : [];
       await ensureAppDataDirsGitignored(path);
-      const commitHash = await gitService.stageAllAndCommit({
-        path,
-        message,
-        byUser: !isSafeguard,
-      });
+      // A merge is committed as a whole.
+      if (filesToStage === undefined || isMergeOrRebaseInProgress({ path }))
+        await gitStageAll({ path });
+      else await gitStageOnly({ path, filepaths: [...filesToStage, ...ours] });
+      const commitHash = await gitCommit({ path, message, byUser: !isSafeguard });
       if (isRebaseInProgress({ path })) await continueRebase(path);
       return commitHash;
     }),

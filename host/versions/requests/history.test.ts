@@ -120,6 +120,32 @@ test("commits and discards everything but attachments and plans, and neither dur
   ).rejects.toMatchObject(refusal);
 });
 
+test("commits what the user was shown, and leaves what has come since", async () => {
+  const app = host.addApp({ "README.md": "", "old.txt": "text", "gone.txt": "x", "[id].txt": "1" });
+  const appId = app.id;
+  app.git("mv", "old.txt", "new.txt");
+  rmSync(join(app.folder, "gone.txt"));
+  app.write({ "[id].txt": "2", "folder/a.txt": "a" });
+  const shown = await window.request(gitContracts.getUncommittedFiles, { appId });
+  app.write({ "folder/later.txt": "x", "i.txt": "x", "README.md": "later" });
+  app.git("add", ".");
+
+  await window.request(gitContracts.commitChanges, {
+    appId,
+    message: "Shown",
+    filesToStage: shown.flatMap(({ path, oldPath }) => [path, oldPath ?? path]),
+  });
+  expect(app.git("ls-tree", "-r", "--name-only", "HEAD")).toBe(
+    [".gitignore", "README.md", "[id].txt", "folder/a.txt", "new.txt"].join("\n"),
+  );
+  const left = await window.request(gitContracts.getUncommittedFiles, { appId });
+  expect(left.map(({ path }) => path).toSorted()).toEqual([
+    "README.md",
+    "folder/later.txt",
+    "i.txt",
+  ]);
+});
+
 test.each(["merge", "rebase"])(
   "without GitHub, a commit finishes a %s, and a discard takes it back",
   async (command) => {

@@ -185,6 +185,7 @@ test("the commit message outlasts a changed list, a look at a diff and a failure
   await button("Commit").click();
   await expect.element(screen.getByText("Failed to commit: The disk is full")).toBeVisible();
   await expect.element(message).toHaveValue("Mine");
+  expect(host.take(gitContracts.commitChanges)).toMatchObject([{ filesToStage: ["a.ts", "b.ts"] }]);
 
   chat.startTurn();
   await expect.element(message).not.toBeInTheDocument();

@@ -45,7 +45,12 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
     store.set(leaveStagedDiffAtom, appId);
   };
   const commit = useMutation({
-    mutationFn: () => ipcClient.git.commitChanges({ appId, message: message.trim() }),
+    mutationFn: () =>
+      ipcClient.git.commitChanges({
+        appId,
+        message: message.trim(),
+        filesToStage: files.flatMap(({ path, oldPath }) => (oldPath ? [path, oldPath] : [path])),
+      }),
     onSuccess() {
       showSuccess(t("shared.versions.changesCommittedSuccessfully"));
       finish();
