@@ -38,7 +38,11 @@ async function start(
   const { invocationRef, requestId, operation } = command;
   const appId = invocationRef.entityKey;
   const output = new AppRunOutputSink(invocationRef, send);
-  output.enqueue({ type: "info", message: startMessages[operation], timestamp: command.startedAt });
+  // Each window that opens the app asks for a start, which mostly finds the server running.
+  if (operation !== "run" || !runtime.isRunning(appId)) {
+    const message = startMessages[operation];
+    output.enqueue({ type: "info", message, timestamp: command.startedAt });
+  }
   try {
     if (operation === "run") {
       await runtime.start({ appId, output });

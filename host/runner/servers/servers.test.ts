@@ -7,6 +7,7 @@ import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
+import { getAppLogs } from "#host/apps/app-logs.ts";
 import { startProcess } from "#host/base/processes.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -205,8 +206,12 @@ test("a second start takes the server over, a restart replaces it, and a crash i
 
   await app.start();
   const first = app.pid();
+  const logged = getAppLogs(app.appId).length;
   await app.start();
   expect(app.pid()).toBe(first);
+  expect(getAppLogs(app.appId).slice(logged)).not.toContainEqual(
+    expect.objectContaining({ message: "Connecting to app..." }),
+  );
   await app.restart({ removeNodeModules: true });
   expect([isAlive(first), existsSync(join(app.folder, "node_modules"))]).toEqual([false, false]);
   expect(await app.get()).toContain("Hello");
