@@ -102,7 +102,8 @@ export function chatStreamCommandRunner(
     try {
       settleChatTurn(active.intent, {
         pauseQueue: response?.pausePromptQueue === true,
-        rejectIfQueued: !response || response.wasCancelled === true,
+        hasFailed: !response,
+        wasCancelled: response?.wasCancelled === true,
       });
       publishChatTurnInvalidations(chatId, active.targetAppId);
       reportQueue();

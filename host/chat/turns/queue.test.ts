@@ -33,22 +33,23 @@ test("queued turns run one after another as another window has edited them", asy
   await other.changeQueue({ type: "REORDER_QUEUE_ENTRY", itemId: c.intentId, toIndex: 0 });
   await other.changeQueue({ type: "REORDER_QUEUE_ENTRY", itemId: a.intentId, toIndex: 2 });
   expect(queued()).toEqual(["C", "B", "A"]);
+  // Found in the composer if this run ends now.
+  const kept = () => db.select().from(drafts).orderBy(drafts.id).all();
+  expect(kept().map(({ text }) => text)).toEqual(["C", "B", "A"]);
   const data = "data:text/plain;base64,QQ==";
   const file = { name: "a.txt", type: "text/plain", data, attachmentType: "chat-context" } as const;
-  const edit = { itemId: a.intentId, prompt: "A, edited", attachments: [file] };
+  const edit = { itemId: c.intentId, prompt: "C, edited", attachments: [file] };
   await other.changeQueue({ type: "EDIT_QUEUE_ENTRY", ...edit });
   await other.changeQueue({ type: "REMOVE_QUEUE_ENTRY", itemId: b.intentId });
-  expect(queued()).toEqual(["C", "A, edited"]);
-  // Found in the composer if this run ends now.
-  const kept = () => db.select().from(drafts).all();
+  expect(queued()).toEqual(["C, edited", "A"]);
   expect(kept()).toMatchObject([
-    { text: "C", attachments: null },
-    { text: "A, edited", attachments: [file] },
+    { text: "C, edited", attachments: [file] },
+    { text: "A", attachments: null },
   ]);
 
   stream.end();
   await chat.completionOf(a);
-  expect(await prompts()).toMatchObject(["Busy", "C", expect.stringMatching(/^A, edited/)]);
+  expect(await prompts()).toMatchObject(["Busy", expect.stringMatching(/^C, edited/), "A"]);
   expect(kept()).toEqual([]);
   await chat.dispatch({ type: "SUBMIT", intent: b });
   expect(chat.snapshot.error).toBe("Chat submission was previously rejected");
@@ -68,6 +69,20 @@ test.each([
 
   await chat.changeQueue({ type: "RESUME_QUEUE" });
   expect(await chat.completionOf(next)).toMatchObject({ outcome: "completed" });
+});
+
+test("a queued prompt whose turn fails before it is stored comes back, with the reason", async () => {
+  const { app, chat, stream, queued } = await openBusyChat();
+  app.write({ ".velkrinStudio": "no folder" });
+  const data = "data:text/plain;base64,QQ==";
+  const file = { name: "a.txt", type: "text/plain", data, attachmentType: "chat-context" } as const;
+  const next = await chat.submit("Next", { attachments: [file] });
+  await chat.submit("Last");
+  stream.end();
+  expect(await chat.completionOf(next)).toMatchObject({ outcome: "errored" });
+  await waitForChatActorIdle(chat.id);
+  expect([chat.snapshot.queuePaused, queued()]).toEqual([true, ["Next", "Last"]]);
+  expect(chat.snapshot.error).toContain("Sorry");
 });
 
 test("the queue stands still for each of two holds that follow each other at once", async () => {

@@ -23,6 +23,8 @@ interface ChatTurnRecord {
   chatId: number;
   payloadHash: string;
   outcome: TurnReplay;
+  /** It was in the queue. Then no window holds its prompt any more. */
+  hasWaited: boolean;
 }
 
 interface ChatTurnQueue {
@@ -58,7 +60,7 @@ export function registerStartingTurn(intent: ChatTurnIntent): TurnReplay | undef
   const replay = findReplay(intent);
   if (replay) return replay;
   assertFollowUpIsDue(intent);
-  record(intent);
+  record(intent, { hasWaited: false });
   return undefined;
 }
 
@@ -71,8 +73,8 @@ export function persistQueuedTurn(
   assertFollowUpIsDue(intent);
   const intents = [...queueOf(intent.chatId).intents, intent];
   assertQueueFits(intents);
-  record(intent);
-  if (!intent.owner) keepQueuedPrompt(intent);
+  record(intent, { hasWaited: true });
+  keepPrompts([intent]);
   return {
     entry: toQueuedChatTurn(intent),
     queueRevision: changeQueue(intent.chatId, { intents }),
@@ -91,14 +93,22 @@ export function markTurnAccepted(intent: ChatTurnIntent, acceptedMessageId: numb
   decide(intent, { acceptance: "message-accepted", acceptedMessageId });
 }
 
-/** The turn is over. One that failed or was cancelled before its acceptance stays rejected. */
+/**
+ * The turn is over. One that failed or was cancelled before its acceptance stays rejected; but a prompt
+ * of the user's that had waited for it goes back into the queue, which stands still then.
+ */
 export function settleChatTurn(
   intent: ChatTurnIntent,
-  { pauseQueue, rejectIfQueued }: { pauseQueue: boolean; rejectIfQueued: boolean },
+  end: { pauseQueue: boolean; hasFailed: boolean; wasCancelled: boolean },
 ): void {
-  if (rejectIfQueued && getTurnAcceptance(intent.intentId) === "queued")
+  const { chatId, intentId, owner } = intent;
+  const isStored = getTurnAcceptance(intentId) !== "queued";
+  const { paused, intents } = queueOf(chatId);
+  if (!isStored && end.hasFailed && !owner && records.get(intentId)?.hasWaited)
+    changeQueue(chatId, { intents: [intent, ...intents], paused: true });
+  else if (!isStored && (end.hasFailed || end.wasCancelled))
     decide(intent, { acceptance: "rejected" });
-  if (pauseQueue && !queueOf(intent.chatId).paused) changeQueue(intent.chatId, { paused: true });
+  if (end.pauseQueue && !paused) changeQueue(chatId, { paused: true });
 }
 
 export function mutateChatQueue(
@@ -127,22 +137,24 @@ export function mutateChatQueue(
       if (!target) throw queuedMessageNotFound();
       const { prompt, attachments, selectedComponents } = mutation;
       const edited = sealChatTurn({ ...target, prompt, attachments, selectedComponents });
-      assertQueueFits(intents.with(index, edited));
-      record(edited);
-      keepQueuedPrompt(edited);
-      changeQueue(chatId, { intents: intents.with(index, edited) });
+      const changed = intents.with(index, edited);
+      assertQueueFits(changed);
+      record(edited, { hasWaited: true });
+      keepPrompts(changed);
+      changeQueue(chatId, { intents: changed });
       break;
     }
-    case "reorder":
+    case "reorder": {
       if (!target || mutation.toIndex >= intents.length)
         throw new VelkrinStudioError(
           "Queued message reorder is out of range",
           ErrorKind.Validation,
         );
-      changeQueue(chatId, {
-        intents: intents.toSpliced(index, 1).toSpliced(mutation.toIndex, 0, target),
-      });
+      const changed = intents.toSpliced(index, 1).toSpliced(mutation.toIndex, 0, target);
+      keepPrompts(changed);
+      changeQueue(chatId, { intents: changed });
       break;
+    }
     case "remove":
       if (!target) throw queuedMessageNotFound();
       if (!isRemovable(target)) {
@@ -154,6 +166,11 @@ export function mutateChatQueue(
     case "clear":
       removeQueuedTurns(chatId, intents.filter(isRemovable));
   }
+}
+
+/** If this run ends before their turns, the user finds them in this order. */
+function keepPrompts(intents: readonly ChatTurnIntent[]): void {
+  for (const intent of intents) if (!intent.owner) keepQueuedPrompt(intent);
 }
 
 /** A turn whose owner could not be told keeps its place. */
@@ -193,8 +210,11 @@ function changeQueue(chatId: number, change: Partial<Omit<ChatTurnQueue, "revisi
   return revision;
 }
 
-function record({ intentId, chatId, payloadHash }: ChatTurnIntent): void {
-  records.set(intentId, { chatId, payloadHash, outcome: { acceptance: "queued" } });
+function record(
+  { intentId, chatId, payloadHash }: ChatTurnIntent,
+  { hasWaited }: Pick<ChatTurnRecord, "hasWaited">,
+): void {
+  records.set(intentId, { chatId, payloadHash, outcome: { acceptance: "queued" }, hasWaited });
 }
 
 /** A turn that only borrowed the id of another one decides nothing about it. */
