@@ -106,11 +106,13 @@ export const turnShape = {
   streamId: z.number().optional(),
 };
 
+/** The app's pages do not show its notes, and its server tells them of changed modules by itself. */
+export const updatedOnlySchema = z.enum(["notes", "modules"]);
+
 export const chatResponseEndSchema = z.object({
   ...turnShape,
   updatedFiles: z.boolean(),
-  /** The app's server tells its pages of such changes by itself. */
-  updatedOnlyModules: z.boolean().optional(),
+  updatedOnly: updatedOnlySchema.optional(),
   extraFiles: z.array(z.string()).optional(),
   extraFilesError: z.string().optional(),
   warningMessages: z.array(z.string()).optional(),

@@ -31,7 +31,7 @@ import { finishTurn } from "./finish.ts";
 import { prepareTurnInput } from "./input/turn-input.ts";
 import { ReadTexts } from "./read-texts.ts";
 import { type AnswerEnd, streamModelAnswer } from "./model-answer.ts";
-import { changedOnlyModules } from "./module-changes.ts";
+import { findSoleChanges } from "./page-changes.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 import { TokenUsage } from "./token-usage.ts";
 import {
@@ -172,9 +172,7 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
   const result = answer
     ? await finishTurn(turn, answer.text, answer.end)
     : { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
-  return (await changedOnlyModules(turn.requestId))
-    ? { ...result, updatedOnlyModules: true }
-    : result;
+  return { ...result, updatedOnly: await findSoleChanges(turn.requestId) };
 }
 
 /** Streams the answer and stores its final text. Returns undefined when the turn was cancelled. */

@@ -51,6 +51,21 @@ test.each([
   expect(app.git("status", "--porcelain")).toBe("?? a.ts");
 });
 
+test.each([
+  ["is no reason to load its page anew", ["README.md"], "notes"],
+  ["is told to its page by its server", ["NOTES.md", "src/a.ts"], "modules"],
+  ["may be in its page", ["content/post.md", "src/a.ts"], undefined],
+  ["is handed out as it is", ["public/a.js"], undefined],
+])("what an answer has changed in the app %s", async (_, files, updatedOnly) => {
+  const { chat } = await openChat();
+  const writes = files.map((path) => ({
+    tools: { write_file: { file_path: path, content: "1" } },
+  }));
+  model.reply(...writes, "Written");
+  const { updatedFiles, ...completion } = await chat.send("Write");
+  expect([updatedFiles, completion.updatedOnly]).toEqual([true, updatedOnly]);
+});
+
 test("calls that a local model writes into its text are carried out, or answered as wrong ones", async () => {
   const { chat, app } = await openChat();
   const call = (text: string) => `<tool_call>\n${text}\n</tool_call>`;

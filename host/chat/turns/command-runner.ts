@@ -78,9 +78,17 @@ export function chatStreamCommandRunner(
         reportQueue();
       },
     });
-    const { warningMessages, updatedFiles } = response;
+    const { warningMessages, updatedFiles, updatedOnly } = response;
     if (error === undefined) send({ type: "STREAM_ENDED", ...turn, response });
-    else send({ type: "STREAM_ERRORED", ...turn, error, warningMessages, updatedFiles });
+    else
+      send({
+        type: "STREAM_ERRORED",
+        ...turn,
+        error,
+        warningMessages,
+        updatedFiles,
+        updatedOnly,
+      });
   }
 
   function mutateQueue({ mutation, expectedQueueRevision, mutationId }: CommandOf<"mutate-queue">) {

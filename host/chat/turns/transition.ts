@@ -163,7 +163,7 @@ function advanceTurn(state: ChatStreamState, active: ActiveChatTurn, event: Turn
         chatSummary: response.chatSummary,
         pausePromptQueue: response.pausePromptQueue,
         updatedFiles: response.updatedFiles,
-        updatedOnlyModules: response.updatedOnlyModules,
+        updatedOnly: response.updatedOnly,
         extraFiles: response.extraFiles,
         extraFilesError: response.extraFilesError,
         warningMessages: response.warningMessages,
@@ -175,11 +175,12 @@ function advanceTurn(state: ChatStreamState, active: ActiveChatTurn, event: Turn
       );
     }
     case "STREAM_ERRORED": {
-      const { error, warningMessages, updatedFiles, targetAppId } = event;
+      const { error, warningMessages, updatedFiles, updatedOnly, targetAppId } = event;
       const lastCompletion = {
         ...failure(active, error),
         warningMessages,
         updatedFiles,
+        updatedOnly,
         targetAppId,
       };
       return change(

@@ -13,16 +13,17 @@ import { pagesChangedLine } from "./pages-changed.ts";
 const address = "127.0.0.1";
 const port = Number(process.argv[2]);
 
+/** What the pages have asked for, found or not: nothing else concerns them. */
+const asked = new Set<string>();
 const followed = new Set<string>();
 let announcement: NodeJS.Timeout | undefined;
 
-/** Tells of each change beside what was served, so that the preview loads the page anew. */
+/** Tells of each change of what was asked for, so that the preview loads the page anew. */
 function followFolder(folder: string): void {
   if (followed.has(folder)) return;
   followed.add(folder);
   watch(folder, (_event, name) => {
-    // Such as the file from which another one is replaced.
-    if (name?.startsWith(".")) return;
+    if (name !== null && !asked.has(join(folder, name))) return;
     clearTimeout(announcement);
     announcement = setTimeout(() => console.log(pagesChangedLine), 100);
   }).on("error", () => followed.delete(folder));
@@ -36,6 +37,7 @@ async function findFile(place: string, range?: string): Promise<Response | null>
   const { fullPath, relativePath } = await locateEntry(process.cwd(), place);
   // What is hidden, such as `.env` and `.git`, is not for visitors, nor by a link.
   if (/(^|\/)\./.test(relativePath)) return null;
+  asked.add(fullPath);
   const file = await serveFile(fullPath, { range: range ?? null, headers });
   if (file) followFolder(dirname(fullPath));
   return file;

@@ -94,12 +94,13 @@ async function refreshChat(
 
 function showChangedApp(
   chatId: number,
-  { targetAppId, updatedOnlyModules = false }: ChatTurnCompletion,
+  { targetAppId, updatedOnly }: ChatTurnCompletion,
   { getSettings, requestCapture, requestPreviewReload, store }: ChatStreamRuntimeDeps,
 ): void {
   const isShown = store.get(selectedChatIdAtom) === chatId;
   if (isShown && getSettings()?.autoExpandPreviewPanel) store.set(isPreviewOpenAtom, true);
   if (targetAppId === null) return;
-  requestPreviewReload(targetAppId, { unlessUpdated: updatedOnlyModules });
+  if (updatedOnly !== "notes")
+    requestPreviewReload(targetAppId, { unlessUpdated: updatedOnly === "modules" });
   requestCapture(targetAppId, "stream");
 }

@@ -186,7 +186,9 @@ test("a finished turn brings the window up to date, but not one that ended befor
   const releaseAge = { kind: "release-age", message: "Install pnpm 10" };
   expect(window.setPackageManagerWarning).toHaveBeenCalledWith(3, releaseAge);
   expect(warnings.mock.calls).toEqual([["Disk is full"]]);
-  expect(window.requestPreviewReload).toHaveBeenCalledWith(3, { unlessUpdated: false });
+  expect(vi.mocked(window.requestPreviewReload).mock.calls).toEqual([
+    [3, { unlessUpdated: false }],
+  ]);
   expect(window.requestCapture).toHaveBeenCalledWith(3, "stream");
   expect([store.get(isPreviewOpenAtom), manager.previews.getSnapshot(7)]).toEqual([true, ""]);
 
@@ -195,6 +197,12 @@ test("a finished turn brings the window up to date, but not one that ended befor
   store.set(isPreviewOpenAtom, false);
   host.publish({ lastCompletion: { ...turn("unseen"), updatedFiles: true } });
   expect([finished.length, store.get(isPreviewOpenAtom)]).toEqual([2, false]);
+
+  for (const updatedOnly of ["notes", "modules"] as const)
+    host.publish({ lastCompletion: { ...turn(updatedOnly), updatedFiles: true, updatedOnly } });
+  expect(vi.mocked(window.requestPreviewReload).mock.calls.slice(2)).toEqual([
+    [3, { unlessUpdated: true }],
+  ]);
 
   // The window is ahead of the database.
   const detail = queryKeys.chats.detail({ chatId: 7 });
