@@ -201,9 +201,9 @@ async function writeAnswer(services: ChatServices, turn: Turn) {
   return { text, end };
 }
 
-/** The error itself is gone with the next prompt, so the answer says that it is not whole. */
+/** The error itself is gone with the next prompt, so the answer says why it is not whole. */
 function endAnswer({ assistantMessageId: id }: Turn, text: string, error?: string): void {
-  const broken = error === undefined ? text : appendInterruptionMarker(text);
+  const broken = error === undefined ? text : appendInterruptionMarker(text, error);
   const missing = describeMissingAnswer(error ?? "The model sent an empty answer.");
   updateMessage(id, { content: text === "" ? missing : broken });
 }

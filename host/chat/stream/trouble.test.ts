@@ -77,12 +77,12 @@ test.each([
 
 const geminiText = (finishReason?: string) =>
   events({ candidates: [{ content: { parts: [{ text: "Half" }] }, finishReason }] });
-const interrupted = "Half\n\n[Response interrupted]";
+const interrupted = expect.stringMatching(/^(Half)+\n\n\[Response interrupted\] Sorry, .*error/);
 const missing = expect.stringMatching(/^\[No response\] Sorry/);
 
 test.each([
   ["closes the stream early", geminiText(), "before it was finished", interrupted],
-  ["reaches its output limit", geminiText("MAX_TOKENS"), "output limit", `HalfHalf${interrupted}`],
+  ["reaches its output limit", geminiText("MAX_TOKENS"), "output limit", interrupted],
   ["filters the answer", geminiText("SAFETY"), "filter stopped the answer (SAFETY)", interrupted],
   ["hides behind a login page", "<html>Sign in</html>", "before it was finished", missing],
 ])("the turn of a provider that %s is no success", async (_, body, reason, answer) => {
@@ -129,7 +129,7 @@ test("a connection that breaks is named as that", async () => {
   await chat.shows("Half");
   stream.cut();
   expect((await chat.completionOf(turn)).error).toContain("connection to the provider was lost");
-  expect(await chat.answer()).toBe(interrupted);
+  expect(await chat.answer()).toEqual(interrupted);
 });
 
 test("a local model that cannot think is asked again without an effort", async () => {

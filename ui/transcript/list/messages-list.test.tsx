@@ -3,6 +3,7 @@ import { userEvent } from "vitest/browser";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
+import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { chatQuery } from "#ui/base/data/chat-cache.ts";
@@ -70,6 +71,15 @@ test("what streams in is not replaced by the shorter text that was stored meanwh
   await queryClient.invalidateQueries(chatQuery(id));
   await expect.element(screen.getByText("Tell me more")).toBeVisible();
   await expect.element(screen.getByText("The tide turns twice")).toBeVisible();
+});
+
+test("an answer that an error has cut says why, unless the error is shown already", async () => {
+  const error = "Too many requests:\ntry again";
+  const { chat, screen } = await showChat("Tell me", appendInterruptionMarker("The tide", error));
+  await expect.element(screen.getByText("Too many requests: try again")).toBeVisible();
+  await expect.element(screen.getByText("The tide", { exact: true })).toBeVisible();
+  chat.publishStream({ phase: "errored", error });
+  await expect.element(screen.getByText(/^This response was interrupted/)).toBeVisible();
 });
 
 test("while a turn waits for the user, nothing looks busy", async () => {

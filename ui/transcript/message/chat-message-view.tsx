@@ -7,9 +7,10 @@ import {
   stripCancellationMarker,
 } from "#bridge/shared/chat-turns/cancellation.ts";
 import {
-  endsWithInterruptionMarker,
+  readInterruption,
   readMissingAnswer,
   stripInterruptionMarker,
+  toOneLine,
 } from "#bridge/shared/chat-turns/interruption.ts";
 import { cn } from "#ui/kit/cn.ts";
 import {
@@ -115,22 +116,17 @@ function Answer({
   isCancelled: boolean;
 }) {
   const { t } = useTranslator("chat");
-  const missing = readMissingAnswer(message.content);
-  const text =
-    missing === undefined ? stripCancellationMarker(stripInterruptionMarker(message.content)) : "";
+  const { content } = message;
+  const interruption = readInterruption(content);
+  const isMissing = readMissingAnswer(content) !== undefined;
+  const text = isMissing ? "" : stripCancellationMarker(stripInterruptionMarker(content));
   return (
     <>
-      {missing !== undefined && <MissingAnswer reason={missing} />}
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
         <p className="text-2 italic">{t("transcript.message.responseCancelledBeforeAny")}</p>
       )}
-      {endsWithInterruptionMarker(message.content) && (
-        <p className="flex items-center gap-1 text-2 italic icon-12">
-          <TriangleAlert />
-          {t("transcript.message.responseInterruptedBeforeFinished")}
-        </p>
-      )}
+      {interruption !== undefined && <Interruption reason={interruption} />}
       {isStreaming ? (
         <LiveEnd hasText={text !== ""} />
       ) : (
@@ -141,14 +137,16 @@ function Answer({
 }
 
 /** The error above the composer says why, and twice would be once too often. */
-function MissingAnswer({ reason }: { reason: string }) {
+function Interruption({ reason }: { reason: string }) {
   const { t } = useTranslator("chat");
-  const shown = useChatStreamState(useAtomValue(selectedChatIdAtom))?.error;
+  const shown = useChatStreamState(useAtomValue(selectedChatIdAtom))?.error ?? "";
   return (
     <p className="flex gap-1 text-2 italic icon-12">
       <TriangleAlert className="mt-1 shrink-0" />
       <span className="line-clamp-3 wrap-anywhere">
-        {reason === shown ? t("transcript.message.responseInterruptedBeforeFinished") : reason}
+        {reason === "" || reason === toOneLine(shown)
+          ? t("transcript.message.responseInterruptedBeforeFinished")
+          : reason}
       </span>
     </p>
   );
