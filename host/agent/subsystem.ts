@@ -10,7 +10,7 @@ import type { AgentServices } from "./services.ts";
 import { closeOpenCodeRuntime } from "./sub-agents/opencode/shared-runtime.ts";
 import { failInterruptedTasks } from "./sub-agents/task-records.ts";
 import { typeCheckFailureKind, typeCheckUnavailableMessage } from "./type-checks/preconditions.ts";
-import { runTypeCheck } from "./type-checks/run-type-check.ts";
+import { checkTypesOfApp } from "./type-checks/run-type-check.ts";
 
 /** The tools that a model can call, its sub-agents, and what both know of an app's code. */
 export function createAgentSubsystem(
@@ -25,7 +25,7 @@ export function createAgentSubsystem(
         return buildTurnTools(services, turn, contextWindow);
       },
     },
-    typeChecks: { runTypeCheck, typeCheckFailureKind, typeCheckUnavailableMessage },
+    typeChecks: { checkTypesOfApp, typeCheckFailureKind, typeCheckUnavailableMessage },
     registerHandlers() {
       registerAgentToolConsentHandlers(services);
       registerAgentTaskHandlers();

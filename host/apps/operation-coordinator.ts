@@ -16,6 +16,8 @@ export type AppResource =
   | "repository"
   /** The running development server. */
   | "runtime"
+  /** The installed packages, for whoever installs some. Whoever needs them all waits for that. */
+  | "packages"
   /** What the running app is configured with: `.env.local` and its database branch. */
   | "runtime-config"
   /** The links to outside services. */

@@ -2,6 +2,8 @@ import { hash } from "node:crypto";
 import { mkdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
+import { mayRunToolsOf } from "#host/apps/app-records.ts";
+import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { prependPathEntry } from "#host/base/search-path.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
@@ -40,9 +42,19 @@ interface Project {
   signal?: AbortSignal;
 }
 
-/** Checks an app with its own compiler, if that may run. Writes nothing into the app. */
+/** Checks a project with its own compiler, if that may run. Writes nothing into it. */
 export function runTypeCheck(project: Project): Promise<ProblemReport> {
   return exclusiveWorkerSlot.runExclusive("tsc", () => check(project));
+}
+
+/** Halfway through an installation the compiler or some types are missing, so this waits for its end. */
+export async function checkTypesOfApp({
+  appId,
+  ...project
+}: Omit<Project, "mayRunTools"> & { appId: number }): Promise<ProblemReport> {
+  const request = { appId, operation: "check-types", resources: [readResourceClaim("packages")] };
+  await appOperationCoordinator.run(request, () => project.signal?.throwIfAborted());
+  return runTypeCheck({ ...project, mayRunTools: mayRunToolsOf(appId) });
 }
 
 async function check(project: Project): Promise<ProblemReport> {

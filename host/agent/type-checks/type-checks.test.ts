@@ -1,9 +1,11 @@
 import { chmodSync, existsSync, mkdirSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { apps, db } from "#host/core/database/index.ts";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { startTestTurn } from "../test-support/test-turn.ts";
 import { installTypeScript, tsconfig } from "../test-support/test-typescript.ts";
@@ -113,6 +115,29 @@ touch '${join(folder, "ran")}'`,
   expect(await turn.call("run_type_checks")).toContain("not assignable");
   expect(await turn.call("explore_code", { query: "a" })).toContain("src/a.ts");
   expect(existsSync(join(folder, "ran"))).toBe(false);
+});
+
+test("a check waits for the packages that are being installed", async () => {
+  const app = addRunnableApp(
+    host,
+    { "tsconfig.json": tsconfig, "src/a.ts": "export {};", "package.json": "{}" },
+    {
+      installCommand: "touch begun; until test -e go; do sleep 0.1; done",
+      startCommand: "node server.cjs $(cat port)",
+    },
+  );
+  const start = app.start();
+  await expect.poll(() => existsSync(join(app.folder, "begun"))).toBe(true);
+  const checks = [check(app.id), startTestTurn(host, app).call("run_type_checks")];
+  expect(await Promise.race([...checks, delay(300, "waits")])).toBe("waits");
+  installTypeScript(app.folder, 7);
+  app.write({ go: "" });
+  expect(await Promise.all(checks)).toEqual([
+    { outcome: "passed", problems: [] },
+    "No type errors.",
+  ]);
+  await start;
+  await app.stop();
 });
 
 test("tells what a project lacks for a check", async () => {

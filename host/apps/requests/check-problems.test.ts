@@ -5,9 +5,9 @@ import { temporaryProjects } from "../test-support/test-projects.ts";
 import { registerProblemsHandlers, type TypeChecks } from "./check-problems.ts";
 
 const projects = temporaryProjects();
-let runTypeCheck: TypeChecks["runTypeCheck"];
+let checkTypesOfApp: TypeChecks["checkTypesOfApp"];
 registerProblemsHandlers({
-  runTypeCheck: (project) => runTypeCheck(project),
+  checkTypesOfApp: (project) => checkTypesOfApp(project),
   typeCheckFailureKind: (error) =>
     String(error).includes("No TypeScript") ? "tsconfig-not-found" : undefined,
   typeCheckUnavailableMessage: ({ kind, appPath }) => `${kind} in ${appPath}`,
@@ -17,7 +17,7 @@ const check = (appId: number) => new TestWindow().request(miscContracts.checkPro
 test("the type check of the app's folder is answered", async () => {
   const { id, folder } = projects.add("shop");
   const problem = { line: 1, column: 2, message: "Wrong", code: 2322, snippet: "" };
-  runTypeCheck = async ({ appPath }) => ({
+  checkTypesOfApp = async ({ appPath }) => ({
     problems: [{ file: appPath, ...problem }],
     outcome: "errors",
   });
@@ -26,10 +26,10 @@ test("the type check of the app's folder is answered", async () => {
 
 test("a project that can't be checked is explained; any other failure passes on", async () => {
   const { id, folder } = projects.add("notes", {}, { type: "chat" });
-  runTypeCheck = async () => Promise.reject(new Error("No TypeScript configuration file found"));
+  checkTypesOfApp = async () => Promise.reject(new Error("No TypeScript configuration file found"));
   const message = `tsconfig-not-found in ${folder}`;
   await expect(check(id)).rejects.toMatchObject({ message, kind: "precondition" });
-  runTypeCheck = async () => Promise.reject(new Error("Out of memory"));
+  checkTypesOfApp = async () => Promise.reject(new Error("Out of memory"));
   await expect(check(id)).rejects.toThrow("Out of memory");
   await expect(check(99)).rejects.toThrow("App not found: 99");
 });

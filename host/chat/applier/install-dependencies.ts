@@ -6,6 +6,7 @@ import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import {
   executeAddDependency,
+  installOperation,
   type InstallResult,
 } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
@@ -37,7 +38,7 @@ export async function applyAddDependencyTag({
   message,
   appId,
 }: TagInstall): Promise<InstallResult> {
-  const result = await workInFolder(appId, "install-packages", (appPath) =>
+  const result = await workInFolder(appId, installOperation, (appPath) =>
     executeAddDependency({ packages, appPath }),
   );
   const rewritten = formatResponseTag(
@@ -62,7 +63,7 @@ export async function installDependencies(
   try {
     const { warningMessages } = await workInFolder(
       install.appId,
-      "install-packages",
+      installOperation,
       async (folder) => {
         const apply = () => applyAddDependencyTag(install);
         return (

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
+import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runNpmWithPeers } from "#host/base/npm-peers.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
@@ -44,6 +45,12 @@ interface Installer {
   manager: PackageManagerId;
   useFirewall: boolean;
 }
+
+/** To be passed to `workInFolder` for an installation: two at once would break each other. */
+export const installOperation: FolderOperation = {
+  operation: "install-packages",
+  resources: ["packages"],
+};
 
 /**
  * Installs packages with the app's own package manager. Fails with `ExecuteAddDependencyError`;

@@ -1,7 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findApp, loadApp } from "#host/apps/app-records.ts";
-import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+  readResourceClaim,
+} from "#host/apps/operation-coordinator.ts";
 import { isRecordingActive } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppOutput, AppRunOutputSink } from "../app-run/output-sink.ts";
@@ -189,7 +193,11 @@ export class AppRuntimeService {
  */
 async function launch(start: AppStart, wait: ReadyWait & { signal: AbortSignal }): Promise<void> {
   const { appId } = start;
-  const resources = [readResourceClaim("repository"), readResourceClaim("runtime-config")];
+  const resources: AppOperationRequest["resources"] = [
+    readResourceClaim("repository"),
+    readResourceClaim("runtime-config"),
+    "packages",
+  ];
   const started = await appOperationCoordinator.run(
     { appId, operation: "app-runtime:install", resources },
     async () => {

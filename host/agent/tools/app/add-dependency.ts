@@ -1,7 +1,11 @@
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
-import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
+import {
+  executeAddDependency,
+  installOperation,
+} from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool } from "../../tool-set/tool.ts";
@@ -24,11 +28,16 @@ export const addDependencyTool = defineTool({
   run: (input, call) =>
     announceChange(call, async () => {
       try {
-        const { installResults, warningMessages } = await call.inFolder(async (folder) => {
-          const install = () => executeAddDependency({ ...input, appPath: folder });
-          const place = { folder, record: call.requestId, command: installation };
-          return (await recordChange(place, wholeProject, install)).result;
-        });
+        const { appId, requestId: record } = call;
+        const { installResults, warningMessages } = await workInFolder(
+          appId,
+          installOperation,
+          async (folder) => {
+            const install = () => executeAddDependency({ ...input, appPath: folder });
+            const place = { folder, record, command: installation };
+            return (await recordChange(place, wholeProject, install)).result;
+          },
+        );
         const output = [installResults, ...warningMessages].filter(Boolean).join("\n");
         const lines = stripVTControlCharacters(output)
           .split(/\r?\n/)

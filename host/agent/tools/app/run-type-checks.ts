@@ -3,14 +3,13 @@ import { resolve } from "node:path";
 import { z } from "zod";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
-import { mayRunToolsOf } from "#host/apps/app-records.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import {
   typeCheckFailureKind,
   typeCheckUnavailableMessage,
 } from "../../type-checks/preconditions.ts";
-import { runTypeCheck } from "../../type-checks/run-type-check.ts";
+import { checkTypesOfApp } from "../../type-checks/run-type-check.ts";
 
 type Problem = ProblemReport["problems"][number];
 
@@ -27,11 +26,8 @@ export const runTypeChecksTool = defineTool({
   run: (_input, call) =>
     call.inFolder(async (appPath) => {
       try {
-        const report = await runTypeCheck({
-          appPath,
-          mayRunTools: mayRunToolsOf(call.appId),
-          signal: call.abortSignal,
-        });
+        const { appId, abortSignal: signal } = call;
+        const report = await checkTypesOfApp({ appId, appPath, signal });
         if (report.problems.length === 0) return "No type errors.";
         throw new ToolFailure(await formatReport(report, appPath, call));
       } catch (error) {
