@@ -95,6 +95,9 @@ Visual Assets:
 
 Original Prompt: ${sampleBlueprint.userPrompt}`,
     ]);
+  // The folder has moved, with the packages in it.
+  const restart = { type: "RESTART", options: { removeNodeModules: false } };
+  expect(chat.machines.dispatched).toMatchObject([{ encodedEvent: restart }, {}]);
 });
 
 test("only the user's own words mention other apps", () => {

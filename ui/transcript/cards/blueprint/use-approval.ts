@@ -34,7 +34,8 @@ export function useBlueprintApproval(editor: BlueprintEditor) {
 
   const applyToApp = async (blueprint: AppBlueprint): Promise<Application> => {
     if (appId === null) return { kind: "applied", appName: blueprint.appName };
-    const restart = () => restartApp({ appId, removeNodeModules: true });
+    // With the packages that are there: a template brings a folder without any.
+    const restart = () => restartApp({ appId });
     const application = await applyBlueprint(blueprint, { appId, editor, restartApp: restart });
     for (const { all } of [queryKeys.apps, queryKeys.appTheme, queryKeys.tokenCount])
       void queryClient.invalidateQueries({ queryKey: all });
