@@ -57,10 +57,13 @@ export function writeInFolder<T>(
   });
 }
 
-/** To the minute: after each note, every window reads the app again. */
+const minuteOf = (date: Date) => Math.floor(date.getTime() / 60_000);
+
+/** Windows show the minute. They read the app again after each note, so there is one in a minute. */
 function noteUpdate(appId: number): void {
   const now = new Date();
-  if (now.getTime() - (findApp(appId)?.updatedAt.getTime() ?? Infinity) < 60_000) return;
+  const app = findApp(appId);
+  if (!app || minuteOf(app.updatedAt) === minuteOf(now)) return;
   updateApp(appId, { updatedAt: now });
   publishInvalidations([{ family: "apps" }, { family: "app", appId }]);
 }

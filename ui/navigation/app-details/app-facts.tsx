@@ -8,6 +8,9 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAppCollections } from "../collections/use-app-collections.ts";
 import { ChooseCollectionDialog } from "../dialogs/choose-collection-dialog.tsx";
 
+/** More is not known of an update. */
+const toMinute = { dateStyle: "short", timeStyle: "short" } as const;
+
 /** When and where the app is, and the collection that it belongs to. */
 export function AppFacts({ app }: { app: AppListItem }) {
   const { t, format } = useTranslator("home");
@@ -23,8 +26,8 @@ export function AppFacts({ app }: { app: AppListItem }) {
   const { resolvedPath } = app;
   return (
     <dl className="mb-4 grid grid-cols-2 gap-px overflow-hidden rounded-2 border bg-line">
-      <Fact label={t("navigation.appDetails.created")}>{format.date(app.createdAt)}</Fact>
-      <Fact label={t("navigation.appDetails.updated")}>{format.date(app.updatedAt)}</Fact>
+      <Fact label={t("navigation.appDetails.created")}>{format.date(app.createdAt, toMinute)}</Fact>
+      <Fact label={t("navigation.appDetails.updated")}>{format.date(app.updatedAt, toMinute)}</Fact>
       <Fact label={t("navigation.appDetails.location")}>
         {resolvedPath && (
           <>
