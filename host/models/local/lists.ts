@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { LocalModel } from "#bridge/contracts/language-model.ts";
 import { externalError } from "#bridge/shared/errors.ts";
+import { localModelName } from "#bridge/shared/models/local-model-name.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getOllamaBaseUrl } from "../addresses.ts";
 import { connect } from "./connect.ts";
@@ -20,20 +21,10 @@ export async function fetchOllamaModels(): Promise<{ models: LocalModel[] }> {
   const models = (tags.data.models ?? []).map(({ name }) => ({
     provider: "ollama" as const,
     modelName: name,
-    displayName: ollamaDisplayName(name),
+    displayName: localModelName({ provider: "ollama", name }),
   }));
   ollamaLogger.info(`Successfully fetched ${models.length} models from Ollama`);
   return { models };
-}
-
-/** "deepseek-r1:latest" becomes "Deepseek R 1". */
-function ollamaDisplayName(name: string): string {
-  return name
-    .replace(/:.*/, "")
-    .replaceAll("-", " ")
-    .replace(/\d+/, " $& ")
-    .replaceAll(/(?<=^| )./g, (first) => first.toUpperCase())
-    .trim();
 }
 
 export async function listLmStudioModels(): Promise<{ models: LocalModel[] }> {

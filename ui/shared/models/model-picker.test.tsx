@@ -85,6 +85,12 @@ test("in a chat that has started, the choice goes to the chat alone", async () =
   await expect.poll(() => host.settings.selectedModel.name).toBe("auto");
 });
 
+test("a local model is named before its server was asked for any", async () => {
+  startHost().settings.selectedModel = { provider: "ollama", name: "qwen3:8b" };
+  await renderInWindow(ModelPicker);
+  await expect.element(trigger).toHaveTextContent("Qwen 3 (Medium)");
+});
+
 test("a local model can be chosen without any key, also while the other server is down", async () => {
   const host = startHost();
   host.settings.providerSettings = {};

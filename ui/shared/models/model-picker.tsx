@@ -1,4 +1,5 @@
 import { ChevronDown, HardDrive } from "lucide-react";
+import { localModelName } from "#bridge/shared/models/local-model-name.ts";
 import { Button, type ButtonProps } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Menu, MenuSeparator, SubMenu } from "#ui/kit/menu.tsx";
@@ -32,10 +33,7 @@ export function ModelPicker({
   if (!choice.hasSettings) return null;
 
   const { current } = choice;
-  const localModel = [...ollama.models, ...lmStudio.models].find(({ provider, modelName }) =>
-    choice.isCurrent({ provider, name: modelName }),
-  );
-  const displayName = (localModel ?? choice.currentCatalogModel)?.displayName ?? current.name;
+  const displayName = choice.currentCatalogModel?.displayName ?? localModelName(current);
   const text = `${displayName} (${t(effortLabel(current.effortLevel))})`;
 
   const actions: RowActions = {
