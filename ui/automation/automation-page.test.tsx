@@ -99,8 +99,8 @@ test("a refused mission keeps its input, also after the dialog was closed", asyn
 });
 
 test.for([
-  [missionContracts.listMissions, "Missions (0)", "No Autonomous Missions Found"],
-  [taskContracts.listTasks, "Scheduled Tasks (0)", "No tasks yet."],
+  [missionContracts.listMissions, "Missions", "No Autonomous Missions Found"],
+  [taskContracts.listTasks, "Scheduled Tasks", "No tasks yet."],
 ] as const)(
   "a list that cannot be loaded is not shown as empty: $1",
   async ([list, tab, empty]) => {
@@ -112,12 +112,13 @@ test.for([
         : [];
     });
     const { screen, click } = await renderPage();
-    await screen.getByRole("tab", { name: tab }).click();
+    await screen.getByText(`${tab} (…)`).click();
     await expect.element(screen.getByText(/The database is locked/)).toBeVisible();
     await expect.element(screen.getByText(empty)).not.toBeInTheDocument();
 
     isLocked = false;
     await click("Retry");
     await expect.element(screen.getByText(empty)).toBeVisible();
+    await expect.element(screen.getByText(`${tab} (0)`)).toBeVisible();
   },
 );

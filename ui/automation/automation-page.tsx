@@ -31,6 +31,9 @@ const tabs = {
   },
 };
 
+/** The number of what is still loading, or could not be loaded. */
+const notKnown = "…";
+
 /** Work that agents do unattended: missions and scheduled tasks. */
 export function AutomationPage() {
   const { t } = useTranslator("home");
@@ -56,9 +59,11 @@ export function AutomationPage() {
         <div className="mb-4 flex flex-wrap-reverse items-start justify-between gap-x-4 border-b">
           <TabList aria-label={t("automation.automation")} className="-mb-px">
             <Tab value="missions">
-              {t("automation.missionsTab", { count: missions.data?.length ?? 0 })}
+              {t("automation.missionsTab", { number: missions.data?.length ?? notKnown })}
             </Tab>
-            <Tab value="tasks">{t("automation.tasksTab", { count: taskPage.tasks.length })}</Tab>
+            <Tab value="tasks">
+              {t("automation.tasksTab", { number: taskPage.tasks?.length ?? notKnown })}
+            </Tab>
           </TabList>
           <div className="flex gap-2 py-1.5">
             <Select

@@ -33,7 +33,7 @@ export function TasksTab({ taskPage, onEdit }: TasksTabProps) {
           {t("automation.tasks.createTaskRunPrompt")}
         </EmptyState>
       )}
-      {tasks.map((task) => (
+      {tasks?.map((task) => (
         <ScheduledTaskCard key={task.id} task={task} onEdit={onEdit} onDelete={deletion.show} />
       ))}
       {pageCount > 1 && <Pager {...taskPage} />}

@@ -28,7 +28,7 @@ export function useTaskPage() {
   // A failed refresh is silent: the list stays as it was.
   const loadError = data ? null : error;
   return {
-    tasks: data?.items ?? [],
+    tasks: data?.items,
     isLoading,
     loadError,
     refetch,

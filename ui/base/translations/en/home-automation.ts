@@ -317,6 +317,6 @@ export const automation = {
     minutes: "minutes",
     model: "Model",
   },
-  missionsTab: "Missions ({{count}})",
-  tasksTab: "Scheduled Tasks ({{count}})",
+  missionsTab: "Missions ({{number}})",
+  tasksTab: "Scheduled Tasks ({{number}})",
 } as const;

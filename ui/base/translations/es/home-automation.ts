@@ -313,8 +313,8 @@ export const automation: Translation<typeof english> = {
     taskDeleted: "Tarea eliminada",
     failedDeleteTask: "No se pudo eliminar la tarea",
   },
-  missionsTab: "Misiones ({{count}})",
-  tasksTab: "Tareas programadas ({{count}})",
+  missionsTab: "Misiones ({{number}})",
+  tasksTab: "Tareas programadas ({{number}})",
   autonomousMissions: "Misiones autónomas",
   hivecoreHierarchy: "Jerarquía Hivecore",
   goalDrivenMissionsWith:

@@ -296,8 +296,8 @@ export const automation: Translation<typeof english> = {
     taskDeleted: "작업을 삭제했습니다",
     failedDeleteTask: "작업을 삭제하지 못했습니다",
   },
-  missionsTab: "미션 ({{count}})",
-  tasksTab: "예약 작업 ({{count}})",
+  missionsTab: "미션 ({{number}})",
+  tasksTab: "예약 작업 ({{number}})",
   autonomousMissions: "자율 미션",
   hivecoreHierarchy: "Hivecore 계층",
   goalDrivenMissionsWith:

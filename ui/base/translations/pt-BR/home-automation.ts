@@ -305,8 +305,8 @@ export const automation: Translation<typeof english> = {
     taskDeleted: "Tarefa excluída",
     failedDeleteTask: "Falha ao excluir a tarefa",
   },
-  missionsTab: "Missões ({{count}})",
-  tasksTab: "Tarefas agendadas ({{count}})",
+  missionsTab: "Missões ({{number}})",
+  tasksTab: "Tarefas agendadas ({{number}})",
   autonomousMissions: "Missões autônomas",
   hivecoreHierarchy: "Hierarquia Hivecore",
   goalDrivenMissionsWith:
