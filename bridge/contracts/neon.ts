@@ -84,7 +84,8 @@ export const neonContracts = {
   }),
   getProject: defineContract({
     channel: "neon:get-project",
-    input: appRefSchema,
+    /** A window may still show a project to which the app is no longer linked. */
+    input: z.object({ appId: z.number(), projectId: z.string().optional() }),
     output: neonProjectDetailsSchema,
   }),
   listProjects: defineContract({

@@ -216,7 +216,8 @@ export const queryKeys = {
   neon: {
     all: ["neon"],
     projects: ["neon", "projects"],
-    project: ({ appId }: App) => ["neon", "project", appId] as const,
+    project: ({ appId, projectId }: App & { projectId: string | null }) =>
+      ["neon", "project", appId, projectId] as const,
     emailPasswordConfig: ({ appId, branchId }: App & { branchId: string | null }) =>
       ["neon", "emailPasswordConfig", appId, branchId] as const,
     branchEnvVars: ({ appId, branchType }: App & { branchType: string }) =>

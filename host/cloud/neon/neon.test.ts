@@ -99,6 +99,11 @@ test("an app gets a project, moves between its branches, and is left as it was",
   await window.request(neonContracts.unsetAppProject, { appId });
   expect(envText(app)).toBe(ownLines);
   expect(loadApp(appId).neonProjectId).toBeNull();
+  // Until a window knows that, it asks for the project.
+  const { projectId } = app.branch;
+  await expect(
+    window.request(neonContracts.getProject, { appId, projectId }),
+  ).resolves.toMatchObject({ projectId });
 });
 
 test.each([/^POST .*\/projects$/, /^POST .*\/auth$/, /^POST .*\/branches$/, /connection_uri/])(

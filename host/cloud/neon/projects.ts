@@ -30,8 +30,11 @@ export async function listNeonProjects(): Promise<NeonProjectSummary[]> {
   }));
 }
 
-export async function describeNeonProject(app: AppRecord): Promise<NeonProjectDetails> {
-  const projectId = app.neonProjectId;
+/** Describes the app's project, or another one as it would be seen from the app. */
+export async function describeNeonProject(
+  app: AppRecord,
+  projectId = app.neonProjectId,
+): Promise<NeonProjectDetails> {
   if (!projectId) throw externalError(`No Neon project found for app ${app.id}`);
   const client = await getNeonClient();
   const [{ project }, branches] = await Promise.all([

@@ -54,7 +54,9 @@ export function registerNeonHandlers(): void {
       throw explainNeonError("Failed to list Neon projects", error);
     }),
   }));
-  handle(neonContracts.getProject, (_event, { appId }) => describeNeonProject(requireApp(appId)));
+  handle(neonContracts.getProject, (_event, { appId, projectId }) =>
+    describeNeonProject(requireApp(appId), projectId),
+  );
 
   handle(neonContracts.createProject, (_event, { appId, name }) =>
     changeDatabase(appId, "create Neon project", () => createNeonProject(appId, name)),

@@ -8,7 +8,8 @@ import { useSettings } from "./use-settings.ts";
 export function useNeonConnection(appId: number | null) {
   const isConnected = Boolean(useSettings().settings?.neon?.accessToken);
   const { app } = useApp(appId);
-  const linked = appId !== null && app?.neonProjectId ? { appId } : null;
+  const projectId = app?.neonProjectId ?? null;
+  const linked = appId !== null && projectId !== null ? { appId, projectId } : null;
   const branchId = app?.neonActiveBranchId ?? app?.neonDevelopmentBranchId ?? null;
 
   const projects = useQuery({
@@ -16,7 +17,7 @@ export function useNeonConnection(appId: number | null) {
     queryFn: isConnected ? () => ipcClient.neon.listProjects() : skipToken,
   });
   const project = useQuery({
-    queryKey: queryKeys.neon.project({ appId: appId ?? 0 }),
+    queryKey: queryKeys.neon.project({ appId: appId ?? 0, projectId }),
     queryFn: linked ? () => ipcClient.neon.getProject(linked) : skipToken,
   });
   // The host finds the branch itself; it is in the key so that a switch of branches asks again.

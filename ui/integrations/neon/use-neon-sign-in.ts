@@ -18,7 +18,7 @@ export function useNeonSignIn(appId: number) {
       showSuccess(t("integrations.neon.connectedSuccess"));
       await refreshSettings();
       await refreshApp();
-      await queryClient.invalidateQueries({ queryKey: queryKeys.neon.project({ appId }) });
+      await queryClient.invalidateQueries({ queryKey: queryKeys.neon.all });
     },
   });
 }
