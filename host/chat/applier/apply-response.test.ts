@@ -63,10 +63,12 @@ test("keeps what the user has changed since the answer was begun, or says what i
     ),
   );
   const tags = [write("a.ts", "ONE\n\n\n\n\n\nlast"), write("b.ts", "two"), write("c.ts")];
-  const { outputs } = await apply(app, tags, { knownFiles: { texts } });
+  const { outputs, message } = await apply(app, tags, { knownFiles: { texts } });
   expect(outputs).toEqual([
     "warning: b.ts had changed since the answer was begun, and was replaced",
   ]);
+  const [, place = ""] = /kept in the folder ([^\n<]*)/.exec(message?.content ?? "") ?? [];
+  expect(readFileSync(join(place, "b.ts"), "utf8")).toBe("mine\n");
   expect(["a.ts", "b.ts", "c.ts"].map((path) => read(app, path))).toEqual([
     "ONE\n\n\n\n\n\nmine\n",
     "two\n",

@@ -1,3 +1,4 @@
+import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
 import { assertStaysSecret } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -173,20 +174,21 @@ async function writeFiles(
   const files = [...new Map(located.map((file) => [file.fullPath, file])).values()];
   const shownPaths = files.map((file) => file.relativePath).filter((path) => shownTexts[path]);
   const presentTexts = await readPresentTexts(appPath, shownPaths);
-  await mapConcurrently(files, writesAtOnce, async ({ relativePath, fullPath, content }) => {
-    const [shown, present] = [shownTexts[relativePath], presentTexts.get(relativePath)];
-    const isChanged = shown && present && shown !== present;
-    const merged = isChanged ? await withLaterChanges(content, { shown, present }) : content;
-    if (merged === null)
-      report.add(
-        "warning",
-        `${relativePath} had changed since the answer was begun, and was replaced`,
-        "Undo the answer to get the replaced text back.",
-      );
-    // The stored answer holds the text as well.
-    await writeModelText(appPath, relativePath, merged ?? content, { flushNew: false });
-    logger.log(`Successfully wrote file: ${fullPath}`);
-  });
+  await replaceFiles(appPath, ({ keepFiles, note }) =>
+    mapConcurrently(files, writesAtOnce, async ({ relativePath, fullPath, content }) => {
+      const [shown, present] = [shownTexts[relativePath], presentTexts.get(relativePath)];
+      const isChanged = shown && present && shown !== present;
+      const merged = isChanged ? await withLaterChanges(content, { shown, present }) : content;
+      if (merged === null) {
+        await keepFiles([relativePath]);
+        const message = `${relativePath} had changed since the answer was begun, and was replaced`;
+        report.add("warning", message, note());
+      }
+      // The stored answer holds the text as well.
+      await writeModelText(appPath, relativePath, merged ?? content, { flushNew: false });
+      logger.log(`Successfully wrote file: ${fullPath}`);
+    }),
+  );
 
   const written = files.map(({ relativePath }) => relativePath);
   functions.written(written);
