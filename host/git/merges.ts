@@ -13,7 +13,7 @@ import {
 } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
-import { couldNotSign, makeOwnCommit, unsigned, withoutHooks } from "./own-commits.ts";
+import { couldNotSign, makeOwnCommit, unsigned } from "./own-commits.ts";
 import { gitLeaveVersion } from "./older-version.ts";
 import { type KeepFiles, unstagePaths } from "./put-back.ts";
 import { assertNothingInTheWay, gitCurrentBranch, gitKeepStrayCommits, tryMove } from "./refs.ts";
@@ -83,7 +83,7 @@ export async function gitMerge({
   const failure =
     during === "pull" ? "Failed to pull from remote" : `Failed to merge branch ${branch}`;
   try {
-    await runGitChecked(args, path, failure);
+    await runGitChecked(args, path, failure, undefined, { withHooks: true });
   } catch (error) {
     if (!isMergeInProgress({ path }))
       throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
@@ -176,8 +176,7 @@ export async function gitRebaseContinue({ path }: Repository): Promise<void> {
 }
 
 async function rebase(path: string, step: string, message: string): Promise<void> {
-  const safe = [...withoutHooks, "-c", "rebase.autoStash=false"];
-  const args = await commitAuthorArgs([...safe, "rebase"]);
+  const args = await commitAuthorArgs(["-c", "rebase.autoStash=false", "rebase"]);
   try {
     await runGitChecked([...args, step], path, message);
   } catch (error) {

@@ -9,7 +9,7 @@ import {
   isIgnoreFile,
   keepingIgnored,
 } from "./ignored-files.ts";
-import { makeOwnCommit, withoutHooks } from "./own-commits.ts";
+import { makeOwnCommit } from "./own-commits.ts";
 import type { KeepFiles } from "./put-back.ts";
 import {
   assertNothingInTheWay,
@@ -88,7 +88,7 @@ export async function gitRestoreVersion({
   if (tree === (await gitResolveRef({ path, ref: "HEAD^{tree}" }))) return null;
 
   const options = ["--quiet", "--ff-only", "--no-overwrite-ignore", "--no-autostash"];
-  const merge = [...withoutHooks, "merge", ...options, "--no-verify-signatures"];
+  const merge = ["merge", ...options, "--no-verify-signatures"];
   let commit = head;
   const move = async () => {
     commit = await commitTree(path, await gitResolveRef({ path }), tree, message);

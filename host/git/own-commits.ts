@@ -1,10 +1,7 @@
-import { devNull } from "node:os";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { runGitChecked } from "./run.ts";
 
-/** For steps of the application's own, which must not fail for a rule or a tool of the project. */
-export const withoutHooks = ["-c", `core.hooksPath=${devNull}`];
 export const unsigned = ["-c", "commit.gpgSign=false"];
 
 /** Whether git could not sign a commit, as when the user's key is not at hand. */
@@ -20,7 +17,7 @@ export async function makeOwnCommit(
   command: readonly string[],
   failure: string,
 ): Promise<void> {
-  const args = await commitAuthorArgs([...withoutHooks, ...command]);
+  const args = await commitAuthorArgs(command);
   await runGitChecked(args, path, failure).catch((error: unknown) => {
     if (!couldNotSign(error)) throw error;
     return runGitChecked([...unsigned, ...args], path, failure);

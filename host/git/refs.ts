@@ -99,7 +99,8 @@ async function isCheckedOut(path: string, ref: string): Promise<boolean> {
 export function tryCheckout(path: string, ref: string): Promise<string[]> {
   // Without the dashes, the name of a file would throw away the changes in that file.
   const args = ["checkout", "--no-overwrite-ignore", safeRef(ref), "--"];
-  return tryMove(path, args, `Failed to checkout ref '${ref}'`, () => isCheckedOut(path, ref));
+  const isDone = () => isCheckedOut(path, ref);
+  return tryMove(path, args, `Failed to checkout ref '${ref}'`, { isDone, withHooks: true });
 }
 
 export async function gitCheckout({ path, ref }: { path: string; ref: string }): Promise<void> {
@@ -111,14 +112,14 @@ export async function tryMove(
   path: string,
   args: readonly string[],
   failure: string,
-  isDone = async () => false,
+  { isDone, withHooks }: { isDone?: () => Promise<boolean>; withHooks?: boolean } = {},
 ): Promise<string[]> {
   // Git looks for this lock only when it has replaced the files.
   if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
     throw new VelkrinStudioError(describeLock("HEAD.lock"), ErrorKind.Conflict);
   await putBackBuildPolicy(path);
-  const result = await runGit(args, path);
-  if (result.exitCode === 0 || (await isDone())) return [];
+  const result = await runGit(args, path, { withHooks });
+  if (result.exitCode === 0 || (await isDone?.())) return [];
   const named = /^\t(.+)$|^error: (?:Entry|Untracked working tree file) '(.+)' (?:not|would) /gm;
   const files = Array.from(result.stderr.matchAll(named), ([, one, other]) => one ?? other ?? "");
   if (files.length > 0) return [...new Set(files)];

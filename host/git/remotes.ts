@@ -87,7 +87,7 @@ export async function gitPush({
   const args = ["push", "origin", `${ref}:${ref}`];
   if (replaces !== undefined) args.push(`--force-with-lease=${ref}:${replaces}`);
 
-  const result = await runGit(args, path, { env: gitAuthEnv(token) });
+  const result = await runGit(args, path, { env: gitAuthEnv(token), withHooks: true });
   if (result.exitCode === 0) return;
   const error = gitFailure("Git push failed", result);
   log.error("Error during git push:", errorMessage(error));

@@ -71,14 +71,20 @@ type Env = Record<string, string | undefined>;
  * The variables of a git run in `cwd`, with those that keep it from running programs that the
  * repository names.
  */
-export async function withoutRepositoryPrograms(cwd: string, env: Env, git: ReadGit): Promise<Env> {
+export async function withoutRepositoryPrograms(
+  cwd: string,
+  env: Env,
+  git: ReadGit,
+  withHooks: boolean,
+): Promise<Env> {
   const [override, ofInner] = await Promise.all([
     readOverride(cwd, git),
     readInnerSettings(cwd, git),
   ]);
   const settings = [...inEveryRun, ...override.settings, ...ofInner];
+  if (!withHooks) settings.push(["core.hooksPath", devNull]);
   // The hooks of an app that runs in a container would run outside it.
-  if (appsAreIsolated()) settings.push(["core.hooksPath", override.userHooks ?? devNull]);
+  else if (appsAreIsolated()) settings.push(["core.hooksPath", override.userHooks ?? devNull]);
 
   // Our commits carry a name of their own, and git would look for a key of that name.
   if (!override.namesSigningKey) settings.push(["commit.gpgSign", "false"]);

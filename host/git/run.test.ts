@@ -157,7 +157,7 @@ test.each(["logs/HEAD", "COMMIT_EDITMSG"])(
   async (name) => {
     const link = join(app.path, ".git", name);
     mkdirSync(join(link, ".."), { recursive: true });
-    rmSync(link, { force: true });
+    rmSync(link, { recursive: true, force: true });
     symlinkSync(join(app.home, ".bashrc"), link);
     const commit = () => runGitChecked(["commit", "--allow-empty", "-m", "; rm *"], app.path);
     await expect(commit()).rejects.toThrow(`through the link ${link}`);
@@ -267,13 +267,14 @@ test("programs of a repository inside the app, or of an included file, are not r
   ]);
 });
 
-test("hooks run where the app runs: not on this machine when it has a container", async () => {
+test("hooks run only for what the user does, and where the app runs", async () => {
   app.write({ ".git/hooks/pre-commit": "#!/bin/sh\nexit 1\n" });
   chmodSync(join(app.path, ".git/hooks/pre-commit"), 0o755);
-  const commit = () => runGit(["commit", "--allow-empty", "-m", "B"], app.path);
-  expect((await commit()).exitCode).toBe(1);
+  const commit = async (withHooks: boolean) =>
+    (await runGit(["commit", "--allow-empty", "-m", "B"], app.path, { withHooks })).exitCode;
+  expect([await commit(false), await commit(true)]).toEqual([0, 1]);
   writeSettings({ runtimeMode2: "docker" });
-  expect((await commit()).exitCode).toBe(0);
+  expect(await commit(true)).toBe(0);
 });
 
 test("an app in a container can't include git settings, which a merge would replace", async () => {

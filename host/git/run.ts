@@ -22,6 +22,8 @@ export interface GitRunOptions {
   /** In bytes, for each of the two outputs. */
   maxBuffer?: number;
   stdin?: string;
+  /** For what the user himself does, as at a terminal. Nothing else runs the hooks of a project. */
+  withHooks?: boolean;
 }
 
 /** Git could not be started, was ended by a signal, or printed more than it may. */
@@ -52,7 +54,7 @@ const outputOverflow = "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
 export async function runGit(
   args: readonly string[],
   cwd: string,
-  { env: callerEnv, ...options }: GitRunOptions = {},
+  { env: callerEnv, withHooks = false, ...options }: GitRunOptions = {},
 ): Promise<GitCommandResult> {
   const git = findGit();
   const env = gitEnvironment(git, cwd, callerEnv);
@@ -61,7 +63,8 @@ export async function runGit(
     return (await execute(git.program, query, place)).stdout;
   };
   // `config` runs no program, and each change that it makes would have us read everything again.
-  const safeEnv = args[0] === "config" ? env : await withoutRepositoryPrograms(cwd, env, read);
+  const safeEnv =
+    args[0] === "config" ? env : await withoutRepositoryPrograms(cwd, env, read, withHooks);
   const run = () => execute(git.program, args, { ...options, cwd, env: safeEnv });
   const result = await run();
   const lock = result.exitCode === 0 ? undefined : findLock(result.stderr);
@@ -76,7 +79,7 @@ function execute(
     maxBuffer = Infinity,
     stdin,
     ...place
-  }: Omit<GitRunOptions, "env"> & { cwd: string; env: NodeJS.ProcessEnv },
+  }: Omit<GitRunOptions, "env" | "withHooks"> & { cwd: string; env: NodeJS.ProcessEnv },
 ): Promise<GitCommandResult> {
   const options = { ...place, encoding: "buffer" as const, maxBuffer, windowsHide: true };
   // Windows itself would first look in the folder, and run a program that a stranger has put there.

@@ -16,7 +16,7 @@ beforeEach(() => {
 
 /** Runs git while the looks at it, which are seconds apart, follow each other at once. */
 async function runWatched(...args: string[]) {
-  const run = runGit(args, app.path);
+  const run = runGit(args, app.path, { withHooks: true });
   const end = run.then(
     () => true,
     () => true,

@@ -155,7 +155,9 @@ export async function gitCommit({
   // Not by the option, which hooks would inherit: their own patterns would match nothing.
   if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));
   const failure = "Failed to create commit";
-  if (byUser) await runGitChecked(await commitAuthorArgs(args), path, failure);
+  const options = { withHooks: true };
+  if (byUser)
+    await runGitChecked(await commitAuthorArgs(args), path, failure, ErrorKind.External, options);
   else await makeOwnCommit(path, args, failure);
   return gitResolveRef({ path });
 }
