@@ -54,14 +54,19 @@ async function findProject(repository: string, readConfig: ReadConfig): Promise<
 }
 
 /** Git writes no file of these through a link, and people link hooks. */
-const harmless = new Set(["hooks", "info", "objects"]);
+const harmless = new Set(["hooks", "info"]);
 
-/** By a link at `.git/logs/HEAD`, each commit would add its message to a file such as `~/.bashrc`. */
+/**
+ * By a link at `.git/logs/HEAD`, each commit would add its message to a file such as `~/.bashrc`. By one
+ * at `.git/objects`, git would tidy up in another project, and delete its history.
+ */
 async function assertNoLinksOut(repository: string, folder = repository): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     if (harmless.has(entry.name)) continue;
     const path = join(folder, entry.name);
-    if (entry.isDirectory()) await assertNoLinksOut(repository, path);
+    // The objects fill hundreds of folders, in which a link leads to a single one.
+    const holdsLinks = folder !== join(repository, "objects");
+    if (entry.isDirectory() && holdsLinks) await assertNoLinksOut(repository, path);
     if (entry.isSymbolicLink() && !isWithin(repository, resolve(folder, await readlink(path))))
       throw preconditionError(
         `Git would write to another place through the link ${path}. Please remove it.`,

@@ -152,7 +152,7 @@ test("the git that ships with the application runs with its own files, and a lac
   await expect(runGit(["version"], app.path)).rejects.toThrow("Git is not installed");
 });
 
-test.each(["logs/HEAD", "COMMIT_EDITMSG"])(
+test.each(["logs/HEAD", "COMMIT_EDITMSG", "objects/pack"])(
   "git writes nothing elsewhere through a link at .git/%s",
   async (name) => {
     const link = join(app.path, ".git", name);
