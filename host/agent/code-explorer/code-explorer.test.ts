@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from "node:fs";
+import { readdirSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { connectTelemetry } from "#bridge/host/telemetry.ts";
@@ -15,7 +15,7 @@ const host = startTestHost();
 afterAll(() => codeExplorer.stop());
 
 const sources = {
-  ".gitignore": "node_modules",
+  ".gitignore": "node_modules\nsrc/other",
   "src/api/users.ts":
     'import { put } from "../store";\n\nexport default function createUser(name: string) {\n  return put(name);\n}\n',
   "src/store.ts": "export function put(value: string) {\n  return value;\n}\n",
@@ -31,6 +31,9 @@ test("finds a symbol and what it calls, keeps the index, and builds it again aft
     "tsconfig.src.json": tsconfig,
   });
   installTypeScript(app.folder, 6);
+  // Another project is not read, whatever links to it.
+  writeFiles(join(host.home, "other"), { "user.ts": "export function createUser() {}" });
+  symlinkSync(join(host.home, "other"), join(app.folder, "src/other"));
   const first = await explore(app.folder, "where is a user created?");
   expect(first).toMatchObject({ indexedFileCount: 3, truncated: false, notes: [] });
   expect(first.files.map(({ path }) => path)).toEqual(["src/api/users.ts", "src/store.ts"]);

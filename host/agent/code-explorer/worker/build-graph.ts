@@ -1,3 +1,4 @@
+import { realpathSync } from "node:fs";
 import { relative } from "node:path";
 import type TS from "typescript6";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -15,14 +16,16 @@ export function buildSymbolGraph(
   appPath: string,
   programs: TS.Program[],
 ): SymbolGraph {
+  const root = realpathSync(appPath);
   // Programs may share a file, which counts once.
   const files = new Map<string, AppFile>();
   for (const program of programs) {
     const checker = program.getTypeChecker();
     for (const source of program.getSourceFiles()) {
-      const path = relative(appPath, source.fileName).replaceAll("\\", "/");
-      if (isWithin(appPath, source.fileName) && isAppSource(path))
-        files.set(source.fileName, { source, checker, path });
+      if (findSourcePath(appPath, source.fileName) === undefined) continue;
+      // A link may lead to another project, or to a file that holds secrets.
+      const path = findSourcePath(root, realpathSync(source.fileName));
+      if (path !== undefined) files.set(source.fileName, { source, checker, path });
     }
   }
   const builder = new GraphBuilder(ts);
@@ -31,11 +34,14 @@ export function buildSymbolGraph(
   return { fileNames: new Set(files.keys()), symbols: builder.symbols };
 }
 
-function isAppSource(path: string): boolean {
-  return (
+/** Relative to the app. Undefined for what is no source file of it. */
+function findSourcePath(root: string, file: string): string | undefined {
+  const path = relative(root, file).replaceAll("\\", "/");
+  const isSource =
+    isWithin(root, file) &&
     /\.([jt]sx?|[mc][jt]s)$/.test(path) &&
-    !/\.d\.[mc]?ts$|(^|\/)(node_modules|\.velkrinStudio)\//.test(path)
-  );
+    !/\.d\.[mc]?ts$|(^|\/)(node_modules|\.velkrinStudio)\//.test(path);
+  return isSource ? path : undefined;
 }
 
 function connect(a: GraphNode, b: GraphNode | undefined): void {
