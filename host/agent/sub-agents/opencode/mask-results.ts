@@ -23,10 +23,13 @@ export async function findSecretsToMask(folder: string): Promise<() => Promise<R
     }
     const longestFirst = [...shown.keys()].toSorted((a, b) => b.length - a.length);
     const maskLine = (line: string) => {
-      const end = line.trimEnd();
-      // A number or a path may stand before it.
-      const secret = longestFirst.find((one) => end.endsWith(one) && !/\w$/.test(before(end, one)));
-      return secret ? before(end, secret) + shown.get(secret) : line;
+      for (const secret of longestFirst) {
+        const start = findStart(line.trimEnd(), secret);
+        // A number or a path may stand before it.
+        if (start >= 0 && !/\w/.test(line[start - 1] ?? ""))
+          return line.slice(0, start) + shown.get(secret);
+      }
+      return line;
     };
     const maskText = (text: string) => maskSecrets(text.split("\n").map(maskLine).join("\n"));
     return (record) => mapTexts(record, maskText);
@@ -34,4 +37,14 @@ export async function findSecretsToMask(folder: string): Promise<() => Promise<R
 }
 
 const linesOf = (text: string) => text.split("\n").map((line) => line.trim());
-const before = (text: string, end: string) => text.slice(0, text.length - end.length);
+
+/** Tools cut the lines that are longer. */
+const wholeLength = 100;
+
+/** Where a line of a file stands in a line of a tool's result; -1 if it doesn't. */
+const findStart = (text: string, line: string) =>
+  line.length > wholeLength
+    ? text.indexOf(line.slice(0, wholeLength))
+    : text.endsWith(line)
+      ? text.length - line.length
+      : -1;

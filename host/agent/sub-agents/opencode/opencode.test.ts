@@ -27,7 +27,7 @@ afterEach(async () => {
 
 function spawn(execute: (session: ScriptedSession) => Promise<void> | void, input = {}) {
   scriptedRuntime.execute = async (session) => execute(session);
-  const app = host.addApp({ ".env": "KEY=live-1\nB=\n" });
+  const app = host.addApp({ ".env": `KEY=live-1\nB=\nLONG=${"x".repeat(3000)}` });
   const turn = startTestTurn(host, app);
   return {
     app,
@@ -76,7 +76,7 @@ test("a session calls our model with the role's limits, asks the user, and becom
 
 test("neither our model nor the result is shown the secrets of files", async () => {
   model.reply("Read");
-  const found = ".env\n  1: KEY=live-1\na.ts\n  7: const KEY=live";
+  const found = `.env\n  1: KEY=live-1\n  3: LONG=${"x".repeat(2000)}...\na.ts\n  7: const KEY=live`;
   const { result } = spawn(async ({ language, emit }) => {
     const call = { toolCallId: "1", toolName: "grep" };
     await language?.doGenerate({
@@ -92,7 +92,7 @@ test("neither our model nor the result is shown the secrets of files", async () 
     emit("session.tool.success", { id: "1", content: [{ text: found }], executed: true });
     emit("session.execution.succeeded", {});
   });
-  const shown = ".env\n  1: KEY=[redacted]\na.ts\n  7: const KEY=live";
+  const shown = ".env\n  1: KEY=[redacted]\n  3: LONG=[redacted]\na.ts\n  7: const KEY=live";
   expect(await result).toMatchObject({
     outputs: { result: expect.stringContaining(shown.replaceAll(/\s+/g, " ")) },
   });
@@ -170,11 +170,10 @@ test("the permissions follow the role and the file scope", () => {
     buildOpenCodePermissions({ role, allowedFiles, workspacePath: "/app" })
       .slice(4)
       .map(({ action, resource, effect }) => `${effect} ${action} ${resource}`);
+  const names = ["/app/src", "/app/src/*", "src", "src/*"];
   expect(rulesOf("executor", ["src", "../other"])).toEqual([
-    "allow read /app/src",
-    "allow read /app/src/*",
-    "ask edit /app/src",
-    "ask edit /app/src/*",
+    ...names.map((name) => `allow read ${name}`),
+    ...names.map((name) => `ask edit ${name}`),
   ]);
   expect(rulesOf("executor", [])).toEqual([]);
   expect(rulesOf("explorer").at(-1)).toBe("allow read *.env.example");

@@ -1,4 +1,4 @@
-import { join, resolve } from "node:path";
+import { join, relative, resolve } from "node:path";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { isCommandSubAgentRole, isEditingSubAgentRole, type SubAgentRole } from "../roles.ts";
 import type { OpenCodePermissionRule } from "./module.ts";
@@ -30,7 +30,9 @@ export function buildOpenCodePermissions({
   if (allowedFiles) {
     const paths = allowedFiles.map((entry) => resolve(workspacePath, entry));
     for (const path of paths.filter((candidate) => isWithin(workspacePath, candidate))) {
-      const resources = [path, join(path, "*")];
+      // A runtime may name files by their place in the project, too.
+      const names = [path, relative(workspacePath, path)];
+      const resources = names.flatMap((name) => [name, join(name, "*")]);
       rules.push(...resources.map((resource) => rule("read", resource, "allow")));
       if (mayEdit) rules.push(...resources.map((resource) => rule("edit", resource, "ask")));
     }
