@@ -43,9 +43,11 @@ test("without an address nothing connects", async () => {
 
 test("a browser login accepts only its own state, and the keys outlast a logout", async () => {
   const first = await startLogin();
-  const { authUrl } = await startLogin();
-  const callback = new URL(authUrl).searchParams.get("redirect_uri");
-  expect((await fetch(`${callback}?token=user-token&state=${first.sessionId}`)).status).toBe(400);
+  const { authUrl, sessionId } = await startLogin();
+  // Other users of the machine see the address as the browser starts.
+  expect(authUrl).not.toContain(sessionId);
+  const callback = `${authUrl}callback?token=user-token&state=${first.sessionId}`;
+  expect((await fetch(callback)).status).toBe(400);
   expect(await (await fetch(authUrl)).text()).toContain("Authentication Successful");
   await connected();
 
@@ -63,7 +65,7 @@ test("a login never sends its token to a port that another program holds", async
   vi.stubEnv("MORVINT_LOGIN_PORT", String(port));
   onTestFinished(() => void vi.unstubAllEnvs());
   const { authUrl } = await startLogin();
-  expect(new URL(authUrl).searchParams.get("redirect_uri")).not.toContain(`:${port}/`);
+  expect(authUrl).not.toContain(`:${port}/`);
   expect(await (await fetch(authUrl)).text()).toContain("Authentication Successful");
   await connected();
 });

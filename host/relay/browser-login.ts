@@ -19,13 +19,18 @@ export class BrowserLogin {
     .padStart(8, "0")}`;
   readonly #onToken: (userAccessToken: string) => void;
   readonly #server = createUserServer((request, response) => this.#respond(request, response));
+  #loginPage = "";
   #isPending = true;
 
   constructor(onToken: (userAccessToken: string) => void) {
     this.#onToken = onToken;
   }
 
-  /** Returns the address of the login page. It sends the token to a port that only we hold. */
+  /**
+   * Returns an address of our own, which leads to the login page: a command line passes it to the
+   * browser, and who reads the state there can get the device's token from the control plane. The page
+   * sends its token to a port that only we hold.
+   */
   async start(cloudUrl: string): Promise<string> {
     const listen = (port: number) => once(this.#server.listen(port, "127.0.0.1"), "listening");
     await listen(Number(process.env.MORVINT_LOGIN_PORT ?? defaultPort)).catch((error: unknown) => {
@@ -33,8 +38,10 @@ export class BrowserLogin {
       return listen(0);
     });
     const { port } = this.#server.address() as AddressInfo;
-    const redirectUri = encodeURIComponent(`http://127.0.0.1:${port}/callback`);
-    return `${cloudUrl}/auth/device-login/?redirect_uri=${redirectUri}&state=${this.state}`;
+    const own = `http://127.0.0.1:${port}/`;
+    const redirectUri = encodeURIComponent(`${own}callback`);
+    this.#loginPage = `${cloudUrl}/auth/device-login/?redirect_uri=${redirectUri}&state=${this.state}`;
+    return own;
   }
 
   accepts(state: string | null | undefined): boolean {
@@ -49,6 +56,10 @@ export class BrowserLogin {
   #respond(request: IncomingMessage, response: ServerResponse): void {
     response.setHeader("Connection", "close");
     const url = URL.parse(request.url ?? "", "http://127.0.0.1");
+    if (url?.pathname === "/") {
+      response.writeHead(302, { Location: this.#loginPage }).end();
+      return;
+    }
     if (url?.pathname !== "/callback") {
       response.writeHead(404).end("Not Found");
       return;
