@@ -12,7 +12,7 @@ import type { CommandLine } from "./spawn-command.ts";
 /** With these, a package manager fetches packages and runs nothing that the project or a package names. */
 const fetchOnly: Partial<Record<string, string[]>> = {
   pnpm: ["--config.ignore-scripts=true", "--config.ignore-pnpmfile=true"],
-  npm: ["--ignore-scripts", "--git=git"],
+  npm: ["--ignore-scripts", "--git=git", "--node-options="],
 };
 const fetches = /^(add|install|update)$/;
 

@@ -16,6 +16,7 @@ import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
+import { commitFirst, startRepository } from "#testing/repository.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NpmRegistry } from "#testing/services/npm-registry.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
@@ -151,11 +152,11 @@ function hostileFiles(folder: string, marks: string): Record<string, string> {
   const program = (name: string) => `#!/bin/sh\ntouch ${marks}/${name}\nexec /bin/sh "$@"\n`;
   return {
     "package.json": JSON.stringify({
-      dependencies: { own: "file:./own" },
+      dependencies: { own: "file:./own", fetched: `git+file://${marks}-repository` },
       scripts: { "pnpm:devPreinstall": `touch ${marks}/own-script` },
     }),
     "own/package.json": `{"name":"own","version":"1.0.0","scripts":{"install":"touch ${marks}/package-script"}}`,
-    ".npmrc": `script-shell=${folder}/tools/sh`,
+    ".npmrc": `script-shell=${folder}/tools/sh\nnode-options=--require=./options.js`,
     "tools/sh": program("shell"),
     ".pnpmfile.cjs": mark("hook"),
     "node_modules/sfw/package.json": '{"name":"sfw","version":"2.0.4","bin":"./sfw.js"}',
@@ -173,7 +174,7 @@ function installFirewall(): void {
 }
 
 test.each([
-  ["host", "package-lock.json", ["package-script", "shell"]],
+  ["host", "package-lock.json", ["options", "package-script", "shell"]],
   ["docker", "package-lock.json", []],
   ["docker", "pnpm-lock.yaml", []],
 ] as const)(
@@ -183,6 +184,14 @@ test.each([
     writeSettings({ blockUnsafeNpmPackages: true, runtimeMode2 });
     onTestFinished(() => writeSettings({ runtimeMode2: "host" }));
     const marks = mkdtempSync(join(host.home, "marks-"));
+    const repository = `${marks}-repository`;
+    const manifest = { name: "fetched", version: "1.0.0", scripts: { prepare: "true" } };
+    writeFiles(repository, {
+      "package.json": JSON.stringify(manifest),
+      "options.js": `require("fs").writeFileSync("${marks}/options", "")`,
+    });
+    startRepository(repository);
+    commitFirst(repository);
     const app = host.addApp({ [lockfile]: "" });
     app.write(hostileFiles(app.folder, marks));
     mkdirSync(join(app.folder, "node_modules/.bin"));
