@@ -1,5 +1,6 @@
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { installation, recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import {
@@ -13,6 +14,9 @@ import { announceChange } from "../files/change-files.ts";
 
 /** pnpm's progress, and the boxes in which it advises commands that only we may run. */
 const decoration = /^(?:\++|[╭│╰].*)$/;
+
+/** Packages and registries write into it what they like, as a reason why a version is outdated. */
+const markOutput = (text: string) => markOutsideText(text, "the package manager");
 
 export const addDependencyTool = defineTool({
   name: "add_dependency",
@@ -43,11 +47,11 @@ export const addDependencyTool = defineTool({
           .split(/\r?\n/)
           .filter((line) => !decoration.test(line));
         const result = fitLastLines(lines, call.maxLength / 4, () => "[...]");
-        return { paths: ["package.json"], needsFullSync: true, result };
+        return { paths: ["package.json"], needsFullSync: true, result: markOutput(result) };
       } catch (error) {
         if (!(error instanceof ExecuteAddDependencyError)) throw error;
         // Its message only names the command; what the package manager said is in the details.
-        throw new Error(error.displayDetails, { cause: error });
+        throw new Error(markOutput(error.displayDetails), { cause: error });
       }
     }),
 });

@@ -138,7 +138,7 @@ test("add_dependency installs a package, and passes on why it could not", async 
   const app = host.addApp({ "package.json": "{}", "package-lock.json": "{}" });
   const { call, onFilesChanged } = startTestTurn(host, app);
   expect(await call("add_dependency", { packages: ["nope"] })).toMatch(
-    /^Error adding dependency: [^]*404/,
+    /^Error adding dependency: <outside-text [^]*404/,
   );
   await call("add_dependency", { packages: ["tide-tables"], dev: true });
   const manifest: unknown = JSON.parse(readFileSync(join(app.folder, "package.json"), "utf8"));
