@@ -1,6 +1,6 @@
 import { validationError } from "#bridge/shared/errors.ts";
 
-const redacted = "[redacted]";
+export const redacted = "[redacted]";
 
 const key = String.raw`[ \t]*(?:export[ \t]+)?[\w.-]+(?:[ \t]*=[ \t]*|:[ \t]+)`;
 const quotedValue = ["'", '"', "`"].map((q) => String.raw`${q}(?:\\${q}|[^${q}])*${q}`).join("|");
@@ -83,9 +83,13 @@ function redactAssignments(text: string): string {
 const redactComment = (text: string) =>
   text.replace(assignmentInComment, (_whole, head: string) => head + redacted);
 
-/** Refuses to give a model's copy of such a file a name under which it would be shown its secrets. */
+/**
+ * Refuses a name under which a model would be shown the secrets of a file, or of one in a folder such as
+ * `.docker`.
+ */
 export function assertStaysSecret(from: string, to: string): void {
-  if (isSecretPath(from) && !isSecretPath(to))
+  const files = ["", "/config", "/config.json"];
+  if (files.some((file) => isSecretPath(from + file) && !isSecretPath(to + file)))
     throw validationError(
       `${to} would show the secrets of ${from}. Choose a name that ends like it`,
     );

@@ -1,7 +1,10 @@
+import { mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { extractCodebase } from "#host/chat/codebase/extract-codebase.ts";
 import { startTestHost } from "#testing/host.ts";
 import { noServices, startTestTurn } from "../test-support/test-turn.ts";
+import { installTypeScript } from "../test-support/test-typescript.ts";
 import { listCatalogTools } from "./index.ts";
 
 const host = startTestHost();
@@ -15,6 +18,7 @@ const secretFiles = {
   "server.key": secret,
   "src/shop-1a2b.json": JSON.stringify({ type: "service_account", private_key: key }, null, 2),
   "notes.md": `The key of the server:\n${key}`,
+  "tsconfig.json": '{ "extends": "./.env" }',
 };
 const paths = Object.keys(secretFiles);
 
@@ -31,6 +35,9 @@ const questions: Record<string, object[]> = {
   git_log: [{}],
   git_show_commit: [{ revision: "HEAD" }],
   git_show_file: paths.map((file_path) => ({ revision: "HEAD", file_path })),
+  // By a link to a file of secrets, and by the compiler, which quotes what it can't read.
+  read_logs: [{}],
+  run_type_checks: [{}],
   // Changed by the script, so that nothing could find it in the result.
   execute_sandbox_script: paths.map((path) => ({
     script: `const all = [
@@ -51,11 +58,9 @@ const others = [
   "planning_questionnaire",
   "read_chat",
   "read_guide",
-  "read_logs",
   "read_office_file",
   "read_office_template",
   "read_skill",
-  "run_type_checks",
   "search_chats",
   "set_chat_summary",
   "update_todos",
@@ -73,6 +78,9 @@ test("no tool that reads shows a model a secret of the project", async () => {
   app.write(
     Object.fromEntries(Object.entries(secretFiles).map(([path, text]) => [path, `${text}\n`])),
   );
+  mkdirSync(join(app.folder, "logs"));
+  symlinkSync("../.env", join(app.folder, "logs/main.log"));
+  installTypeScript(app.folder, 6);
   const { call } = startTestTurn(host, app, { settings: { enableSandboxScriptExecution: true } });
   const leaks: string[] = [];
   for (const [name, inputs] of Object.entries(questions))

@@ -1,7 +1,7 @@
 import { realpath } from "node:fs/promises";
 import { extname, posix, win32 } from "node:path";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
-import { readFileToOpen } from "#host/apps/files/bounded-reader.ts";
+import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
 
 type TypeCheckProblem = ProblemReport["problems"][number];
 
@@ -87,7 +87,7 @@ async function isDisguised(path: string): Promise<boolean> {
 
 /** None for a link that leads out of the app. */
 function readLines(rootPath: string, filePath: string): Promise<string[]> {
-  return readFileToOpen({ rootPath, filePath, displayPath: filePath }).then(
+  return readTextForModel({ rootPath, filePath, displayPath: filePath }).then(
     (text) => text.split(/\r?\n/),
     () => [],
   );

@@ -1,14 +1,16 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts";
+import { maskSecrets } from "#host/base/secret-files.ts";
 import { type FileTag, parseFileChanges, parseRenameTags } from "../response-tags/parsers.ts";
+import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
 import { logger } from "./report.ts";
 
 export interface SearchReplaceIssue {
   tag: FileTag;
   error: string;
-  /** What the file holds after all that fits. Absent when it could not be read. */
+  /** What the model may see of the file after all that fits. Absent when it could not be read. */
   fileText: string | undefined;
 }
 
@@ -39,11 +41,10 @@ export class DryRun {
       this.#texts.set(path, edit.content);
       this.#fitting.push(tag);
     }
-    return unfit.map(({ tag, problem, fileText }) => ({
-      tag,
-      error: problem,
-      fileText: this.#texts.get(this.#presentPath(tag.path)) ?? fileText,
-    }));
+    return unfit.map(({ tag, problem, fileText, realPath = tag.path }) => {
+      const present = this.#texts.get(this.#presentPath(tag.path)) ?? fileText;
+      return { tag, error: problem, fileText: present && maskSecrets(present, realPath) };
+    });
   }
 
   #presentPath(path: string): string {
@@ -54,6 +55,8 @@ export class DryRun {
 interface Unfit {
   problem: string;
   fileText?: string;
+  /** Relative to the app, without links. */
+  realPath?: string;
 }
 
 /**
@@ -68,10 +71,12 @@ export async function prepareEdit(
   const file = await locateFile(appPath, path);
   const original = text ?? (await readProjectText(appPath, file.relativePath));
   if (original === null) return { problem: `Search-replace target file does not exist: ${path}` };
-  const { success, content, error } = applySearchReplaceBlocks(original, blocks);
+  const { success, content, error } = editShownText(file.relativePath, original, (shown) =>
+    applySearchReplaceBlocks(shown, blocks),
+  );
   if (success) return { ...file, content };
   // The file's text stays out of the log, which bug reports carry: it may hold secrets.
   logger.warn(`Failed to apply search-replace to ${path}: ${error.split("\n")[0]}`);
   const problem = `Unable to apply search-replace to file because: ${error}`;
-  return { problem, fileText: original };
+  return { problem, fileText: original, realPath: file.relativePath };
 }

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
 
@@ -36,6 +38,15 @@ test("only the edit that fails is written again, for the file as the others leav
   expect(answer).toContain(fits);
   expect(answer).not.toContain(mismatch);
   expect(answer.match(/Skipped the edit of \S+\.ts/g)).toEqual(["Skipped the edit of c.ts"]);
+});
+
+test("an edit of a file with secrets is made on what the model is shown of it", async () => {
+  const { app, chat } = await openChat({ ".env": "KEY=hidden\nMODE=old\n" });
+  const edit = (search: string, replace: string) => searchReplaceTag(".env", search, replace);
+  model.reply(edit("KEY=h", "KEY=h"), edit("MODE=[redacted]", "MODE=new"));
+  await chat.send("Edit");
+  expect(sentText()).toContain("present text of .env:\n```\nKEY=[redacted]\nMODE=[redacted]\n");
+  expect(readFileSync(join(app.folder, ".env"), "utf8")).toBe("KEY=hidden\nMODE=new\n");
 });
 
 test("an edit that fits only after another one is written again as it was", async () => {

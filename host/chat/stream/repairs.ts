@@ -113,7 +113,7 @@ const quotesChanges = (answer: string) =>
 
 const searchReplaceInstructions = [
   "Copy the lines to search for exactly from the present text of the file, and write the tag again.",
-  "Write the whole file with `velkrin-studio-write` instead.",
+  "Write the whole file with `velkrin-studio-write` instead, unless it has [redacted] values: those would be lost.",
 ];
 
 const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {

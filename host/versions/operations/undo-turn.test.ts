@@ -134,7 +134,7 @@ test("what the user changes during a turn stays, and ignored files come back", a
   });
   await host.window.request(fileManagerContracts.deletePaths, { appId: app.id, paths: ["old"] });
   model.reply(
-    { tools: { search_replace: { file_path: "/.env.local", search: "mine", replace: "" } } },
+    { tools: { search_replace: { file_path: "/.env.local", search: "[redacted]", replace: "" } } },
     { tools: { delete_file: { file_path: join(app.folder, "data") } } },
     "Done.",
   );

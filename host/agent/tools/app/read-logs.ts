@@ -4,7 +4,8 @@ import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { getAppLogs } from "#host/apps/app-logs.ts";
-import { openFileWithinRoot } from "#host/base/project-folder.ts";
+import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
+import { openFileWithinRoot, readBytes } from "#host/base/project-folder.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
@@ -106,18 +107,16 @@ function formatConsole(appId: number, isWhole: boolean): string {
 
 async function readFirstLogFile(rootPath: string): Promise<string | undefined> {
   for (const path of [".velkrinStudio/logs/app.log", "logs/main.log"]) {
-    const file = await openFileWithinRoot({
-      rootPath,
-      filePath: join(rootPath, path),
-      displayPath: path,
-    }).catch(() => null);
-    if (!file) continue;
+    const file = { rootPath, filePath: join(rootPath, path), displayPath: path };
+    const opened = await openFileWithinRoot(file).catch(() => null);
+    if (!opened) continue;
+    const { handle, size } = opened;
     try {
-      const buffer = Buffer.alloc(Math.min(file.size, tailBytes));
-      const { bytesRead } = await file.handle.read({ buffer, position: file.size - buffer.length });
-      return buffer.toString("utf8", 0, bytesRead);
+      const masked = await findMaskedBytes(file, opened);
+      const start = Math.max(0, size - tailBytes);
+      return String(masked ?? (await readBytes(handle, start, tailBytes)));
     } finally {
-      await file.handle.close();
+      await handle.close();
     }
   }
   return undefined;

@@ -180,6 +180,21 @@ describe("search_replace", () => {
     expect(read("a.md")).toBe("# Title\ntext\n");
   });
 
+  test("changes a file with secrets as the model is shown it", async () => {
+    const { call, read } = open({
+      ".env": "# Shop\nA='one\ntwo'\nB=three # free\nC=four\nD=five\n",
+    });
+    const edit = (search: string, replace: string) =>
+      call("search_replace", { file_path: ".env", search, replace });
+    await edit("B=[redacted] # free\nC=[redacted]", "B2=[redacted] # free\nNEW=1\nC=[redacted]");
+    await edit("D=[redacted]", "D=[redacted]\nE=6");
+    await edit("C=[redacted]", "C=5");
+    const text = "# Shop\nA='one\ntwo'\nB2=three # free\nNEW=1\nC=5\nD=five\nE=6\n";
+    expect(read(".env")).toBe(text);
+    expect(await edit("# Shop", "F=[redacted]")).toContain("Leave each [redacted] where it is");
+    expect(read(".env")).toBe(text);
+  });
+
   test("leaves the file alone when the text is ambiguous", async () => {
     const { call, read, onFilesChanged } = open({ "a.txt": "x x" });
     expect(await call("search_replace", { file_path: "a.txt", search: "x", replace: "y" })).toMatch(
@@ -193,6 +208,7 @@ describe("search_replace", () => {
 test("hostile calls return a text, and read or change nothing outside the app", async () => {
   const { app, call } = open({
     ".env.local": "KEY=TOP_SECRET",
+    ".docker/config.json": '{"auth":"TOP_SECRET"}',
     "a.txt": "-rf here",
     "big.txt": "line\n".repeat(200_000),
   });
@@ -254,6 +270,12 @@ test("hostile calls return a text, and read or change nothing outside the app", 
       /^Error writing b.txt: content must be of type string\.$/,
     ],
     ["search_replace", { file_path: "logo.png", search: "P", replace: "Q" }, /binary file/],
+    ["search_replace", { file_path: ".env.local", search: "=T", replace: "=T" }, /not found/],
+    [
+      "search_replace",
+      { file_path: "settings.txt", search: "KEY=", replace: "# was: " },
+      /has values that are hidden from you/,
+    ],
     ["delete_file", { file_path: "." }, /Refusing to delete project root/],
     ["delete_file", { file_path: ".git" }, /git's own files/],
     ["delete_file", { file_path: "lib" }, /a git repository of its own/],
@@ -266,6 +288,7 @@ test("hostile calls return a text, and read or change nothing outside the app", 
     ["copy_file", { from: "out/secret.ts", to: "b.txt" }, /^Error copying/],
     ["copy_file", { from: ".env.local", to: "b.txt" }, /would show the secrets/],
     ["rename_file", { from: ".env.local", to: "b.txt" }, /would show the secrets/],
+    ["rename_file", { from: ".docker", to: "b" }, /would show the secrets/],
     ["read_guide", { path: ".env.local" }, /KEY=\[redacted\]/],
     ["copy_file", { from: "pipe", to: "b.txt" }, /not a file: pipe/],
     ["git_restore_file", { revision: "HEAD", file_path: "out/secret.ts" }, /outside the app/],

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { applySearchReplaceBlock } from "#bridge/shared/response-tags/search-replace.ts";
+import { editShownText } from "#host/chat/applier/edit-shown-text.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
@@ -23,7 +24,9 @@ export const searchReplaceTool = defineTool({
       const { relativePath } = await locateFile(folder, file_path);
       const text = await readProjectText(folder, relativePath);
       if (text === null) throw new ToolFailure(`File does not exist: ${file_path}`);
-      const edit = applySearchReplaceBlock(text, search, replace);
+      const edit = editShownText(relativePath, text, (shown) =>
+        applySearchReplaceBlock(shown, search, replace),
+      );
       if (!edit.success) throw new ToolFailure(`search_replace failed: Block 1: ${edit.error}`);
       await assertKeepsMission(folder, relativePath, edit.content);
       await writeProjectFile(folder, relativePath, edit.content);

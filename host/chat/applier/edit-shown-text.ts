@@ -1,0 +1,53 @@
+import { diffArrays } from "diff";
+import type { BlockResult, BlocksResult } from "#bridge/shared/response-tags/search-replace.ts";
+import { maskSecrets, redacted } from "#host/base/secret-files.ts";
+
+/**
+ * Applies an edit of a model to what it is shown of a file. On the whole text it could guess a secret by
+ * many searches, or make a comment of its line and read that. After a failure `content` is the text as
+ * the model is shown it.
+ */
+export function editShownText(
+  path: string,
+  text: string,
+  edit: (shown: string) => BlockResult | BlocksResult,
+): BlocksResult {
+  const shown = maskSecrets(text, path);
+  const result = { content: shown, error: "", ...edit(shown) };
+  if (!result.success || shown === text) return result;
+  const content = withHiddenValues(result.content, shown, text);
+  if (content !== null && maskSecrets(content, path) === maskSecrets(result.content, path))
+    return { success: true, content, error: "" };
+  const error = `${path} has values that are hidden from you. Leave each ${redacted} where it is, or write a new value in its place.`;
+  return { success: false, content: shown, error };
+}
+
+/** From the first hidden value of a line to its last. */
+const hiddenPart = /\[redacted\](?:.*\[redacted\])?/;
+
+/** Null where an edit does not tell which value belongs where. */
+function withHiddenValues(edited: string, shown: string, text: string): string | null {
+  const lines = text.split("\n");
+  const result: string[] = [];
+  /** Those of the lines that the edit replaces. */
+  let values: string[] = [];
+  for (const { added, removed, value } of diffArrays(shown.split("\n"), edited.split("\n"))) {
+    if (added) {
+      const count = value.filter((line) => hiddenPart.test(line)).length;
+      if (count > 0 && count !== values.length) return null;
+      result.push(...value.map((line) => line.replace(hiddenPart, () => values.shift() ?? "")));
+      continue;
+    }
+    const own = lines.splice(0, value.length);
+    values = removed ? own.flatMap((line, index) => findHidden(line, value[index] ?? "")) : [];
+    if (!removed) result.push(...own);
+  }
+  return lines.length === 0 ? result.join("\n") : null;
+}
+
+function findHidden(line: string, shown: string): string[] {
+  const part = hiddenPart.exec(shown);
+  if (!part) return [];
+  const after = shown.length - part.index - part[0].length;
+  return [line.slice(part.index, line.length - after)];
+}
