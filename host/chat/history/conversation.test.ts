@@ -102,15 +102,16 @@ test("an answer is sent as it was, or to a model without its tools as what becam
 });
 
 test.each([
-  ["was cut off", "", "Cut off in your last answer, perhaps halfway"],
-  ["had not begun", ' not-begun="true"', "Not run, since your last answer was stopped before"],
-])("of a command that %s, the model hears so", async (_, mark, told) => {
-  const call = toolCall("a", "execute_command", { command: "make" });
+  ["execute_command", "", "Cut off in your last answer, perhaps halfway"],
+  ["execute_command", ' not-begun="true"', "Not run, since your last answer was stopped before"],
+  ["planning_questionnaire", "", "Asked in your last answer, which ended before a reply"],
+])("the model hears how a call without a result ended: %s%s", async (tool, mark, told) => {
+  const call = toolCall("a", tool, { command: "make" });
   const answer = `I build.${call.replace(">", `${mark}>`)}`;
   expect(await conversation(["Go", answer, "More"])).toEqual([
     user(`Go${reminder()}`),
     assistant("I build."),
-    user(`More${reminder(`${told}: execute_command {"command":"make"}`)}`),
+    user(`More${reminder(`${told}: ${tool} {"command":"make"}`)}`),
   ]);
 });
 

@@ -73,8 +73,7 @@ export function viewEarlierAnswer(
   const isOwn = answer.model === reader.model;
   const outcomes: string[] = [];
   const toldCalls: string[] = [];
-  const cutCalls: string[] = [];
-  const heldCalls: string[] = [];
+  const openCalls: CallStep[] = [];
   const resultOf = pairCalls(steps);
   const ids = new Map<ResultStep, string>();
 
@@ -100,8 +99,7 @@ export function viewEarlierAnswer(
         : [{ ...step, id, output: isShortened ? shorten(step) : step.output }];
     }
     const result = resultOf.get(step);
-    if (!result && changingTools.has(step.tool))
-      (step.hasNotBegun ? heldCalls : cutCalls).push(name(step));
+    if (!result) openCalls.push(step);
     if (!result || outdated.has(step)) return [];
     if (!reader.hasTool(step.tool)) {
       const { file_path, to } = step.input;
@@ -121,10 +119,8 @@ export function viewEarlierAnswer(
   if (toldCalls.length > 0) outcomes.unshift(`Done in your last answer: ${toldCalls.join(" ")}`);
   const didSomething = outcomes.length > 0 || resultOf.size > 0;
   if (kept.length === 0 && didSomething) kept.push({ type: "text", text: "Done." });
-  if (cutCalls.length > 0)
-    outcomes.push(`Cut off in your last answer, perhaps halfway: ${cutCalls.join(" ")}`);
-  if (heldCalls.length > 0)
-    outcomes.push(`Not run, since your last answer was stopped before: ${heldCalls.join(" ")}`);
+  for (const [end, calls] of Map.groupBy(openCalls, describeOpenEnd))
+    if (end) outcomes.push(`${end}: ${calls.map(name).join(" ")}`);
   if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));
   return { messages: toModelMessages(kept), outcomes };
 }
@@ -140,6 +136,16 @@ export const nameRevisionBefore = (
   requestId && hasTool("git_restore_file")
     ? [`The revision before your last answer, for git_restore_file: before-${requestId}`]
     : [];
+
+/** How a call ended that has no result; undefined where that makes no difference. */
+function describeOpenEnd({ tool, hasNotBegun }: CallStep): string | undefined {
+  if (tool === "planning_questionnaire")
+    return "Asked in your last answer, which ended before a reply";
+  if (!changingTools.has(tool)) return undefined;
+  return hasNotBegun
+    ? "Not run, since your last answer was stopped before"
+    : "Cut off in your last answer, perhaps halfway";
+}
 
 const name = ({ tool, input }: CallStep) => cutOutcome(`${tool} ${JSON.stringify(input)}`);
 
