@@ -12,6 +12,9 @@ const maxOutcomeLength = 500;
 const element = (kinds: string) =>
   new RegExp(`<velkrin-studio-(${kinds})(?=[\\s>])([^>]*)>(.*?)</velkrin-studio-\\1>\\n?`, "gs");
 const changes = element("write|search-replace|rename|delete|copy|add-dependency|execute-sql");
+/** The rest of a text whose last change was cut off, up to the mark that says so. */
+const cutChange =
+  /<velkrin-studio-(write|search-replace|execute-sql)(?=[\s>])([^>]*)>.*?(\n\n\[Response [a-z ]+\])?$/s;
 const reports = element("output");
 const cards = element(
   "step-limit|write-plan|exit-plan|app-blueprint|test-assertions|problem-report",
@@ -39,9 +42,14 @@ export function readAnswerTags(
   { writesTags, changedSince }: { writesTags: boolean; changedSince?: ReadonlySet<string> },
 ): { text: string; outcomes: string[] } {
   const closed = closedPart(text, /<\/velkrin-studio-[a-z-]+>/g);
-  if (closed === "") return { text, outcomes: [] };
   const told: string[] = [];
   const failures: string[] = [];
+  const rest = text.slice(closed.length).replace(cutChange, (_, kind, attributes, mark = "") => {
+    const path = attributeOf(String(attributes), "path");
+    failures.push(`Cut off before its end, so nothing of it was done: ${kind} ${path}`.trim());
+    return String(mark);
+  });
+  if (closed === "") return { text: rest, outcomes: failures };
   const kept = closed
     .replace(changes, (whole, kind: string, attributes: string, body: string) => {
       const maxLength = kind === "write" ? maxRepeatedFile : maxRepeatedText;
@@ -63,9 +71,9 @@ export function readAnswerTags(
     .replace(cards, "");
   const but = verdict === "approved" && failures.length > 0 ? ", but for the failures below" : "";
   const changed = told.length > 0 ? [`${verdicts[verdict]}${but}: ${told.join("; ")}.`] : [];
-  const rest = kept + text.slice(closed.length);
-  const prose = () => stripVelkrinTags(rest).replaceAll(/\n{3,}/g, "\n\n");
-  return { text: writesTags ? rest : prose(), outcomes: [...changed, ...failures] };
+  const all = kept + rest;
+  const prose = () => stripVelkrinTags(all).replaceAll(/\n{3,}/g, "\n\n");
+  return { text: writesTags ? all : prose(), outcomes: [...changed, ...failures] };
 }
 
 /** The reason of a failed install is at its end. */
