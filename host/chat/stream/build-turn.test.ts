@@ -7,6 +7,7 @@ import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
+import { withApprovalLock } from "../applier/apply-response.ts";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
 import { waitForChatActorIdle } from "../turns/dispatch.ts";
 
@@ -105,6 +106,24 @@ test.each([
     "1",
   ]);
   expect(await chat.load()).toMatchObject({ title: "Add a cart", chatMode: requestedChatMode });
+});
+
+test("a stop that comes while an answer is applied says that its changes were made", async () => {
+  const { app, chat } = await openChat();
+  const applying = Promise.withResolvers<void>();
+  const held = withApprovalLock(chat.id, () => applying.promise);
+  model.reply(writeTag("a.ts", "1"));
+  const turn = await chat.submit("Write");
+  // The chat gets its title once the answer is whole.
+  await expect.poll(async () => (await chat.load()).title).toBe("Write");
+  await chat.cancel();
+  applying.resolve();
+  await held;
+  expect(await chat.completionOf(turn)).toMatchObject({
+    outcome: "completed",
+    warningMessages: [expect.stringContaining("its changes were made")],
+  });
+  expect(app.git("show", "HEAD:a.ts")).toBe("1");
 });
 
 test("a queued prompt waits for the decision about an answer's changes", async () => {

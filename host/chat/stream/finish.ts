@@ -38,6 +38,11 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
   const applied = await processFullResponseActions(text, chatId, { chatSummary, messageId });
   turn.events.sendChunk({ messages: messagesOf(chatId) });
   const warningMessages = [...(end.warningMessages ?? []), ...(applied.warningMessages ?? [])];
+  // To stop in between would leave half of them.
+  if (turn.signal.aborted && applied.updatedFiles)
+    warningMessages.push(
+      "The answer was already whole when it was stopped, so its changes were made. Undo takes them back.",
+    );
   const applyError =
     applied.error && `Sorry, there was an error applying the AI's changes: ${applied.error}`;
   return {
