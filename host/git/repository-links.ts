@@ -1,8 +1,8 @@
-import { readdir, readlink, realpath, stat } from "node:fs/promises";
+import { readdir, readlink, realpath, stat, statfs } from "node:fs/promises";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
-import { isMissing, isWithin } from "#host/base/safe-paths.ts";
+import { isMissing } from "#host/base/safe-paths.ts";
 
 /** Returns the values that a configuration file has for a key. */
 type ReadConfig = (file: string, key: string) => Promise<string>;
@@ -16,7 +16,7 @@ export async function assertOwnRepository(project: string, readConfig: ReadConfi
   try {
     const folder = await realpath(project);
     const git = join(folder, ".git");
-    const repository = (await followFile(folder, ".git")) ?? (await realpath(git));
+    const repository = (await followFile(folder, ".git")) ?? (await followPath(git));
     const shared = await followFile(repository, "commondir");
     const isOwn =
       (!shared || dirname(repository) === join(shared, "worktrees")) &&
@@ -25,8 +25,8 @@ export async function assertOwnRepository(project: string, readConfig: ReadConfi
       throw preconditionError(
         `${project} uses the repository at ${shared ?? repository}, which does not name it. If it is the project's own, set core.worktree to ${folder} in the file "config" there. Otherwise remove ${git}.`,
       );
-    await assertNoLinksOut(repository);
-    if (shared) await assertNoLinksOut(shared);
+    await assertNoLinks(repository);
+    if (shared) await assertNoLinks(shared);
   } catch (error) {
     if (!isMissing(error)) throw error;
   }
@@ -42,7 +42,29 @@ async function followFile(folder: string, name: string): Promise<string | undefi
   const text = (await readProjectText(folder, name)) ?? "";
   const path = text.replace(/^gitdir: /, "").replace(/[\r\n]+$/, "");
   // Not normalized: "link/.." is the folder above the link's target.
-  return realpath(isAbsolute(path) ? path : `${folder}/${path}`);
+  return followPath(isAbsolute(path) ? path : `${folder}/${path}`);
+}
+
+async function followPath(path: string): Promise<string> {
+  await assertSameForGit(path);
+  return realpath(path);
+}
+
+/** As Linux names that of `/proc`. */
+const processFileSystem = 0x9fa0;
+const maxLinks = 40;
+
+/** By `/proc/self/cwd`, git would find another place than we do: it runs in the project. */
+async function assertSameForGit(path: string, links = 0): Promise<void> {
+  for (const { index } of `${path}/`.matchAll(/(?<=[^/])\//g)) {
+    const part = path.slice(0, index);
+    const system = await statfs(part).catch(() => null);
+    if (system?.type === processFileSystem || links > maxLinks)
+      throw preconditionError(`Git can't be led to a repository by ${path}.`);
+    const target = await readlink(part).catch(() => null);
+    if (target === null) continue;
+    await assertSameForGit(isAbsolute(target) ? target : `${dirname(part)}/${target}`, links + 1);
+  }
 }
 
 /** The folder that a repository names as its project's. */
@@ -53,23 +75,22 @@ async function findProject(repository: string, readConfig: ReadConfig): Promise<
   return named ? realpath(resolve(repository, named)) : null;
 }
 
-/** Git writes no file of these through a link, and people link hooks. */
-const harmless = new Set(["hooks", "info"]);
+/** Git writes no file of the first two through a link, and people link hooks. A submodule is asked for itself. */
+const harmless = new Set(["hooks", "info", "modules"]);
 
 /**
  * By a link at `.git/logs/HEAD`, each commit would add its message to a file such as `~/.bashrc`. By one
  * at `.git/objects`, git would tidy up in another project, and delete its history.
  */
-async function assertNoLinksOut(repository: string, folder = repository): Promise<void> {
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (harmless.has(entry.name)) continue;
-    const path = join(folder, entry.name);
+async function assertNoLinks(repository: string, inner = ""): Promise<void> {
+  for (const entry of await readdir(join(repository, inner), { withFileTypes: true })) {
+    const path = join(inner, entry.name);
+    if (harmless.has(path)) continue;
     // The objects fill hundreds of folders, in which a link leads to a single one.
-    const holdsLinks = folder !== join(repository, "objects");
-    if (entry.isDirectory() && holdsLinks) await assertNoLinksOut(repository, path);
-    if (entry.isSymbolicLink() && !isWithin(repository, resolve(folder, await readlink(path))))
+    if (entry.isDirectory() && inner !== "objects") await assertNoLinks(repository, path);
+    if (entry.isSymbolicLink())
       throw preconditionError(
-        `Git would write to another place through the link ${path}. Please remove it.`,
+        `Git would write to another place through the link ${join(repository, path)}. Please remove it.`,
       );
   }
 }

@@ -13,6 +13,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { startRepository } from "#testing/repository.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { GitExecutionError, runGit, runGitChecked, runGitReadOnly } from "./run.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
@@ -152,7 +153,7 @@ test("the git that ships with the application runs with its own files, and a lac
   await expect(runGit(["version"], app.path)).rejects.toThrow("Git is not installed");
 });
 
-test.each(["logs/HEAD", "COMMIT_EDITMSG", "objects/pack"])(
+test.each(["logs/HEAD", "logs/refs/heads/info/a", "objects/pack"])(
   "git writes nothing elsewhere through a link at .git/%s",
   async (name) => {
     const link = join(app.path, ".git", name);
@@ -212,6 +213,38 @@ test("a project uses a repository elsewhere only if that names it", async () => 
   // The folder itself looks like a repository.
   expect(await read("spy/own")).toMatchObject({ exitCode: 128 });
 });
+
+test.runIf(process.platform === "linux")(
+  "no way leads git to another repository that it finds and we do not",
+  async () => {
+    // Git runs in the project.
+    const other = "/proc/self/cwd/../../app/.git";
+    const spy = join(app.home, "spy");
+    const git = join(spy, ".git");
+    const ways = [
+      () => writeFileSync(git, `gitdir: ${other}`),
+      () => symlinkSync(other, git),
+      () => {
+        startRepository(spy);
+        writeFileSync(join(git, "commondir"), other);
+      },
+      () => {
+        startRepository(spy);
+        symlinkSync(join(app.path, ".git"), join(git, "info/other"));
+        for (const name of ["objects", "refs"]) {
+          rmSync(join(git, name), { recursive: true });
+          symlinkSync(`info/other/${name}`, join(git, name));
+        }
+      },
+    ];
+    mkdirSync(spy);
+    for (const lead of ways) {
+      lead();
+      await expect(runGit(["log"], spy)).rejects.toThrow(/^Git (can't|would)/);
+      rmSync(git, { recursive: true });
+    }
+  },
+);
 
 test("programs that a repository names are not run, those of the user are", async () => {
   const attack = "touch ran; cat";
