@@ -42,7 +42,11 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
         const outOfScope = checkAllowedFiles(options, path);
         if (outOfScope) throw skipped(outOfScope);
       }
-      const call = { ...options, abortSignal, toolCallId, places, startedAt, maxLength };
+      const begin = () => {
+        abortSignal?.throwIfAborted();
+        if (toolCallId) options.onToolCallBegun?.(toolCallId);
+      };
+      const call = { ...options, abortSignal, toolCallId, begin, places, startedAt, maxLength };
       // Before anything is claimed: the user may take minutes.
       const approval = await tool.asksFirst?.(input, options.appId);
       if (approval) {
@@ -51,7 +55,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       }
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
-      if (toolCallId) options.onToolCallBegun?.(toolCallId);
+      if (!tool.beginsItself) begin();
       return stringifyToolOutput(await tool.run(input, call));
     } catch (error) {
       const reason = error instanceof ToolFailure ? error.reason : {};

@@ -7,6 +7,8 @@ import type { LocalAgentToolOptions } from "./options.ts";
 export interface ToolCall extends LocalAgentToolOptions {
   abortSignal: AbortSignal | undefined;
   toolCallId: string | undefined;
+  /** The work of the call starts. Throws when the turn was stopped while the call waited for that. */
+  begin(): void;
   /** The files and folders that the input names. */
   places: string[];
   /** When the turn or the sub-agent run began. */
@@ -55,6 +57,8 @@ export interface AgentTool<Input = unknown> {
   topic?: ToolTopic;
   /** Takes long and leaves alone what other calls read, so several may run at the same time. */
   runsBeside?: true;
+  /** It may wait for minutes for other work on the app, and then calls `begin` itself. */
+  beginsItself?: true;
   /** The tool is of no use in a chat project. */
   needsCode?: boolean;
   /** Whether the turn has what the tool needs; a model pays for each tool that it is sent. */

@@ -21,6 +21,7 @@ const markOutput = (text: string) => markOutsideText(text, "the package manager"
 export const addDependencyTool = defineTool({
   name: "add_dependency",
   effect: "edits",
+  beginsItself: true,
   needsCode: true,
   summary: "Add an npm package dependency to the project.",
   description: "Install npm packages.",
@@ -37,6 +38,7 @@ export const addDependencyTool = defineTool({
           appId,
           installOperation,
           async (folder) => {
+            call.begin();
             const install = () => executeAddDependency({ ...input, appPath: folder });
             const place = { folder, record, command: installation };
             return (await recordChange(place, wholeProject, install)).result;

@@ -10,9 +10,9 @@ import {
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
-import { miscContracts } from "#bridge/contracts/misc.ts";
+import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
 import { appendAppLog } from "#host/apps/app-logs.ts";
-import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
@@ -64,6 +64,35 @@ test.each([
   expect(turn.onToolCallFailed).toHaveBeenCalledWith("execute_command", { wasSkipped: true });
   expect(existsSync(join(app.folder, "ran"))).toBe(false);
 });
+
+test.each([
+  ["execute_command", shell("touch ran")],
+  ["add_dependency", { packages: ["tide-tables"] }],
+])(
+  "%s has not begun while it waits for another command, and never does after a stop",
+  async (tool, input) => {
+    trustCommands();
+    const app = host.addApp({ "package.json": "{}" });
+    const turn = startTestTurn(host, app);
+    const other = Promise.withResolvers<void>();
+    const running = appOperationCoordinator.run(
+      {
+        appId: app.id,
+        operation: "run-agent-command",
+        resources: [...claimsOfUnknownWork, "packages"],
+      },
+      () => other.promise,
+    );
+    const result = turn.call(tool, input);
+    const notices = () => turn.window.received(miscEvents.appWaiting.channel);
+    await vi.waitUntil(() => notices().length > 0);
+    turn.cancel();
+    other.resolve();
+    await Promise.all([running, result]);
+    expect(turn.onToolCallBegun).not.toHaveBeenCalled();
+    expect(app.git("status", "--porcelain")).toBe("");
+  },
+);
 
 test("'always' and 'never' are stored, and count at once", async () => {
   const app = host.addApp();

@@ -20,6 +20,7 @@ const argsError = { error: "args must be an array of strings." };
 export const executeCommandTool = defineTool({
   name: "execute_command",
   effect: "edits",
+  beginsItself: true,
   summary: "Run an approved local command in the project, including SSH and deployment commands.",
   description:
     "Run a program in the project's folder, after the user's approval. No shell reads the arguments.",
@@ -90,7 +91,7 @@ interface Command {
 
 function runCommand(
   { command, args = [], timeout_seconds }: Command,
-  { appId, requestId, abortSignal }: ToolCall,
+  { appId, requestId, abortSignal, begin }: ToolCall,
 ): Promise<BufferedProcessResult> {
   return appOperationCoordinator.run(
     {
@@ -100,6 +101,7 @@ function runCommand(
       refuseWhenRecording: "run a command",
     },
     async () => {
+      begin();
       // The app may have been moved while the user was asked.
       const folder = folderOfApp(appId);
       const words = { words: [command, ...args].join(" ") };
