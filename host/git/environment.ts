@@ -18,6 +18,9 @@ const inEveryRun = {
   LANGUAGE: "C",
   // Into a pipe, git would write each commit of a log by itself; we read the output as a whole.
   GIT_FLUSH: "0",
+  // Git frees much memory after each file that it adds. On Linux the system would take that back at once,
+  // and clear it for the next file, which takes longer than all the rest.
+  MALLOC_TRIM_THRESHOLD_: String(64 * 1024 * 1024),
 };
 
 /** A git hook that starts the application says by these where its own repository is. */
