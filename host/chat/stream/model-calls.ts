@@ -1,7 +1,6 @@
 import type { ModelMessage } from "ai";
 import { keyIsRefused, modelIsGone } from "#bridge/shared/models/turn-errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { redactApiKeys } from "#host/models/clients/common-options.ts";
 import {
@@ -99,8 +98,6 @@ export class ModelCalls {
         if (part.type === "error") end = this.#fail(part.error);
         else if (part.type === "finish") end = this.#finish(part, end);
         else if (includeReasoning || part.type !== "reasoning-delta") this.#writer.write(part);
-        const pause = pauseWhenBusy();
-        if (pause) await pause;
       }
     } catch (error) {
       if (!signal.aborted) end = this.#fail(error);

@@ -1,13 +1,13 @@
 import type {
   LanguageModelV4,
   LanguageModelV4Middleware,
-  LanguageModelV4StreamPart,
+  LanguageModelV4StreamPart as Part,
 } from "@ai-sdk/provider";
-import { parseJson } from "#bridge/shared/json.ts";
-import type { ModelClient } from "./types.ts";
+import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
+import { CallReader } from "./call-reader.ts";
 import { waitForBusyProvider } from "./rate-limits.ts";
 import { shrinkLargeImages } from "./shrink-images.ts";
-import { readWrittenCalls } from "./written-calls.ts";
+import type { ModelClient } from "./types.ts";
 
 /** The first sees a call before the others. */
 export async function withMiddleware(
@@ -25,32 +25,61 @@ export async function withCommonMiddleware(client: ModelClient): Promise<ModelCl
     client.model,
     waitForBusyProvider((until) => wrapped.onWait?.(until)),
     shrinkLargeImages(),
-    runCallsAfterAnyEnd,
-    readWrittenCalls,
+    mendStream,
   );
   return wrapped;
 }
 
 /**
- * The library runs tools only after an end that it knows to ask for them. Some servers have names of
- * their own for it, and whole calls are also meant where the output limit has cut what follows them.
+ * Brings the parts of an answer into the form on which all that follows relies. Servers send a text in
+ * pieces of a few letters, each of which costs every step up to the window: those that have come at once
+ * go on as one.
  */
-const runCallsAfterAnyEnd: LanguageModelV4Middleware = {
+const mendStream: LanguageModelV4Middleware = {
   specificationVersion: "v4",
-  async wrapStream({ doStream }) {
+  async wrapStream({ doStream, params }) {
     const { stream, ...rest } = await doStream();
-    const endsOfCalls = new Set<string>();
-    const nameEnd = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
-      transform(part, controller) {
-        if (part.type === "tool-call") {
-          endsOfCalls.add("other");
-          if (parseJson(part.input) !== undefined) endsOfCalls.add("length");
-        }
-        if (part.type === "finish" && endsOfCalls.has(part.finishReason.unified))
-          part.finishReason.unified = "tool-calls";
-        controller.enqueue(part);
+    const calls = new CallReader(new Set(params.tools?.map(({ name }) => name)));
+    const reader = stream.getReader();
+    let held: Part | undefined;
+    let passing: NodeJS.Immediate | undefined;
+    let isCancelled = false;
+    const mended = new ReadableStream<Part>({
+      start(controller) {
+        const pass = () => {
+          clearImmediate(passing);
+          passing = undefined;
+          if (held && !isCancelled) for (const part of calls.read(held)) controller.enqueue(part);
+          held = undefined;
+        };
+        const readAll = async () => {
+          for (let next = await reader.read(); !next.done; next = await reader.read()) {
+            const joined = held && join(held, next.value);
+            if (!joined) pass();
+            held = joined ?? next.value;
+            passing ??= setImmediate(pass);
+            await pauseWhenBusy();
+          }
+          pass();
+          controller.close();
+        };
+        readAll().catch((error: unknown) => {
+          pass();
+          controller.error(error);
+        });
+      },
+      cancel(reason) {
+        isCancelled = true;
+        return reader.cancel(reason);
       },
     });
-    return { ...rest, stream: stream.pipeThrough(nameEnd) };
+    return { ...rest, stream: mended };
   },
 };
+
+/** Undefined unless both are pieces of one text. */
+function join(part: Part, next: Part): Part | undefined {
+  if (!("delta" in part && "delta" in next) || part.type !== next.type) return undefined;
+  const isOneText = part.id === next.id && !part.providerMetadata && !next.providerMetadata;
+  return isOneText ? { ...part, delta: part.delta + next.delta } : undefined;
+}

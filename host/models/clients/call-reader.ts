@@ -1,38 +1,27 @@
 import { randomUUID } from "node:crypto";
-import type { LanguageModelV4Middleware, LanguageModelV4StreamPart } from "@ai-sdk/provider";
+import type { LanguageModelV4StreamPart as Part } from "@ai-sdk/provider";
 import { isRecord, parseJson } from "#bridge/shared/json.ts";
-
-type Part = LanguageModelV4StreamPart;
 
 const opening = "<tool_call>";
 const closing = "</tool_call>";
 
 /**
- * Local models write a call into their text now and then, and their server does not notice. It becomes
- * the call that it is meant to be.
+ * Finds all calls of tools in a model's stream, and has them run. Local models write one into their text
+ * now and then, and their server does not notice: it becomes the call that it is meant to be.
  */
-export const readWrittenCalls: LanguageModelV4Middleware = {
-  specificationVersion: "v4",
-  async wrapStream({ doStream, params }) {
-    const { stream, ...rest } = await doStream();
-    const text = new TextWithCalls(new Set(params.tools?.map(({ name }) => name)));
-    const read = new TransformStream<Part, Part>({
-      transform(part, controller) {
-        for (const one of text.read(part)) controller.enqueue(one);
-      },
-    });
-    return { ...rest, stream: stream.pipeThrough(read) };
-  },
-};
-
-class TextWithCalls {
+export class CallReader {
   readonly #tools: ReadonlySet<string>;
   /** The end of the text that has been passed on. */
   #line = "";
   #isInCodeBlock = false;
   /** What may be the beginning of a call. */
   #held = "";
-  #hasCalls = false;
+  #hasWrittenCalls = false;
+  /**
+   * The library runs tools only after an end that it knows to ask for them. Some servers have names of
+   * their own for it, and whole calls are also meant where the output limit has cut what follows them.
+   */
+  readonly #endsOfCalls = new Set<string>();
 
   constructor(tools: ReadonlySet<string>) {
     this.#tools = tools;
@@ -45,7 +34,15 @@ class TextWithCalls {
       return;
     }
     if (part.type === "text-end") yield* this.#readHeld(part.id, true);
-    if (part.type === "finish" && this.#hasCalls) part.finishReason.unified = "tool-calls";
+    if (part.type === "tool-call") {
+      this.#endsOfCalls.add("other");
+      if (parseJson(part.input) !== undefined) this.#endsOfCalls.add("length");
+    }
+    if (part.type === "finish") {
+      const { finishReason } = part;
+      const isAfterCalls = this.#hasWrittenCalls || this.#endsOfCalls.has(finishReason.unified);
+      if (isAfterCalls) finishReason.unified = "tool-calls";
+    }
     yield part;
   }
 
@@ -62,7 +59,7 @@ class TextWithCalls {
       const call = isCall && readCall(body, this.#tools);
       if (!call) yield* this.#pass(id, opening.length);
       else {
-        this.#hasCalls = true;
+        this.#hasWrittenCalls = true;
         this.#held = end < 0 ? "" : this.#held.slice(end + closing.length);
         yield call;
       }
