@@ -51,24 +51,22 @@ export async function locateEntry(
   const refuse = (what: string) =>
     new VelkrinStudioError(`Cannot modify ${what}: ${path}`, ErrorKind.Precondition);
 
+  // Not in the background, where it would take longer than all the rest: an answer may write thousands.
+  const root = realpathSync.native(folder);
   /** The real place of a path of which the last parts may not exist yet. */
   const realPlace = (place: string): string => {
+    if (!lstatSync(place, { throwIfNoEntry: false }))
+      return join(realPlace(dirname(place)), basename(place));
     try {
-      // In the background it would take longer than all the rest, and an answer may write thousands.
       return realpathSync.native(place);
     } catch (error) {
-      const parent = dirname(place);
-      if (!isMissing(error) || parent === place) throw error;
-      if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink())
-        throw refuse("through symlink");
-      return join(realPlace(parent), basename(place));
+      throw isMissing(error) ? refuse("through symlink") : error;
     }
   };
 
   const wanted = resolve(safeJoin(folder, path));
   if (wanted === resolve(folder) && !followFinalSymlink)
     throw validationError(`Refusing to delete project root for path: "${path}"`);
-  const root = realpathSync.native(folder);
   const fullPath = followFinalSymlink
     ? realPlace(wanted)
     : join(realPlace(dirname(wanted)), basename(wanted));

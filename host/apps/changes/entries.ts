@@ -188,7 +188,7 @@ async function listEntries(folder: string, places: readonly string[]): Promise<E
 
 export function statusOf(folder: string, path: string): Stats | undefined {
   try {
-    return lstatSync(locate(folder, path));
+    return lstatSync(locate(folder, path), { throwIfNoEntry: false });
   } catch {
     return undefined;
   }

@@ -152,11 +152,11 @@ async function apply(application: Application, storedText: string): Promise<Resp
   if (outcome.updatedFiles) markAsBuilt(app);
   const { commitHash, ...result } = outcome;
   logger.log("mark as approved: hasChanges", result.updatedFiles);
-  markApproved(messageId, commitHash);
+  if (!commitHash) markApproved(messageId);
   return result;
 }
 
-function markApproved(messageId: number, commitHash: string | undefined): void {
+function markApproved(messageId: number, commitHash?: string): void {
   db.update(messages)
     .set({ approvalState: "approved", commitHash })
     .where(eq(messages.id, messageId))

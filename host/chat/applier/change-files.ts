@@ -175,7 +175,7 @@ async function writeFiles(
   const shownPaths = files.map((file) => file.relativePath).filter((path) => shownTexts[path]);
   const presentTexts = await readPresentTexts(appPath, shownPaths);
   await replaceFiles(appPath, ({ keepFiles, note }) =>
-    mapConcurrently(files, writesAtOnce, async ({ relativePath, fullPath, content }) => {
+    mapConcurrently(files, writesAtOnce, async ({ relativePath, content }) => {
       const [shown, present] = [shownTexts[relativePath], presentTexts.get(relativePath)];
       const isChanged = shown && present && shown !== present;
       const merged = isChanged ? await withLaterChanges(content, { shown, present }) : content;
@@ -186,7 +186,6 @@ async function writeFiles(
       }
       // The stored answer holds the text as well.
       await writeModelText(appPath, relativePath, merged ?? content, { flushNew: false });
-      logger.log(`Successfully wrote file: ${fullPath}`);
     }),
   );
 

@@ -57,7 +57,7 @@ export async function commitChanges(
   const commitHash = await gitCommit({ path, message });
   onCommitted(commitHash);
   logger.log(`Successfully committed changes: ${actions}`);
-  return { commitHash, ...(await amendOtherChanges(app, message)) };
+  return { commitHash, ...(await amendOtherChanges(app, message, onCommitted)) };
 }
 
 function describeActions({
@@ -81,6 +81,7 @@ function describeActions({
 async function amendOtherChanges(
   app: { path: string; appId: number },
   message: string,
+  onCommitted: (commitHash: string) => void,
 ): Promise<Partial<Commit>> {
   const { path } = app;
   const files = await listUncommittedPaths({ path });
@@ -91,6 +92,7 @@ async function amendOtherChanges(
     await gitStageAll({ path });
     const amended = `${message} + extra files ${origin}`;
     const commitHash = await gitCommit({ path, message: amended, amend: true });
+    onCommitted(commitHash);
     logger.log(`Amend commit with other changes: ${extraFiles.join(", ")}`);
     return { commitHash, extraFiles };
   } catch (error) {

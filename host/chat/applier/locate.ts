@@ -1,3 +1,4 @@
+import { lstatSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -18,7 +19,7 @@ export function createFileLocator(appPath: string): (path: string) => Promise<Pr
   const firstNewFileOf = new Map<string, Promise<ProjectEntry>>();
   return async (path) => {
     const joined = safeJoin(appPath, fromAppRoot(appPath, path));
-    if (await findEntry(joined)) return locateFile(appPath, path);
+    if (lstatSync(joined, { throwIfNoEntry: false })) return locateFile(appPath, path);
     const [folder, name] = [dirname(joined), basename(joined)];
     const locating = firstNewFileOf.get(folder) ?? locateFile(appPath, path);
     firstNewFileOf.set(folder, locating);

@@ -36,15 +36,18 @@ export interface SqlTag {
 }
 
 /** An answer is read for one kind after the other. */
-let lastRead: { text: string; tags: ResponseTag[] } = { text: "", tags: [] };
+let lastRead: { text: string; tags: readonly ResponseTag[] } = { text: "", tags: [] };
 
-function readTags(text: string, kind: ResponseTagKind): ResponseTag[] {
-  if (lastRead.text !== text) lastRead = { text, tags: parseResponseTags(text) };
-  return lastRead.tags.filter((tag) => tag.kind === kind);
-}
+const readTags = (text: string, kind: ResponseTagKind) =>
+  parseResponseTags(text).filter((tag) => tag.kind === kind);
 
 /** Every complete tag, those of the host included. A tag inside a file's text is none. */
-export function parseResponseTags(text: string): ResponseTag[] {
+export function parseResponseTags(text: string): readonly ResponseTag[] {
+  if (lastRead.text !== text) lastRead = { text, tags: readAllTags(text) };
+  return lastRead.tags;
+}
+
+function readAllTags(text: string): ResponseTag[] {
   return parseMessageBlocks(text).flatMap((block) => {
     if (block.kind === "markdown" || !block.complete) return [];
     const { tag, attributes, content } = block;
