@@ -25,6 +25,8 @@ export async function build(say: (text: string) => void = console.log): Promise<
 
 // The bundlers are loaded only when there is something to build: a start should take no longer.
 async function buildPages(): Promise<void> {
+  // Otherwise a build within the tests would leave React's slow form for developers to the user.
+  process.env.NODE_ENV = "production";
   const vite = await import("vite");
   await vite.build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
 }
