@@ -4,6 +4,9 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { chatModeSchema, resolvedModelSelectionSchema } from "#bridge/shared/settings-record.ts";
 
+/** How many messages of a long chat are rendered together. */
+export const messagesPerPage = 25;
+
 /** One message as windows see it. */
 export const chatMessageSchema = z.object({
   id: z.number(),
@@ -94,6 +97,12 @@ export const chatContracts = {
   }),
   saveDraft: defineContract({ channel: "save-draft", input: draftSchema, output: z.void() }),
   getChat: defineContract({ channel: "get-chat", input: z.number(), output: chatSchema }),
+  /** The chat with the last pages of its messages. A long one opens with them. */
+  getChatEnd: defineContract({
+    channel: "get-chat-end",
+    input: z.number(),
+    output: z.object({ chat: chatSchema, isWhole: z.boolean() }),
+  }),
   /** The chats of one app, or of all. */
   getChats: defineContract({
     channel: "get-chats",

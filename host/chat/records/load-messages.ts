@@ -1,8 +1,23 @@
-import { eq } from "drizzle-orm";
+import { desc, eq, inArray } from "drizzle-orm";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { streamsOfChat } from "../turns/running-streams.ts";
-import { messageRecordColumns, toChatMessageRecord } from "./message-record.ts";
+
+/** What windows see of a message; the model's own form of a turn is large and stays here. */
+const record = {
+  id: messages.id,
+  role: messages.role,
+  content: messages.content,
+  approvalState: messages.approvalState,
+  sourceCommitHash: messages.sourceCommitHash,
+  commitHash: messages.commitHash,
+  requestId: messages.requestId,
+  totalTokens: messages.maxTokensUsed,
+  inputTokens: messages.inputTokensUsed,
+  outputTokens: messages.outputTokensUsed,
+  model: messages.model,
+  createdAt: messages.createdAt,
+} satisfies Partial<Record<keyof ChatMessage, unknown>>;
 
 /** Every message of a chat, oldest first; absent when there is no such chat. */
 export async function loadChatMessages(chatId: number): Promise<ChatMessage[] | undefined> {
@@ -10,14 +25,23 @@ export async function loadChatMessages(chatId: number): Promise<ChatMessage[] | 
   return exists && messagesOf(chatId);
 }
 
-export function messagesOf(chatId: number): ChatMessage[] {
+/** All messages of a chat, or so many of the newest; oldest first. */
+export function messagesOf(chatId: number, newest?: number): ChatMessage[] {
   // A window that joins a running turn must receive exactly the text that the next patch extends.
   for (const stream of streamsOfChat(chatId)) stream.saveAnswer?.();
+  const { id, createdAt } = messages;
+  const ofChat = eq(messages.chatId, chatId);
+  const newestIds = () =>
+    db
+      .select({ id })
+      .from(messages)
+      .where(ofChat)
+      .orderBy(desc(createdAt), desc(id))
+      .limit(newest ?? 0);
   return db
-    .select(messageRecordColumns)
+    .select(record)
     .from(messages)
-    .where(eq(messages.chatId, chatId))
-    .orderBy(messages.createdAt, messages.id)
-    .all()
-    .map(toChatMessageRecord);
+    .where(newest === undefined ? ofChat : inArray(id, newestIds()))
+    .orderBy(createdAt, id)
+    .all();
 }

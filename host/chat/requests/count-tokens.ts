@@ -1,9 +1,10 @@
+import { and, desc, eq } from "drizzle-orm";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
-import type { AppRecord } from "#host/core/database/index.ts";
+import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { isGatewayInUse } from "#host/models/gateway/access.ts";
 import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
@@ -13,7 +14,6 @@ import { formatMentionedApps, getMentionedAppCodebases } from "../mentions/apps.
 import { buildDatabasePrompt, buildSystemPrompt } from "../prompts/index.ts";
 import { isToolCallingMode, resolveChatMode, resolveChatModel } from "../records/chat-mode.ts";
 import { loadChatWithApp } from "../records/load-chat.ts";
-import { messagesOf } from "../records/load-messages.ts";
 import { estimateHistoryTokens } from "../stream/messages.ts";
 import { readAppPromptOptions } from "../stream/system-prompt.ts";
 
@@ -36,8 +36,6 @@ export function registerCountTokens(): void {
     const database = await buildDatabasePrompt({ app, chatMode, settings });
     const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
     const codebase = await readCodebaseText(app, mode, settings);
-    // Last: a chat that opens asks for this count too, and its own messages should not wait for it.
-    const messages = messagesOf(chatId);
     const inFolder: InFolder = (work) => workInFolder(app.id, "count-tokens", work);
 
     const estimates = {
@@ -50,10 +48,21 @@ export function registerCountTokens(): void {
     return {
       ...estimates,
       estimatedTotalTokens: Object.values(estimates).reduce((sum, tokens) => sum + tokens),
-      actualMaxTokens: messages.findLast(({ role }) => role === "assistant")?.totalTokens ?? null,
+      actualMaxTokens: findTokensOfLastAnswer(chatId),
       contextWindow: await getModelContextWindow(await resolveChatModel(chat, settings)),
     };
   });
+}
+
+function findTokensOfLastAnswer(chatId: number): number | null {
+  const answer = db
+    .select({ tokens: messages.maxTokensUsed })
+    .from(messages)
+    .where(and(eq(messages.chatId, chatId), eq(messages.role, "assistant")))
+    .orderBy(desc(messages.createdAt), desc(messages.id))
+    .limit(1)
+    .get();
+  return answer?.tokens ?? null;
 }
 
 /** Tools read the files that they need; only the gateway is sent all of them beside its messages. */

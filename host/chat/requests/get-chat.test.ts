@@ -4,7 +4,7 @@ import { db } from "#host/core/database/index.ts";
 import { startChatTestHost } from "./test-support/test-host.ts";
 
 const { window } = startChatTestHost();
-const { getChat, getChats, getChatMetadata } = chatContracts;
+const { getChat, getChatEnd, getChats, getChatMetadata } = chatContracts;
 
 beforeEach(() => {
   db.$client.exec(`
@@ -43,6 +43,22 @@ test("a chat comes with its messages in order and the apps that it refers to", a
     chatMode: null,
     referencedApps: [],
   });
+});
+
+test.each([
+  [50, 1, true],
+  [51, 26, false],
+  [110, 76, false],
+])("of %i messages, a chat opens with those from the %i. on", async (count, first, isWhole) => {
+  const add = db.$client.prepare(
+    "INSERT INTO messages (chat_id, role, content, created_at) VALUES (3, 'user', ?, ?)",
+  );
+  // The order is that of the times.
+  for (let number = count; number > 0; number--) add.run(String(number), number);
+  const end = await window.request(getChatEnd, 3);
+  expect(end).toMatchObject({ chat: { title: "" }, isWhole });
+  const shown = end.chat.messages.map(({ content }) => Number(content));
+  expect(shown).toEqual(Array.from({ length: count - first + 1 }, (_, index) => first + index));
 });
 
 test("chats are listed newest first, of one app or of all", async () => {

@@ -4,7 +4,7 @@ import {
   queryOptions,
   skipToken,
 } from "@tanstack/react-query";
-import type { ChatListItem } from "#bridge/contracts/chat.ts";
+import type { Chat, ChatListItem } from "#bridge/contracts/chat.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 
@@ -15,12 +15,35 @@ export const chatListQuery = (appId: number | null) =>
     queryFn: () => ipcClient.chat.getChats(appId ?? undefined),
   });
 
-/** A chat with its messages; nothing is asked while `chatId` is null. */
+/**
+ * A chat with its messages; nothing is asked while `chatId` is null. While a long chat opens, it has
+ * only the last ones.
+ */
 export const chatQuery = (chatId: number | null) =>
   queryOptions({
     queryKey: queryKeys.chats.detail({ chatId: chatId ?? 0 }),
-    queryFn: chatId === null ? skipToken : () => ipcClient.chat.getChat(chatId),
+    queryFn: chatId === null ? skipToken : ({ client }) => loadChat(client, chatId),
   });
+
+async function loadChat(client: QueryClient, chatId: number): Promise<Chat> {
+  const { queryKey } = chatQuery(chatId);
+  if (!client.getQueryData(queryKey)) {
+    // If this fails, so does the request for the whole chat, and tells why.
+    const end = await ipcClient.chat.getChatEnd(chatId).catch(() => null);
+    if (end?.isWhole) return end.chat;
+    if (end) {
+      client.setQueryData(queryKey, (known) => known ?? end.chat);
+      await rendered();
+    }
+  }
+  return ipcClient.chat.getChat(chatId);
+}
+
+/** Ends when the page has shown what it has just received, or can't. */
+const rendered = () =>
+  new Promise<void>((resolve) =>
+    setTimeout(() => requestIdleCallback(() => resolve(), { timeout: 500 })),
+  );
 
 /** Finds the cached lists of chats, and neither single chats nor searches. */
 export const everyChatList = {

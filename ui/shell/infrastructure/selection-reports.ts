@@ -1,5 +1,7 @@
+import type { QueryClient } from "@tanstack/react-query";
 import type { EntityRef, InterestKind } from "#bridge/shared/window-sessions.ts";
 import type { IpcClient } from "#bridge/window/ipc-client.ts";
+import { chatQuery } from "#ui/base/data/chat-cache.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 
@@ -20,16 +22,21 @@ const followed = [
   {
     cell: selectedAppIdAtom,
     interestIn: (appId: number): InterestKind => ({ kind: "app-output", appId }),
+    opening: () => undefined,
   },
   {
     cell: selectedChatIdAtom,
     interestIn: (chatId: number): InterestKind => ({ kind: "chat-chunk", chatId }),
+    // The host begins with the whole chat once more, and the user should see it before that.
+    opening: (queryClient: QueryClient, chatId: number) =>
+      queryClient.ensureQueryData(chatQuery(chatId)).catch(() => undefined),
   },
 ];
 
 interface SelectionReports {
   ipcClient: IpcClient;
   store: WindowStateStore;
+  queryClient: QueryClient;
   getPath: () => string;
   /** Is notified of every navigation that has ended. */
   onNavigated?: (listener: () => void) => () => void;
@@ -39,6 +46,7 @@ interface SelectionReports {
 export function reportSelection({
   ipcClient: { windowInfrastructure: host },
   store,
+  queryClient,
   getPath,
   onNavigated,
 }: SelectionReports): () => void {
@@ -55,12 +63,19 @@ export function reportSelection({
     });
   };
 
-  const subscriptions = followed.map(({ cell, interestIn }) => {
+  const subscriptions = followed.map(({ cell, interestIn, opening }) => {
     let current = store.get(cell);
     const attach = () => {
-      if (current === null) return;
-      const interest = interestIn(current);
-      host.attachInterest(interest).catch(logFailure(`attach ${interest.kind} interest`));
+      const wanted = current;
+      if (wanted === null) return;
+      const interest = interestIn(wanted);
+      const send = () => {
+        if (current !== wanted) return;
+        host.attachInterest(interest).catch(logFailure(`attach ${interest.kind} interest`));
+      };
+      const opened = opening(queryClient, wanted);
+      if (opened) void opened.then(send);
+      else send();
     };
     const detach = () => {
       if (current === null) return;
@@ -77,6 +92,7 @@ export function reportSelection({
     return () => {
       unsubscribe();
       detach();
+      current = null;
     };
   });
   publish();

@@ -2,7 +2,7 @@ import { QueryClient } from "@tanstack/react-query";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agentEvents } from "#bridge/contracts/agent.ts";
-import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { chatContracts, type ChatMessage } from "#bridge/contracts/chat.ts";
 import { chatStreamContract } from "#bridge/contracts/chat-stream.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
 import {
@@ -59,7 +59,9 @@ afterEach(() => {
 const interests = () => host.requests.filter(([channel]) => channel.endsWith("-interest"));
 const app = (id: number) => ({ kind: "app", id });
 
-test("the host receives what the window shows, and of what it wants to receive", () => {
+test("the host receives what the window shows, and of what it wants to receive", async () => {
+  const opening = Promise.withResolvers<never>();
+  host.answer(chatContracts.getChatEnd, () => opening.promise);
   store.set(selectedAppIdAtom, 2);
   store.set(selectedChatIdAtom, 5);
   path = "/settings";
@@ -76,8 +78,10 @@ test("the host receives what the window shows, and of what it wants to receive",
     [attachInterest.channel, output(1)],
     [detachInterest.channel, output(1)],
     [attachInterest.channel, output(2)],
-    [attachInterest.channel, chat],
   ]);
+  // The host sends the whole chat with it, which must not keep the user from seeing the chat.
+  opening.resolve({ chat: { id: 5 }, isWhole: true } as never);
+  await expect.poll(interests).toContainEqual([attachInterest.channel, chat]);
   host.requests.length = 0;
   unwire();
   expect(host.take(detachInterest)).toEqual([output(2), chat]);

@@ -1,10 +1,9 @@
-import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { type ChatMessage, messagesPerPage as pageSize } from "#bridge/contracts/chat.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { LazyMount } from "#ui/kit/lazy-mount.tsx";
 import { useChatMessages } from "#ui/base/data/use-chat-messages.ts";
 import { ChatMessageView } from "../message/chat-message-view.tsx";
 
-const pageSize = 25;
 /** How many messages at the end are rendered at once and stay; they fill most windows. */
 const eagerAtEnd = 4;
 
@@ -29,7 +28,8 @@ export function MessagePages({ chatId, isStreaming, showsAll }: MessagePagesProp
     const from = page * pageSize;
     return (
       <LazyMount
-        key={page}
+        // Not the place: the earlier pages of a chat that opens come after the last ones.
+        key={messages[from]?.id}
         eager={from + pageSize > firstEager}
         estimateHeight={() =>
           messages.slice(from, from + pageSize).reduce((sum, one) => sum + heightOf(one), 0)

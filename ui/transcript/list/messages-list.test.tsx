@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
-import { chatContracts } from "#bridge/contracts/chat.ts";
+import { chatContracts, messagesPerPage } from "#bridge/contracts/chat.ts";
 import { userInputContracts, userInputEvents } from "#bridge/contracts/user-input.ts";
 import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
@@ -8,6 +8,7 @@ import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { chatQuery } from "#ui/base/data/chat-cache.ts";
 import { queryClient } from "#ui/base/query-client.ts";
+import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { distanceToEnd, nextFrame } from "#ui/shared/message-list.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
 import { renderChat } from "../test-support/render-chat.tsx";
@@ -36,6 +37,33 @@ test("a long chat opens at its end, renders little, and is whole wherever the us
   await screen.getByRole("button", { name: "Scroll to bottom" }).click();
   await expect.element(screen.getByText("Message 999.")).toBeInViewport();
   await expect.element(screen.getByText("Message 0.")).not.toBeInTheDocument();
+});
+
+test("a long chat opens with its end, which stays as it is when the rest comes", async () => {
+  const chat = new TestChat();
+  const { appId, chatId: id, host } = chat;
+  const messages = Array.from({ length: 110 }, (_, index) => {
+    return { id: index + 1, role: "user" as const, content: `Message ${index}.` };
+  });
+  const whole = { id, appId, title: "", messages, chatMode: null, referencedApps: [] };
+  const rest = Promise.withResolvers<typeof whole>();
+  const end = { ...whole, messages: messages.slice(3 * messagesPerPage) };
+  host.answer(chatContracts.getChatEnd, () => ({ chat: end, isWhole: false }));
+  host.answer(chatContracts.getChat, () => rest.promise);
+  queryClient.removeQueries(chatQuery(id));
+  const { screen } = await renderChat(chat);
+  const last = screen.getByText("Message 109.");
+  await expect.element(last).toBeInViewport();
+  const shown = last.element();
+
+  rest.resolve(whole);
+  const list = screen.getByTestId("messages-list").element();
+  await expect.poll(() => list.querySelectorAll("article").length).toBeLessThan(50);
+  await expect.poll(() => chat.store.get(chatMessagesAtom).get(id)).toHaveLength(110);
+  await expect.element(last).toBeInViewport();
+  expect(last.element()).toBe(shown);
+  list.scrollTop = 0;
+  await expect.element(screen.getByText("Message 0.")).toBeInViewport();
 });
 
 test("the list follows an answer until the user scrolls up, and again in the next turn", async () => {
