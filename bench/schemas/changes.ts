@@ -470,6 +470,8 @@ export const changes: Record<string, [number, Change]> = {
   "exchange table names": [
     0.5,
     async (database, dice) => {
+      // The check finds a replaced table by its name.
+      if (database.log.some((sql) => sql.startsWith("CREATE TABLE copy"))) return false;
       const [one, other] = [await aTable(database, dice), await aTable(database, dice)];
       const rename = (from: string, to: string) => `ALTER TABLE ${from} RENAME TO ${to}`;
       return database.try(exchange(rename, one.name, other.name));
