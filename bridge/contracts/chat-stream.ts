@@ -23,6 +23,8 @@ const chatResponseChunkSchema = z.object({
   acceptedUserInputRequestId: z.string().optional(),
 });
 export type ChatResponseChunk = z.infer<typeof chatResponseChunkSchema>;
+/** What a window receives that begins to follow a chat. */
+export type ChatBacklog = Pick<ChatResponseChunk, "messages" | "streamingPreview">;
 
 const chatResponseErrorSchema = z.object({
   ...turnShape,

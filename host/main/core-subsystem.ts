@@ -1,6 +1,6 @@
 import { analyticsScriptUrl } from "#bridge/shared/analytics.ts";
 import { registerOpenFilePath } from "#host/apps/requests/open-file-path.ts";
-import { loadChatMessages } from "#host/chat/records/load-messages.ts";
+import { loadChatBacklog } from "#host/chat/records/load-messages.ts";
 import { registerDebugHandlers } from "#host/core/diagnostics/debug/index.ts";
 import type { DebugSources } from "#host/core/diagnostics/debug/sources.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
@@ -45,7 +45,7 @@ export function createCoreSubsystem(services: CoreServices): Subsystem {
       registerWindowInfrastructureHandlers({
         openWindows: () => shell().windows(),
         isMultiWindowEnabled: () => readSettings().enableMultiWindow === true,
-        loadChatMessages,
+        loadChatBacklog,
       });
       registerSpeechHandlers(speech);
       registerWindowControlHandlers(() => shell().windows());

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
+import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { db, mcpServers, messages } from "#host/core/database/index.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -142,7 +143,11 @@ test("the history tools see the chats of their own app only", async () => {
   expect(await call("read_chat", { chat_id: foreign })).toBe(
     `No chat #${foreign} found in this project.`,
   );
+  const { currentEpoch } = queryInvalidationBus.synchronize();
   await call("set_chat_summary", { summary: "Now" });
+  expect(queryInvalidationBus.synchronize(currentEpoch).invalidations).toMatchObject([
+    { scopes: [{ family: "chats" }] },
+  ]);
   expect((await call("explore_chat_history")).split("\n")).toEqual([
     `- Chat #${chatId} "Now": (empty)`,
     `- Chat #${earlier} "Colors": user: Make it TEAL please | assistant: Done`,

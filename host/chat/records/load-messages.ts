@@ -1,4 +1,5 @@
 import { desc, eq, inArray } from "drizzle-orm";
+import type { ChatBacklog } from "#bridge/contracts/chat-stream.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { streamsOfChat } from "../turns/running-streams.ts";
@@ -19,10 +20,14 @@ const record = {
   createdAt: messages.createdAt,
 } satisfies Partial<Record<keyof ChatMessage, unknown>>;
 
-/** Every message of a chat, oldest first; absent when there is no such chat. */
-export async function loadChatMessages(chatId: number): Promise<ChatMessage[] | undefined> {
+/** What a window receives that begins to follow a chat; absent when there is no such chat. */
+export async function loadChatBacklog(chatId: number): Promise<ChatBacklog | undefined> {
   const exists = db.select({ id: chats.id }).from(chats).where(eq(chats.id, chatId)).get();
-  return exists && messagesOf(chatId);
+  if (!exists) return undefined;
+  const content = streamsOfChat(chatId)
+    .map((stream) => stream.notice?.() ?? "")
+    .join("");
+  return { messages: messagesOf(chatId), streamingPreview: { content } };
 }
 
 /** All messages of a chat, or so many of the newest; oldest first. */

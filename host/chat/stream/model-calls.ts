@@ -183,12 +183,11 @@ export class ModelCalls {
     return stream;
   }
 
-  /** Beside the answer, in which it would stay. */
   #showWait(until: Date | undefined): void {
     const title = `Waiting for the provider until ${until?.toLocaleTimeString()}`;
     const reason = "It is busy, or its rate limit is reached.";
     const content = until ? formatResponseTag("status", { title, state: "pending" }, reason) : "";
-    this.#turn.events.sendChunk({ streamingPreview: { content } });
+    this.#turn.events.showNotice(content);
   }
 
   #finish(part: Extract<ModelStreamPart, { type: "finish" }>, end: CallEnd): CallEnd {

@@ -141,6 +141,7 @@ async function admitTurn(
     store: (content) => updateMessage(id, { content }),
   });
   stream.saveAnswer = () => answer.save();
+  stream.notice = () => events.notice;
   stream.editAnswer = (messageId, edit) => messageId === id && answer.edit(edit);
   return {
     ...accepted,

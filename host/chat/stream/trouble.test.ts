@@ -11,6 +11,7 @@ import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { hang } from "#testing/services/server.ts";
+import { loadChatBacklog } from "../records/load-messages.ts";
 import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
 import { TokenUsage } from "./token-usage.ts";
 import { markInterruptedAnswers, recordUnfinishedAnswer } from "./unfinished-answers.ts";
@@ -53,6 +54,18 @@ test("a turn waits as long as its provider asks, and shows it", async () => {
     .received("chat:response:chunk")
     .flatMap((chunk) => (chunk as ChatResponseChunk).streamingPreview?.content ?? []);
   expect(shown.slice(-2)).toEqual([expect.stringContaining("rate limit"), ""]);
+});
+
+test("a window that joins a waiting turn is told of the wait", async () => {
+  const { chat } = await openChat();
+  const headers = { "retry-after": "600" };
+  model.server.script(/completions$/, () => Response.json({}, { status: 429, headers }));
+  const turn = await chat.submit("Hello");
+  const notice = async () => (await loadChatBacklog(chat.id))?.streamingPreview?.content;
+  await expect.poll(notice).toContain("Waiting for the provider");
+  await host.window.request(chatContracts.cancelStream, chat.id);
+  await chat.completionOf(turn);
+  expect(await notice()).toBe("");
 });
 
 test.each([

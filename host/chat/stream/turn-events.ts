@@ -25,6 +25,7 @@ export class TurnEvents {
   readonly #identity: TurnIdentity;
   readonly #listeners: TurnListeners;
   readonly #interest: { kind: "chat-chunk"; chatId: number };
+  #notice = "";
 
   constructor({ chatId, invocationRef, streamId }: TurnIdentity, listeners: TurnListeners) {
     this.#identity = { chatId, invocationRef, streamId };
@@ -42,6 +43,16 @@ export class TurnEvents {
     const payload = { ...this.#identity, ...fields };
     this.#listeners.onChunk?.(payload);
     chatChunkFanout.sendImmediate(this.#interest, payload);
+  }
+
+  /** Shows a text beside the answer, in which it would stay, until the next one replaces it. */
+  showNotice(content: string): void {
+    this.#notice = content;
+    this.sendChunk({ streamingPreview: { content } });
+  }
+
+  get notice(): string {
+    return this.#notice;
   }
 
   /** For a stream that is paced by one window's acknowledgements. */

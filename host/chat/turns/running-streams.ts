@@ -10,6 +10,8 @@ export interface RunningStream {
   startedInAppId?: number;
   /** Stores the part of the answer that windows have received and the database has not. */
   saveAnswer?(): void;
+  /** What windows show beside the answer, such as that a provider lets it wait. */
+  notice?(): string;
   /** Returns false unless the turn is still writing that message. */
   editAnswer?(messageId: number, edit: (text: string) => string): boolean;
   /** The turn will write nothing more. */

@@ -1,5 +1,6 @@
 import { eq } from "drizzle-orm";
 import { z } from "zod";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { chats, db } from "#host/core/database/index.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
@@ -14,6 +15,7 @@ export const setChatSummaryTool = defineTool({
   failure: () => "Error setting chat summary",
   run({ summary }, { chatId }) {
     db.update(chats).set({ title: summary }).where(eq(chats.id, chatId)).run();
+    publishInvalidations([{ family: "chats" }]);
     return "Set chat summary.";
   },
 });

@@ -32,7 +32,7 @@ addChatHistory(initializeDatabase(":memory:"), { chats: 2, messagesPerChat: 1 })
 registerWindowInfrastructureHandlers({
   openWindows: () => windows.map(shellWindow),
   isMultiWindowEnabled: () => isMultiWindowEnabled,
-  loadChatMessages: async () => [],
+  loadChatBacklog: async () => ({ messages: [] }),
 });
 const openEntityInNewWindow = vi.fn(async (_entity: EntityRef) => newSession);
 const controller: WindowProductController = {

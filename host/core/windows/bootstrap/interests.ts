@@ -1,16 +1,16 @@
-import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import type { ChatBacklog } from "#bridge/contracts/chat-stream.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
 import { appOutputFanout, chatChunkFanout } from "#bridge/host/payload-fanout.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 
 export interface InterestServices {
-  /** Every message of a chat, oldest first; absent when there is no such chat. */
-  loadChatMessages(chatId: number): Promise<ChatMessage[] | undefined>;
+  /** Absent when there is no such chat. */
+  loadChatBacklog(chatId: number): Promise<ChatBacklog | undefined>;
 }
 
 /** Lets a window follow the output of an app or the answers of a chat. */
-export function registerInterestHandlers({ loadChatMessages }: InterestServices): void {
+export function registerInterestHandlers({ loadChatBacklog }: InterestServices): void {
   const { attachInterest, detachInterest } = windowInfrastructureContracts;
 
   registerContractHandler(attachInterest, async ({ sender }, interest) => {
@@ -18,11 +18,11 @@ export function registerInterestHandlers({ loadChatMessages }: InterestServices)
     if (interest.kind === "app-output") return appOutputFanout.attach(sender.id, interest);
     const { chatId } = interest;
     return chatChunkFanout.attach(sender.id, interest, async () => {
-      const messages = await loadChatMessages(chatId);
-      if (!messages) return [];
+      const backlog = await loadChatBacklog(chatId);
+      if (!backlog) return [];
       const operationId = `window-bootstrap:${sender.id}`;
       const invocationRef = { kind: "chat-stream", entityKey: chatId, operationId } as const;
-      return [{ chatId, invocationRef, messages }];
+      return [{ chatId, invocationRef, ...backlog }];
     });
   });
   registerContractHandler(detachInterest, ({ sender }, interest) => {
