@@ -35,7 +35,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
   const [running, waiting, failed] = [countOf("pending"), countOf("waiting"), countOf("aborted")];
   const [skipped, cut] = [countOf("skipped"), countOf("cut")];
   const findCall = (wanted: CallState) => items.find(({ state }) => state === wanted)?.call;
-  const nextCall = findCall("asking") ?? findCall("pending");
+  const nextCall = findCall("asking") ?? findCall("pending") ?? findCall("waiting");
   return (
     <Card data-testid="tool-activity-group" className="text-ui">
       <button
