@@ -81,6 +81,33 @@ test("only host/base/project-folder.ts opens and changes the files of projects",
   expect(intruders).toEqual([]);
 });
 
+test("each place is known that reads files with their secrets where a model might be shown them", () => {
+  const readers = /^(openFileWithinRoot|readProject(File|Text)(Sync)?|readFileToOpen)$/;
+  const found = productFiles.filter(
+    (file) =>
+      /^host\/(agent|chat)\//.test(file) &&
+      namesFrom(file, /\/(project-folder|bounded-reader)\.ts$/).some((name) => readers.test(name)),
+  );
+  // Others use `readTextForModel` and its like. A model's edits go through `editShownText`.
+  expect(found.toSorted()).toEqual([
+    "host/agent/code-index/symbol-index.ts",
+    "host/agent/missions/guard-ledger.ts",
+    "host/agent/missions/ledger.ts",
+    "host/agent/sandbox/host-calls.ts",
+    "host/agent/sub-agents/opencode/mask-results.ts",
+    "host/agent/tools/app/read-logs.ts",
+    "host/agent/tools/files/search-replace.ts",
+    "host/agent/tools/office/office-files.ts",
+    "host/agent/type-checks/preconditions.ts",
+    "host/chat/applier/copy-file.ts",
+    "host/chat/applier/dry-run.ts",
+    "host/chat/applier/write-text.ts",
+    "host/chat/codebase/extract-codebase.ts",
+    "host/chat/plans/plan-file.ts",
+    "host/chat/stream/input/presentation.ts",
+  ]);
+});
+
 /** What needs a thought in every place that does it. Add a new one here once it does as is said. */
 const places: Record<string, { code: RegExp; files: string[] }> = {
   // What a page, a file or a server has written goes in through `quoteOutsideText`, and what a model
