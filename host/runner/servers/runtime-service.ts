@@ -82,11 +82,11 @@ export class AppRuntimeService {
       if (!isRestarted) {
         await stopRunningApp(appId);
         await freeAppPort(getAppPort(appId));
-        if (request.removeNodeModules) {
+        await launch(start, { timeoutMs, signal }, async () => {
+          if (!request.removeNodeModules) return;
           await removeNodeModules(start.appPath);
           if (readRuntimeMode() === "docker") await removeDockerVolumes(appId);
-        }
-        await launch(start, { timeoutMs, signal });
+        });
         return;
       }
       await waitForAppPreviewReady(appId, { timeoutMs, signal });
@@ -191,7 +191,11 @@ export class AppRuntimeService {
  * Nobody commits, or changes the branch or the database, while packages are installed. A server that
  * never gets ready blocks nobody.
  */
-async function launch(start: AppStart, wait: ReadyWait & { signal: AbortSignal }): Promise<void> {
+async function launch(
+  start: AppStart,
+  wait: ReadyWait & { signal: AbortSignal },
+  beforeInstall?: () => Promise<void>,
+): Promise<void> {
   const { appId } = start;
   const resources: AppOperationRequest["resources"] = [
     readResourceClaim("repository"),
@@ -201,6 +205,7 @@ async function launch(start: AppStart, wait: ReadyWait & { signal: AbortSignal }
   const started = await appOperationCoordinator.run(
     { appId, operation: "app-runtime:install", resources },
     async () => {
+      await beforeInstall?.();
       await startAppProcess(start, wait.signal);
       const { promise: installed, resolve: onInstalled } = Promise.withResolvers<void>();
       const ready = waitForAppPreviewReady(appId, { ...wait, onInstalled });
