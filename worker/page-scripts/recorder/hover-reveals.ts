@@ -48,8 +48,7 @@ export class HoverReveals {
     for (const node of [element, ...ancestorsOf(element)]) {
       const cause = this.#revealed.get(node);
       if (cause?.isConnected && !node.contains(cause)) return cause;
-      if (rules.some(({ selector }) => selector.includes(":hover") && node.matches(selector)))
-        return besides(node);
+      if (rules.some(({ selector }) => isByHovering(selector, node))) return besides(node);
       path.push(node);
       const { names = [], reached } = this.#classes.get(node) ?? {};
       const isShown = (part: Element) =>
@@ -86,6 +85,12 @@ function besides(element: Element): Element | undefined {
   }
   return undefined;
 }
+
+/** A rule may also hold without the pointer, as that for "a, a:hover" does. */
+const isByHovering = (selector: string, element: Element): boolean =>
+  selector.includes(":hover") &&
+  element.matches(selector) &&
+  !element.matches(selector.replaceAll(":hover", ":not(*)"));
 
 interface VisibilityRule {
   selector: string;

@@ -7,6 +7,7 @@ import { HoverReveals } from "./hover-reveals.ts";
 import type { Keyboard } from "./keyboard.ts";
 import { heldModifiers } from "./keys.ts";
 import { selectorFor } from "./locator.ts";
+import { PointerShapes } from "./pointer-shapes.ts";
 import { ScrollReveals } from "./scroll-reveals.ts";
 import type { SecretFields } from "./secrets.ts";
 import type { Steps } from "./steps.ts";
@@ -15,6 +16,7 @@ import type { Steps } from "./steps.ts";
 export class Pointer {
   readonly reveals = new HoverReveals();
   readonly scrolls = new ScrollReveals();
+  readonly #shapes = new PointerShapes();
   readonly #steps: Steps;
   readonly #secrets: SecretFields;
   readonly #keyboard: Keyboard;
@@ -42,7 +44,9 @@ export class Pointer {
   }
 
   onMove(event: PointerEvent, target: Element): void {
-    this.#drag?.move(pointOf(event));
+    const at = pointOf(event);
+    this.#drag?.move(at);
+    this.#shapes.noteMove(target, at);
     showHoverBox(aimedAt(target));
   }
 
@@ -148,7 +152,8 @@ export class Pointer {
     });
   }
 
-  #aim(target: Element, at?: Point): Aim | undefined {
+  #aim(pointed: Element, at?: Point): Aim | undefined {
+    const target = at ? this.#shapes.under(pointed, at) : pointed;
     this.#secrets.note(aimedAt(target));
     const aim = aimOfClick(target, at);
     if (!aim) return undefined;

@@ -252,6 +252,26 @@ test.each([
   },
 );
 
+test("on a map that moves a marker with the pointer, a click is one on the map", async () => {
+  await record(`
+    <style>a, a:hover { display: block } #map { height: 300px } i { position: fixed; padding: 9px }</style>
+    <nav><a href="#">Marker</a><a href="#">Line</a></nav>
+    <div id="map" onmousemove="marker.style.translate = event.clientX - 9 + 'px ' + (event.clientY - 9) + 'px'">
+      <i id="marker" style="left: 0; top: 0"></i>
+    </div>`);
+  await page.getByText("Marker").click();
+  await page.locator("#map").hover({ position: { x: 200, y: 90 } });
+  await panel.mouse.move(250, 200, { steps: 9 });
+  await panel.mouse.down();
+  await panel.mouse.up();
+  expect(await takeStatements()).toEqual([
+    'await page.getByRole("link", { name: "Marker", exact: true }).click();',
+    expect.stringMatching(
+      /^await page.locator\("#map"\).click\({ position: { x: 2\d\d, y: 1\d\d } }\);$/,
+    ),
+  ]);
+});
+
 test("a calendar inside of a field's label is clicked, and not the field", async () => {
   await record(`<label>Day <input><p><b>12</b></p></label>`);
   await page.getByText("12").click();
