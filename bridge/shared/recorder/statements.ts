@@ -64,8 +64,9 @@ function mayFail(action: RecordedAction): boolean {
 }
 
 /** Whether it finds the element only by its place among others. */
-export const isUnsure = ({ kind, value, nth, within }: RecorderLocator): boolean =>
-  nth === undefined ? value.includes(" > ") && kind === "css" : !within || kind === "css";
+export const isUnsure = ({ kind, value, nth, within, frames = [] }: RecorderLocator): boolean =>
+  frames.some(isUnsure) ||
+  (nth === undefined ? value.includes(" > ") && kind === "css" : !within || kind === "css");
 
 /** The test waits for each question, or the next step would answer a late one. */
 function answerCalls([first, ...others]: readonly Answer[]): string[] {

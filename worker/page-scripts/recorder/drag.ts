@@ -29,7 +29,7 @@ export class Drag {
   #places: Map<Element, DOMRect> | undefined;
   /** The elements that alone had their text: a list may be drawn anew before its locator is chosen. */
   readonly #texts = new Map<Element, string>();
-  #hasBegun = false;
+  hasBegun = false;
 
   constructor(source: Aim, start: Point) {
     this.#source = source;
@@ -43,8 +43,8 @@ export class Drag {
   }
 
   begin(): void {
-    if (this.#hasBegun) return;
-    this.#hasBegun = true;
+    if (this.hasBegun) return;
+    this.hasBegun = true;
     this.#measure();
     const roots = [...this.#places!.keys()].flatMap(({ shadowRoot }) => shadowRoot ?? []);
     for (const root of [document.body, ...roots])
@@ -68,7 +68,7 @@ export class Drag {
   /** Whether the press ended elsewhere: then it was no click on its element, even without a drag. */
   hasLeft(point: Point): boolean {
     const place = this.#places?.get(this.#source.element);
-    return this.#hasBegun && place !== undefined && !contains(place, point);
+    return this.hasBegun && place !== undefined && !contains(place, point);
   }
 
   /** Undefined when nothing was dragged: then it was a click, or text was selected. */
@@ -78,7 +78,7 @@ export class Drag {
     const { element, locator } = this.#source;
     const place = this.#places?.get(element);
     const isFormatted = isContentEditable(element);
-    if (!this.#hasBegun || !place) return undefined;
+    if (!this.hasBegun || !place) return undefined;
     const isSelected = getSelection()?.type === "Range" || (isEditable(element) && !isFormatted);
     const isInside = contains(place, point);
     // A map or a picture moves in its frame, and what is selected in a text may get a format.

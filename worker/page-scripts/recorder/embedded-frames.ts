@@ -9,19 +9,29 @@ const focusPollMs = 200;
 
 type FrameMessage = { type?: unknown; action?: RecordedAction } | null;
 
+/** How a page gets this recorder. */
+export interface OwnScript {
+  text: string;
+  nonce: string;
+  tokenAttribute: string;
+}
+
 /**
  * The frames that the app itself embeds. A page of the app has a recorder there, too, which reports
  * to this page; for any other page, the recording says that what is done in it is left out.
  */
 export class EmbeddedFrames {
   readonly #steps: Steps;
-  readonly #withRecorder = new WeakSet<object>();
+  readonly #script: OwnScript;
+  /** The roots of their documents: an app may write another document into the same frame. */
+  readonly #withRecorder = new WeakSet<Element>();
   #token: string | undefined;
   #focusPoll: ReturnType<typeof setInterval> | undefined;
   #focused: Element | null = null;
 
-  constructor(steps: Steps) {
+  constructor(steps: Steps, script: OwnScript) {
     this.#steps = steps;
+    this.#script = script;
     window.addEventListener("message", (event: MessageEvent<FrameMessage>) => this.#receive(event));
   }
 
@@ -30,6 +40,7 @@ export class EmbeddedFrames {
     this.#focused = document.activeElement;
     this.#focusPoll = setInterval(() => this.followFocus(), focusPollMs);
     this.#tellAll({ type: "activate-velkrin-studio-recorder" });
+    for (const element of allElements()) this.enter(element);
   }
 
   disarm(): void {
@@ -52,11 +63,32 @@ export class EmbeddedFrames {
     const frame = source && source !== window && origin === location.origin && findFrame(source);
     if (!frame) return;
     if (data?.type === "velkrin-studio-recorder-initialized") {
-      this.#withRecorder.add(source);
+      if (frame.contentDocument) this.#withRecorder.add(frame.contentDocument.documentElement);
       if (this.#token) this.#tell(source as Window, { type: "activate-velkrin-studio-recorder" });
     }
     if (data?.type === "velkrin-studio-recorder-action" && data.action && this.#token)
       this.#steps.post(inFrame(data.action, selectorFor(frame)));
+  }
+
+  /**
+   * Many editors write their text into an empty page of their own. No server has sent that, so it gets
+   * its recorder here, and again after it was written anew.
+   */
+  enter(element: Element | null): void {
+    if (!this.#token || !(element instanceof HTMLIFrameElement)) return;
+    const address = element.getAttribute("src") ?? "";
+    const isServed = address !== "" && !/^(about|blob|javascript):/i.test(address);
+    const page = isServed ? undefined : element.contentDocument;
+    const root = page?.documentElement;
+    if (!root || this.#withRecorder.has(root)) return;
+    this.#withRecorder.add(root);
+    const script = page.createElement("script");
+    script.nonce = this.#script.nonce;
+    script.setAttribute(this.#script.tokenAttribute, this.#token);
+    script.textContent = this.#script.text;
+    root.append(script);
+    script.remove();
+    this.#tell(page.defaultView ?? undefined, { type: "activate-velkrin-studio-recorder" });
   }
 
   /** Notes when the user has gone into a frame without a recorder. */
@@ -64,10 +96,10 @@ export class EmbeddedFrames {
     const frame = document.activeElement;
     if (!this.#token || frame === this.#focused) return;
     this.#focused = frame;
+    this.enter(frame);
     if (!(frame instanceof HTMLIFrameElement)) return;
-    const isRecorded =
-      frame.contentDocument && frame.contentWindow && this.#withRecorder.has(frame.contentWindow);
-    if (isRecorded) return;
+    const page = frame.contentDocument;
+    if (page && this.#withRecorder.has(page.documentElement)) return;
     this.#steps.post({ kind: "skipped", what: "what was done in an embedded page." });
   }
 }

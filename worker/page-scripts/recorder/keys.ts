@@ -1,4 +1,4 @@
-import { isDrawnText, isInputOfType, resolveControl } from "./elements.ts";
+import { isDrawnText, isEditable, isInputOfType, resolveControl } from "./elements.ts";
 import { getAriaRole } from "./playwright-rules.js";
 
 const modifiers = ["Control", "Meta", "Alt", "Shift"] as const;
@@ -20,8 +20,12 @@ export function shouldRecordPress(event: KeyboardEvent, target: Element): boolea
     return !actsOnSpace(target) && rolesPressedBySpace.includes(getAriaRole(target) ?? "");
   if (key === "Enter") return !actsOnEnter(target);
   if (arrows.includes(key)) return !changesValue(key, resolveControl(target) ?? target);
-  return key === "Escape";
+  // Lists that are searched by typing, and games, leave the key to the browser, which has no use for it.
+  return key === "Escape" || (isCharacter(event) && !isEditable(target) && !isChoice(target));
 }
+
+/** Its typed letters choose an entry, which is recorded. */
+const isChoice = (target: Element) => target.matches("select, input");
 
 /**
  * The app may take any key for itself: Enter that opens a menu or sends a message, Tab that goes to the

@@ -70,6 +70,14 @@ function* buildCandidates(element: Element, texts: TextCache): Generator<Candida
     };
   }
 
+  if (element instanceof HTMLIFrameElement && element.title) {
+    const value = `iframe[title=${JSON.stringify(element.title)}]`;
+    yield {
+      locator: { kind: "css", value },
+      matches: (other) => other.matches(value),
+    };
+  }
+
   const text = isEditable(element) ? "" : elementText(texts, element).normalized;
   const role = getAriaRole(element);
   const name = role ? accessibleName(element) : "";

@@ -3,45 +3,47 @@
 import { ancestorsOf } from "./elements.ts";
 import type { Point } from "./hit-test.ts";
 
-/** How many of the pointer's last places on one element are compared. */
-const maxPlaces = 10;
+/** How many of the pointer's last places are compared. */
+const maxPlaces = 20;
 /** An element that rests is passed over by more than this. */
 const minDistance = 4;
 
-interface Offset extends Point {
+interface Place {
+  element: Element;
   pointer: Point;
+  /** From the pointer to the element's corner. */
+  offset: Point;
 }
 
 export class PointerShapes {
-  #element: Element | undefined;
-  #pointer: Point | undefined;
-  readonly #offsets: Offset[] = [];
+  readonly #places: Place[] = [];
 
-  /** To be called before the app handles the move: until then, the element is where the last one put it. */
-  noteMove(element: Element, pointer: Point): void {
-    if (this.#element !== element) this.#offsets.length = 0;
-    else if (this.#pointer) this.#offsets.push(offsetOf(element, this.#pointer));
-    if (this.#offsets.length > maxPlaces) this.#offsets.shift();
-    this.#element = element;
-    this.#pointer = pointer;
+  noteMove(pointer: Point): void {
+    // Once the app has moved its shape there.
+    setTimeout(() => {
+      const element = document.elementFromPoint(pointer.x, pointer.y);
+      if (element) this.#places.push(placeOf(element, pointer));
+      if (this.#places.length > maxPlaces) this.#places.shift();
+    });
   }
 
   /** What is meant by a press on the element: that, or what it moves on. */
   under(element: Element, pointer: Point): Element {
-    if (this.#element !== element) return element;
-    const now = offsetOf(element, pointer);
-    const hasFollowed = this.#offsets.some(
-      (then) => distance(then.pointer, pointer) > minDistance && distance(then, now) < 2,
+    const now = placeOf(element, pointer);
+    const hasFollowed = this.#places.some(
+      (then) =>
+        then.element === element &&
+        distance(then.pointer, pointer) > minDistance &&
+        distance(then.offset, now.offset) < 2,
     );
-    return (
-      (hasFollowed && [...ancestorsOf(element)].find((node) => holds(node, pointer))) || element
-    );
+    const around = hasFollowed && [...ancestorsOf(element)].find((node) => holds(node, pointer));
+    return around || element;
   }
 }
 
-function offsetOf(element: Element, pointer: Point): Offset {
+function placeOf(element: Element, pointer: Point): Place {
   const { left, top } = element.getBoundingClientRect();
-  return { x: left - pointer.x, y: top - pointer.y, pointer };
+  return { element, pointer, offset: { x: left - pointer.x, y: top - pointer.y } };
 }
 
 const distance = (one: Point, other: Point) => Math.hypot(one.x - other.x, one.y - other.y);

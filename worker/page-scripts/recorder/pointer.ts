@@ -17,6 +17,7 @@ export class Pointer {
   readonly reveals = new HoverReveals();
   readonly scrolls = new ScrollReveals();
   readonly #shapes = new PointerShapes();
+  #at: Point | undefined;
   readonly #steps: Steps;
   readonly #secrets: SecretFields;
   readonly #keyboard: Keyboard;
@@ -26,6 +27,7 @@ export class Pointer {
    */
   #pressed: Aim | undefined;
   #drag: Drag | undefined;
+  #isBrowsersDrag = false;
   /** The browser sends a click after a drag, too, to what holds both ends. */
   #hasDragged = false;
   #lastClickTime: number | undefined;
@@ -38,19 +40,32 @@ export class Pointer {
     this.#keyboard = keyboard;
   }
 
-  onOver(target: Element): void {
+  onOver(event: PointerEvent, target: Element): void {
     this.#secrets.note(aimedAt(target));
-    this.reveals.noteHover(target);
+    // A dialog may open below a pointer that rests. What shows then is not due to where that is.
+    const { x, y } = this.#at ?? {};
+    if (event.clientX !== x || event.clientY !== y) this.reveals.noteHover(target);
   }
 
   onMove(event: PointerEvent, target: Element): void {
-    const at = pointOf(event);
+    const at = (this.#at = pointOf(event));
+    if (event.buttons === 0) this.loseDrag();
     this.#drag?.move(at);
-    this.#shapes.noteMove(target, at);
+    this.#shapes.noteMove(at);
     showHoverBox(aimedAt(target));
   }
 
+  /** Nothing tells a page in a frame that the button was released outside of it. */
+  loseDrag(): void {
+    const isLost = this.#drag?.hasBegun && !this.#isBrowsersDrag;
+    this.#drag = undefined;
+    if (isLost)
+      this.#steps.post({ kind: "skipped", what: "a drag that ended outside of the page." });
+  }
+
   onDown(event: PointerEvent, target: Element): void {
+    this.loseDrag();
+    this.#isBrowsersDrag = false;
     this.#steps.settle();
     // What changes from now on is no answer to its keys.
     this.#steps.typedField = this.#steps.recordKey = undefined;
@@ -82,6 +97,7 @@ export class Pointer {
 
   /** The browser's own way to drag: it sends no more pointer events. */
   onDragStart(): void {
+    this.#isBrowsersDrag = true;
     this.#drag?.begin();
   }
 

@@ -110,6 +110,16 @@ test("each press of a held key is a step", async () => {
   expect(presses).toHaveLength(12);
 });
 
+test("what is typed where no field is becomes a step, as in a list that is searched by typing", async () => {
+  await record(
+    `<ul tabindex="0" role="listbox" aria-label="State"><li role="option">Kansas</li></ul>`,
+  );
+  await page.getByRole("listbox").focus();
+  await panel.keyboard.type("Ka");
+  const list = 'await page.getByRole("listbox", { name: "State", exact: true })';
+  expect(await takeStatements()).toEqual([`${list}.press("K");`, `${list}.press("a");`]);
+});
+
 test("Playwright finds exactly the element that was used by each recorded locator", async () => {
   const rows = (count: number, html: string) => html.repeat(count);
   await record(`
@@ -210,6 +220,23 @@ test("a drag counts from where it began if what it moves is below the pointer at
   expect(first).toMatchObject({ kind: "drag", locator: title, to: title, from: { x: 20, y: 10 } });
   expect(second).toMatchObject({ kind: "drag" });
   expect(JSON.stringify(second)).not.toContain("drop-here");
+});
+
+test("a drag that ends outside of the page is said to be missing", async () => {
+  await record(
+    `<p style="width: 99px" onpointermove="this.style.left = event.clientX + 'px'">Card</p>`,
+  );
+  await page.getByText("Card").hover();
+  await panel.mouse.down();
+  await panel.mouse.move(60, 40, { steps: 3 });
+  // The page learns nothing of this release.
+  await page.evaluate(`for (const type of ["pointerup", "click"])
+    addEventListener(type, (event) => event.stopImmediatePropagation(), true)`);
+  await panel.mouse.up();
+  await panel.mouse.move(80, 40);
+  expect(await takeStatements()).toEqual([
+    "// Not recorded: a drag that ended outside of the page.",
+  ]);
 });
 
 test("a choice is recorded also where its list is drawn anew while the pointer is down", async () => {
@@ -529,21 +556,34 @@ test("a replay does again what was done, also with controls that hide, cover and
 
 test("a click in a frame of the app is recorded, and one in a foreign page is said to be missing", async () => {
   await record(`<iframe title="Checkout" src="/embedded"></iframe>
-    <iframe srcdoc="<button>Foreign</button>"></iframe>`);
+    <iframe srcdoc="<button>Foreign</button>" sandbox></iframe>
+    <iframe title="Text"></iframe>
+    <script>
+      const text = document.querySelector("[title=Text]").contentDocument;
+      text.write("<body contenteditable><p>Dear</p>");
+      text.close();
+    </script>`);
   const all: string[] = [];
-  await page.frameLocator("[title]").getByRole("button").click();
+  await page.frameLocator("[title=Checkout]").getByRole("button").click();
   await page.frameLocator("[srcdoc]").getByRole("button").click();
+  await page.locator("[title=Text]").hover();
+  await page.frameLocator("[title=Text]").getByText("Dear").click();
+  await panel.keyboard.type("est");
   await expect
     .poll(async () => {
       all.push(...(await takeStatements()));
       return all.length;
     })
-    .toBe(2);
+    .toBe(4);
   expect(all).toEqual([
     expect.stringMatching(
       /^await page\..*\.contentFrame\(\)\.getByRole\("button", .*\.click\(\);$/,
     ),
     "// Not recorded: what was done in an embedded page.",
+    expect.stringMatching(/Text.*\.contentFrame\(\)\.locator\("body > p"\)\.click\(/),
+    expect.stringMatching(
+      /Text.*\.contentFrame\(\)\.locator\("body"\)\.pressSequentially\("est"\);$/,
+    ),
   ]);
 });
 

@@ -1,5 +1,5 @@
 import { deepTarget } from "./elements.ts";
-import { EmbeddedFrames } from "./embedded-frames.ts";
+import { EmbeddedFrames, type OwnScript } from "./embedded-frames.ts";
 import { removeHoverBox } from "./hover-box.ts";
 import { Keyboard } from "./keyboard.ts";
 import { Pointer } from "./pointer.ts";
@@ -15,11 +15,12 @@ export class Recorder {
   readonly #secrets = new SecretFields();
   readonly #keyboard = new Keyboard(this.#steps, this.#secrets);
   readonly #pointer = new Pointer(this.#steps, this.#secrets, this.#keyboard);
-  readonly #frames = new EmbeddedFrames(this.#steps);
+  readonly #frames: EmbeddedFrames;
   #listening: AbortController | undefined;
 
-  constructor({ allowUntrusted }: { allowUntrusted: boolean }) {
+  constructor({ allowUntrusted, script }: { allowUntrusted: boolean; script: OwnScript }) {
     this.#allowUntrusted = allowUntrusted;
+    this.#frames = new EmbeddedFrames(this.#steps, script);
     watchQuestions((answer) => {
       if (this.#listening) this.#steps.postAnswer(answer);
     });
@@ -35,7 +36,10 @@ export class Recorder {
     this.#pointer.scrolls.watch(this.#listening.signal);
     this.#keyboard.reveals.watch(this.#listening.signal);
     const [pointer, keyboard] = [this.#pointer, this.#keyboard];
-    this.#listen("pointerover", (_event, target) => pointer.onOver(target));
+    this.#listen("pointerover", (event, target) => {
+      this.#frames.enter(target);
+      pointer.onOver(event, target);
+    });
     this.#listen("pointermove", (event, target) => pointer.onMove(event, target));
     this.#listen("pointerdown", (event, target) => pointer.onDown(event, target));
     this.#listen("pointerup", (event) => pointer.onUp(event));
@@ -71,6 +75,7 @@ export class Recorder {
 
   /** Posts what still waits for the app to react. */
   settle(): void {
+    this.#pointer.loseDrag();
     this.#steps.settle();
     this.#frames.followFocus();
   }
