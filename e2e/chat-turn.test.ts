@@ -12,12 +12,9 @@ const journey = startJourney(() => ({ env: model.server.env }));
 
 const halfFile = '<velkrin-studio-write path="src/cart.ts">\nexport const cart';
 
-test.each([
-  ["SIGKILL", "\n\n[Response interrupted]"],
-  ["SIGTERM", "\n\n[Response cancelled by user]"],
-] as const)(
+test.each(["SIGKILL", "SIGTERM"] as const)(
   "a chat whose turn was ended by %s keeps its messages and takes the next prompt",
-  async (signal, ending) => {
+  async (signal) => {
     const { studio } = journey;
     await studio.seedSettings({
       selectedModel: scriptedModelSelection,
@@ -47,7 +44,10 @@ test.each([
     await studio.launch();
     if (signal === "SIGKILL")
       await (await studio.window()).getByRole("dialog").getByRole("button", { name: "OK" }).click();
-    expect(await texts()).toEqual(["Add a cart", `I am adding it.\n${halfFile}${ending}`]);
+    expect(await texts()).toEqual([
+      "Add a cart",
+      `I am adding it.\n${halfFile}\n\n[Response interrupted]`,
+    ]);
     expect(app.git("status", "--porcelain")).toBe("");
 
     model.reply(`${halfFile} = [];\n</velkrin-studio-write>\nThe cart is there.`);

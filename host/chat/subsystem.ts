@@ -7,7 +7,7 @@ import { registerChatHandlers } from "./requests/index.ts";
 import { createChatTurnRunner } from "./stream/run-turn.ts";
 import { markInterruptedAnswers } from "./stream/unfinished-answers.ts";
 import { createChatStreamMachine } from "./turns/definition.ts";
-import { abortAllChatStreams } from "./turns/running-streams.ts";
+import { interruptAllChatStreams } from "./turns/running-streams.ts";
 import { dispatchDueUserInputFollowUp } from "./user-input/follow-up.ts";
 import { registerUserInputHandlers } from "./user-input/handlers.ts";
 import { userInputService } from "./user-input/index.ts";
@@ -34,7 +34,7 @@ export function createChatSubsystem(services: ChatServices): Subsystem {
         name: "chat-turns",
         async run() {
           userInputService.dispose();
-          await abortAllChatStreams();
+          await interruptAllChatStreams();
         },
       },
     ],

@@ -22,7 +22,12 @@ import { messagesOf } from "../records/load-messages.ts";
 import { nextMessageTime } from "../records/next-message-time.ts";
 import type { ChatServices } from "../records/services.ts";
 import { waitForStreamStartHolds } from "../turns/holds.ts";
-import { beginStream, type RunningStream, streamsOfChat } from "../turns/running-streams.ts";
+import {
+  beginStream,
+  isInterrupted,
+  type RunningStream,
+  streamsOfChat,
+} from "../turns/running-streams.ts";
 import { userInputService } from "../user-input/index.ts";
 import { acceptChatTurn } from "./acceptance.ts";
 import { findCannedResponse } from "./canned/responses.ts";
@@ -194,7 +199,8 @@ async function writeAnswer(services: ChatServices, turn: Turn) {
   }
   const streamed = answer.close();
   if (signal.aborted) {
-    updateMessage(assistantMessageId, { content: appendCancellationMarker(streamed) });
+    const mark = isInterrupted(signal) ? appendInterruptionMarker : appendCancellationMarker;
+    updateMessage(assistantMessageId, { content: mark(streamed) });
     return undefined;
   }
   const text = cannedText ?? streamed;

@@ -129,7 +129,7 @@ test("a provider that hangs can be cancelled", async () => {
   expect(await chat.completionOf(turn)).toMatchObject({ outcome: "cancelled" });
   expect(host.subsystems.activity().activeStreams).toBe(0);
 
-  // As after a host that was closed, and ended before it could forget the answer.
+  // As after a host that ended before it could forget the answer.
   recordUnfinishedAnswer(db.select().from(messages).all().at(-1)?.requestId ?? "");
   markInterruptedAnswers();
   expect(await chat.texts()).toEqual(["Hello", "[Response cancelled by user]"]);

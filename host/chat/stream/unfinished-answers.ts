@@ -38,7 +38,7 @@ export function markInterruptedAnswers(): void {
       .where(eq(messages.requestId, requestId))
       .all();
     for (const { id, content } of answers)
-      // The host may have ended just after it had marked the answer that it cancelled for that.
+      // The host may have ended just after the user had cancelled the answer.
       if (!endsWithCancellationMarker(content))
         updateMessage(id, { content: appendInterruptionMarker(content) });
     // Notes what a command had done that was running.

@@ -10,7 +10,7 @@ import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { userInputService } from "../user-input/index.ts";
 import { waitForChatActorIdle } from "./dispatch.ts";
 import { holdAppStreamStarts, holdAppUnavailable, holdChatUnavailable } from "./holds.ts";
-import { abortAllChatStreams } from "./running-streams.ts";
+import { interruptAllChatStreams } from "./running-streams.ts";
 
 /** Ends the chat's hand-off and its turn, and drops its queue. */
 export async function settleChatActorsForDeletion(chatId: number): Promise<void> {
@@ -47,6 +47,6 @@ export const appTurns: AppTurns = {
     userInputService.settleAll();
     await mainActorHost.disposeMachine(planHandoffWindowMachine.id);
     await mainActorHost.disposeMachine(chatStreamWindowMachine.id);
-    await abortAllChatStreams();
+    await interruptAllChatStreams();
   },
 };

@@ -57,12 +57,21 @@ export const abortChatStreams = (chatId: number) => abort((stream) => stream.cha
 export const abortStartedAppChatStreams = (appId: number) =>
   abort((stream) => stream.startedInAppId === appId);
 
-export const abortAllChatStreams = () => abort(() => true);
+const hostEnds = new DOMException("The application ends.", "AbortError");
 
-async function abort(matches: (stream: RunningStream) => boolean): Promise<boolean> {
+/** As the application ends: the user wants that, and not the end of the answers. */
+export const interruptAllChatStreams = () => abort(() => true, hostEnds);
+
+/** Whether a turn was aborted only because the application ends. */
+export const isInterrupted = ({ reason }: AbortSignal) => reason === hostEnds;
+
+async function abort(
+  matches: (stream: RunningStream) => boolean,
+  reason?: DOMException,
+): Promise<boolean> {
   const aborted = [...running].filter(([stream]) => matches(stream));
   for (const [{ chatId }, { controller }] of aborted) {
-    controller.abort();
+    controller.abort(reason);
     logger.info(`Aborted a stream for chat ${chatId}`);
   }
   await Promise.all(aborted.map(([, { finished }]) => finished));
