@@ -3,7 +3,7 @@ import type { Plugin } from "vite";
 import { defaultExclude, defineConfig } from "vitest/config";
 import { findBrowser } from "./host/desktop/browser-path.ts";
 import { testBrowserFlags } from "./testing/browser-flags.ts";
-import { JourneysFirst } from "./testing/journeys-first.ts";
+import { TestOrder } from "./testing/test-order.ts";
 
 /** Debian's build of the browser without its own windows takes a sixth less time for the screens. */
 const executablePath = findBrowser("/usr/lib/chromium/chromium-headless-shell")?.path;
@@ -31,7 +31,7 @@ const screenTests = ["ui/**/*.test.tsx", "ui/**/*.browser.test.ts"];
 
 export default defineConfig({
   test: {
-    sequence: { sequencer: JourneysFirst },
+    sequence: { sequencer: TestOrder },
     projects: [
       {
         // Tests without a page or a process of their own: a thread costs a third of that.
@@ -70,7 +70,6 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
           maxWorkers,
-          sequence: { groupOrder: 1 },
           // A journey of a minute takes four beside other work.
           testTimeout: 300_000,
           hookTimeout: 300_000,
