@@ -61,7 +61,7 @@ async function send(prompt: string, answer: string): Promise<void> {
   await composer.fill(prompt);
   await composer.press("Enter");
   // The first turn also starts the browser.
-  await page.getByText(answer).waitFor({ timeout: 60_000 });
+  await page.getByText(answer).waitFor();
 }
 
 test("the agent opens the panel, signs in, and replays that as a recipe", async () => {

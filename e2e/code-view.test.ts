@@ -86,7 +86,7 @@ beforeAll(async () => {
   });
   page = await studio.open(`/chat?id=${chatId}&appId=${app.id}`);
   page.on("pageerror", (error) => pageErrors.push(error.stack ?? error.message));
-  await page.locator("iframe").waitFor({ timeout: 90_000 });
+  await page.locator("iframe").waitFor();
   await button("Code").click();
 });
 

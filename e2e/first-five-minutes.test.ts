@@ -31,8 +31,6 @@ function onEmptyMachine(title: string, run: (studio: Studio) => Promise<void>): 
       server.reset();
       models.mock.clearFixtures();
       page = await journey.studio.window();
-      // Some steps wait for an app's packages to be installed.
-      page.setDefaultTimeout(90_000);
       await run(journey.studio);
     });
   });

@@ -54,7 +54,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, "deck.pptx"), await readPresentationSample());
   writeFileSync(join(folder, "cut.xlsx"), read("orders.xlsx").subarray(0, 900));
   page = await journey.studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
-  await page.locator("iframe").waitFor({ timeout: 90_000 });
+  await page.locator("iframe").waitFor();
   await button("Code").click();
 });
 

@@ -112,8 +112,7 @@ test("a switch of the runtime asks before it stops the running app, and nothing 
   await find("Reset Everything");
   await page.locator("#setting-reset").getByRole("button").click();
   await page.getByRole("dialog").getByRole("button", { name: "Reset Everything" }).click();
-  // Removing the app's packages takes long on a busy machine.
-  await page.getByText("Successfully reset everything").waitFor({ timeout: 90_000 });
+  await page.getByText("Successfully reset everything").waitFor();
   await studio.quit();
   await studio.launch();
   const settings = await stored();

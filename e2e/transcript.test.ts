@@ -20,7 +20,7 @@ beforeAll(async () => {
     enableMultiWindow: true,
   });
   app = await journey.studio.seedApp("Slipway Sauna");
-}, 60_000);
+});
 
 async function openNewChat() {
   const { studio } = journey;

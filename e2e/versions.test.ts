@@ -33,7 +33,7 @@ beforeAll(async () => {
     enableAppBlueprint: false,
   });
   app = await journey.studio.seedApp("Slipway Sauna");
-}, 60_000);
+});
 
 async function openNewChat(initialChatMode: "build" | "local-agent"): Promise<void> {
   const { studio } = journey;
