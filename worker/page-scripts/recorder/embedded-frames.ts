@@ -96,10 +96,11 @@ export class EmbeddedFrames {
     const frame = document.activeElement;
     if (!this.#token || frame === this.#focused) return;
     this.#focused = frame;
-    this.enter(frame);
     if (!(frame instanceof HTMLIFrameElement)) return;
     const page = frame.contentDocument;
     if (page && this.#withRecorder.has(page.documentElement)) return;
+    // It may get its recorder now, but the click that has led there is missing.
+    this.enter(frame);
     this.#steps.post({ kind: "skipped", what: "what was done in an embedded page." });
   }
 }
