@@ -56,9 +56,10 @@ export default defineConfig({
           include: ["{host,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
           exclude: [...defaultExclude, ...heavyTests],
           environment: "node",
-          // Beside other work a test may take several times as long as alone.
+          // Beside other work a test may take several times as long as alone, and a database server's
+          // folder minutes to be deleted.
           testTimeout: 120_000,
-          hookTimeout: 120_000,
+          hookTimeout: 300_000,
           expect: { poll: { timeout: 30_000 } },
         },
       },
