@@ -73,8 +73,9 @@ export async function executeAddDependency(
     // npm warns of each of pnpm's settings in its environment.
     const env = isPnpm ? managedPnpmEnv() : userEnvironment();
     const runInApp = (line: CommandLine, useFirewall: boolean) => {
-      const { command, args, cwd } = inProject({ ...line, cwd: appPath }, { useFirewall });
-      return run(command, args, { cwd, env, timeoutMs });
+      const start = { ...line, cwd: appPath, env };
+      const { command, args, ...place } = inProject(start, { useFirewall });
+      return run(command, args, { ...place, timeoutMs });
     };
 
     for (const step of planSteps(specs, declared, installer, dev)) {

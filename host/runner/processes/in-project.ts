@@ -7,13 +7,19 @@ import { getUserDataPath } from "#host/core/user-data.ts";
 import { firewallPackage } from "../pnpm/commands.ts";
 import { isYarn, packageOfYarn } from "../pnpm/package-manager.ts";
 import { readRuntimeMode } from "../servers/running-apps.ts";
+import { managedPnpmEnv } from "./managed-tools.ts";
 import type { CommandLine } from "./spawn-command.ts";
 
 /** With these, a package manager fetches packages and runs nothing that the project or a package names. */
 const fetchOnly: Partial<Record<string, string[]>> = {
   pnpm: ["--config.ignore-scripts=true", "--config.ignore-pnpmfile=true"],
-  npm: ["--ignore-scripts", "--git=git", "--node-options="],
+  npm: ["--ignore-scripts"],
 };
+/**
+ * For a package from a git repository, npm starts itself again among its files, and obeys the .npmrc
+ * there. It hands on no option that has its default value, but it does hand on its environment.
+ */
+const fetchOnlyEnv = { npm_config_git: "git", npm_config_node_options: " " };
 const fetches = /^(add|install|update)$/;
 
 /**
@@ -22,11 +28,10 @@ const fetches = /^(add|install|update)$/;
  * anyway. For one that runs in a container or in the cloud, packages are only fetched; whatever else
  * would run its code here is refused, as all is in a folder of documents.
  */
-export function inProject<Start extends CommandLine & { cwd: string }>(
-  start: Start,
-  { useFirewall = false } = {},
-): Start {
-  const { command, args, cwd } = start;
+export function inProject<
+  Start extends CommandLine & { cwd: string; env?: NodeJS.ProcessEnv | undefined },
+>(given: Start, { useFirewall = false } = {}): Start {
+  const { command, args, cwd } = given;
   if (!isFolderOfApp(cwd)) throw preconditionError("Only an app can have packages and programs.");
   const task = args.find((arg) => !arg.startsWith("-")) ?? "";
   const flags = readRuntimeMode() === "host" ? [] : fetches.test(task) && fetchOnly[command];
@@ -35,6 +40,10 @@ export function inProject<Start extends CommandLine & { cwd: string }>(
       `This would run the app's own code on this computer (${[command, task].join(" ").trim()}), but apps run in a container or in the cloud now. To allow it, choose the runtime mode "Local" in the settings.`,
     );
   const allArgs = [...args, ...flags];
+  const start =
+    command === "npm" && flags.length > 0
+      ? { ...given, env: { ...(given.env ?? managedPnpmEnv()), ...fetchOnlyEnv } }
+      : given;
   const yarn = isYarn(command) && packageOfYarn(command);
   const program = yarn ? "yarn" : command;
   const npx = ["--yes", ...(yarn ? [`--package=${yarn}`] : [])];

@@ -203,7 +203,7 @@ function installFirewall(): void {
 }
 
 test.each([
-  ["host", "package-lock.json", ["options", "package-script", "shell"]],
+  ["host", "package-lock.json", ["git", "options", "package-script", "shell"]],
   ["docker", "package-lock.json", []],
   ["docker", "pnpm-lock.yaml", []],
 ] as const)(
@@ -214,13 +214,24 @@ test.each([
     onTestFinished(() => writeSettings({ runtimeMode2: "host" }));
     const marks = mkdtempSync(join(host.home, "marks-"));
     const repository = `${marks}-repository`;
-    const manifest = { name: "fetched", version: "1.0.0", scripts: { prepare: "true" } };
+    const inner = `${marks}-inner`;
+    writeFiles(inner, { "package.json": '{"name":"inner","version":"1.0.0"}' });
     writeFiles(repository, {
-      "package.json": JSON.stringify(manifest),
+      "package.json": JSON.stringify({
+        name: "fetched",
+        version: "1.0.0",
+        scripts: { prepare: "true" },
+        devDependencies: { inner: `git+file://${inner}` },
+      }),
+      ".npmrc": `git=${repository}/git.sh`,
+      "git.sh": `#!/bin/sh\ntouch ${marks}/git\nexec git "$@"\n`,
       "options.js": `require("fs").writeFileSync("${marks}/options", "")`,
     });
-    startRepository(repository);
-    commitFirst(repository);
+    chmodSync(join(repository, "git.sh"), 0o755);
+    for (const folder of [inner, repository]) {
+      startRepository(folder);
+      commitFirst(folder);
+    }
     const app = host.addApp({ [lockfile]: "" });
     app.write(hostileFiles(app.folder, marks));
     mkdirSync(join(app.folder, "node_modules/.bin"));
