@@ -25,17 +25,23 @@ export function editShownText(
 /** From the first hidden value of a line to its last. */
 const hiddenPart = /\[redacted\](?:.*\[redacted\])?/;
 
+interface HiddenValue {
+  /** The last word before it, which is its key in an assignment. */
+  key: string | undefined;
+  value: string;
+}
+
 /** Null where an edit does not tell which value belongs where. */
 function withHiddenValues(edited: string, shown: string, text: string): string | null {
   const lines = text.split("\n");
   const result: string[] = [];
   /** Those of the lines that the edit replaces. */
-  let values: string[] = [];
+  let values: HiddenValue[] = [];
   for (const { added, removed, value } of diffArrays(shown.split("\n"), edited.split("\n"))) {
     if (added) {
-      const count = value.filter((line) => hiddenPart.test(line)).length;
-      if (count > 0 && count !== values.length) return null;
-      result.push(...value.map((line) => line.replace(hiddenPart, () => values.shift() ?? "")));
+      const filled = fillIn(value, values);
+      if (!filled) return null;
+      result.push(...filled);
       continue;
     }
     const own = lines.splice(0, value.length);
@@ -45,9 +51,27 @@ function withHiddenValues(edited: string, shown: string, text: string): string |
   return lines.length === 0 ? result.join("\n") : null;
 }
 
-function findHidden(line: string, shown: string): string[] {
+/** By their keys, and those with new keys in their order. */
+function fillIn(lines: string[], values: HiddenValue[]): string[] | null {
+  const rest = [...values];
+  const take = (index: number) => rest.splice(index, 1)[0]?.value;
+  const keys = lines.map(keyOfHidden);
+  const known = keys.map((key) => {
+    const index = key ? rest.findIndex((one) => one.key === key) : -1;
+    return index < 0 ? undefined : take(index);
+  });
+  const isOpen = (line: string, index: number) =>
+    hiddenPart.test(line) && known[index] === undefined;
+  const open = lines.filter(isOpen).length;
+  if (open > 0 && open !== rest.length) return null;
+  return lines.map((line, index) => line.replace(hiddenPart, () => known[index] ?? take(0) ?? ""));
+}
+
+const keyOfHidden = (shown: string) => /([\w.-]+)"?\s*[=:]\s*"?\[redacted\]/.exec(shown)?.[1];
+
+function findHidden(line: string, shown: string): HiddenValue[] {
   const part = hiddenPart.exec(shown);
   if (!part) return [];
   const after = shown.length - part.index - part[0].length;
-  return [line.slice(part.index, line.length - after)];
+  return [{ key: keyOfHidden(shown), value: line.slice(part.index, line.length - after) }];
 }

@@ -193,6 +193,13 @@ describe("search_replace", () => {
     expect(read(".env")).toBe(text);
     expect(await edit("# Shop", "F=[redacted]")).toContain("Leave each [redacted] where it is");
     expect(read(".env")).toBe(text);
+    await edit(
+      "B2=[redacted] # free\nNEW=[redacted]\nC=[redacted]",
+      "export C=[redacted]\nexport B2=[redacted] # paid",
+    );
+    expect(read(".env")).toBe(
+      "# Shop\nA='one\ntwo'\nexport C=5\nexport B2=three # paid\nD=five\nE=6\n",
+    );
   });
 
   test("leaves the file alone when the text is ambiguous", async () => {
