@@ -26,6 +26,8 @@ export const RETRIED_EDIT =
 
 const verdicts = {
   approved: "Carried out from your last answer",
+  // An edit that was skipped is among the changes, too: its own line tells that.
+  partly: "Asked for in your last answer, and carried out but for the failures below",
   rejected: "The user rejected these changes of your last answer, so nothing of them was done",
   undecided:
     "Not carried out, since the user has not approved them. Write them again if they are still wanted",
@@ -33,7 +35,7 @@ const verdicts = {
     "Not carried out yet, since the user has not approved them. They still can, so do not write them again unless asked",
 };
 
-export type Verdict = keyof typeof verdicts;
+export type Verdict = Exclude<keyof typeof verdicts, "partly">;
 
 /** The text without the tags that changed something, and what became of those. */
 export function readAnswerTags(
@@ -69,8 +71,8 @@ export function readAnswerTags(
       return "";
     })
     .replace(cards, "");
-  const but = verdict === "approved" && failures.length > 0 ? ", but for the failures below" : "";
-  const changed = told.length > 0 ? [`${verdicts[verdict]}${but}: ${told.join("; ")}.`] : [];
+  const outcome = verdict === "approved" && failures.length > 0 ? "partly" : verdict;
+  const changed = told.length > 0 ? [`${verdicts[outcome]}: ${told.join("; ")}.`] : [];
   const all = kept + rest;
   const prose = () => stripVelkrinTags(all).replaceAll(/\n{3,}/g, "\n\n");
   return { text: writesTags ? all : prose(), outcomes: [...changed, ...failures] };

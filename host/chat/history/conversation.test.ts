@@ -182,7 +182,10 @@ test("the user's next message tells what became of the tags in an answer", async
   const failure =
     '<velkrin-studio-output type="error" message="Not installed">No &lt;net&gt;</velkrin-studio-output>';
   const cut = 'Now:<velkrin-studio-write path="b.ts">\nexport\n\n[Response cancelled by user]';
-  const texts = ["1", write("short"), "2", write("x".repeat(2000)), "3", failure, "4", cut, "5"];
+  const long = write("x".repeat(2000));
+  const texts = ["1", write("short"), "2", long, "3", long + failure, "4", cut, "5"];
+  const partly =
+    "Asked for in your last answer, and carried out but for the failures below: wrote a.ts (2000 characters).";
   expect(await conversation(texts, { writesTags: true })).toEqual([
     user(`1${reminder()}`),
     assistant(write("short")),
@@ -190,7 +193,7 @@ test("the user's next message tells what became of the tags in an answer", async
     assistant("Done."),
     user(`3${reminder("Carried out from your last answer: wrote a.ts (2000 characters).")}`),
     assistant("Done."),
-    user(`4${reminder("Not installed: No <net>")}`),
+    user(`4${reminder(partly, "Not installed: No <net>")}`),
     assistant("Now:\n\n[Response cancelled by user]"),
     user(`5${reminder("Cut off before its end, so nothing of it was done: write b.ts")}`),
   ]);
