@@ -88,7 +88,9 @@ async function assertNoLinks(repository: string, inner = ""): Promise<void> {
     if (harmless.has(path)) continue;
     // The objects fill hundreds of folders, in which a link leads to a single one.
     if (entry.isDirectory() && inner !== "objects") await assertNoLinks(repository, path);
-    if (entry.isSymbolicLink())
+    if (!entry.isSymbolicLink()) continue;
+    // So old versions of git name the current branch.
+    if (!/^refs\/(?!.*\.\.)/.test(await readlink(join(repository, path))))
       throw preconditionError(
         `Git would write to another place through the link ${join(repository, path)}. Please remove it.`,
       );

@@ -166,6 +166,7 @@ test.each(["logs/HEAD", "logs/refs/heads/info/a", "objects/pack"])(
 
     rmSync(link);
     symlinkSync("../../scripts/check", join(app.path, ".git/hooks/post-commit"));
+    app.git("-c", "core.preferSymlinkRefs=true", "checkout", "--quiet", "-b", "linked");
     await commit();
   },
 );
