@@ -65,35 +65,6 @@ test.each([
   expect(existsSync(join(app.folder, "ran"))).toBe(false);
 });
 
-test.each([
-  ["execute_command", shell("touch ran")],
-  ["add_dependency", { packages: ["tide-tables"] }],
-])(
-  "%s has not begun while it waits for another command, and never does after a stop",
-  async (tool, input) => {
-    trustCommands();
-    const app = host.addApp({ "package.json": "{}" });
-    const turn = startTestTurn(host, app);
-    const other = Promise.withResolvers<void>();
-    const running = appOperationCoordinator.run(
-      {
-        appId: app.id,
-        operation: "run-agent-command",
-        resources: [...claimsOfUnknownWork, "packages"],
-      },
-      () => other.promise,
-    );
-    const result = turn.call(tool, input);
-    const notices = () => turn.window.received(miscEvents.appWaiting.channel);
-    await vi.waitUntil(() => notices().length > 0);
-    turn.cancel();
-    other.resolve();
-    await Promise.all([running, result]);
-    expect(turn.onToolCallBegun).not.toHaveBeenCalled();
-    expect(app.git("status", "--porcelain")).toBe("");
-  },
-);
-
 test("'always' and 'never' are stored, and count at once", async () => {
   const app = host.addApp();
   const consentOf = async (tool: string) =>
@@ -123,6 +94,35 @@ test("'always' and 'never' are stored, and count at once", async () => {
   expect(await turn.call("execute_command", shell("true"))).toMatch(/is disabled by the user/);
   expect(startTestTurn(host, app).tools).not.toHaveProperty("execute_command");
 });
+
+test.each([
+  ["execute_command", shell("touch ran")],
+  ["add_dependency", { packages: ["tide-tables"] }],
+])(
+  "%s has not begun while it waits for another command, and never does after a stop",
+  async (tool, input) => {
+    trustCommands();
+    const app = host.addApp({ "package.json": "{}" });
+    const turn = startTestTurn(host, app);
+    const other = Promise.withResolvers<void>();
+    const running = appOperationCoordinator.run(
+      {
+        appId: app.id,
+        operation: "run-agent-command",
+        resources: [...claimsOfUnknownWork, "packages"],
+      },
+      () => other.promise,
+    );
+    const result = turn.call(tool, input);
+    const notices = () => turn.window.received(miscEvents.appWaiting.channel);
+    await vi.waitUntil(() => notices().length > 0);
+    turn.cancel();
+    other.resolve();
+    await Promise.all([running, result]);
+    expect(turn.onToolCallBegun).not.toHaveBeenCalled();
+    expect(app.git("status", "--porcelain")).toBe("");
+  },
+);
 
 test.each<[object, unknown]>([
   [{ command: "  " }, "Error running command: command must not be empty."],
