@@ -1,6 +1,6 @@
 import { buildMode } from "#host/base/build-mode.ts";
 import type { AppServices } from "../services.ts";
-import { registerAddToFavorite } from "./add-to-favorite.ts";
+import { registerAppSwitches } from "./app-switches.ts";
 import { registerApplicationRequests } from "./application.ts";
 import { registerApplyAppTemplate } from "./apply-app-template.ts";
 import { registerChangeAppLocation } from "./change-app-location.ts";
@@ -27,7 +27,6 @@ import { registerSaveScreenshot } from "./save-screenshot.ts";
 import { registerSearchAppFiles } from "./search-app-files.ts";
 import { registerSearchApps } from "./search-apps.ts";
 import { registerSelectAppLocation } from "./select-app-location.ts";
-import { registerSetTestingEnabled } from "./set-testing-enabled.ts";
 import { registerTestChannels } from "./test-channels.ts";
 import { registerUpdateAppCommands } from "./update-app-commands.ts";
 
@@ -44,7 +43,7 @@ export function registerAppHandlers(services: AppServices): void {
   registerRenameApp(services);
   registerResetAll(services);
   registerSelectAppLocation(services);
-  registerAddToFavorite();
+  registerAppSwitches();
   registerCopyApp(services);
   registerCreateChatProject();
   registerGetApp(services);
@@ -60,7 +59,6 @@ export function registerAppHandlers(services: AppServices): void {
   registerSaveScreenshot();
   registerSearchAppFiles();
   registerSearchApps();
-  registerSetTestingEnabled();
   registerUpdateAppCommands();
   if (buildMode() === "test") registerTestChannels();
 }
