@@ -37,8 +37,6 @@ export class TestPostgres {
   #port = 0;
   #databaseCount = 0;
   #stop: (() => Promise<void>) | undefined;
-  /** By database. Opening a connection takes a thousand times as long as a short query. */
-  readonly #idleClients = new Map<string, Client[]>();
 
   constructor(version: PostgresVersion = "system") {
     this.#version = version;
@@ -92,44 +90,18 @@ export class TestPostgres {
   /** Returns the name of a new database: an empty one, or a copy of one that nobody is using. */
   async createDatabase(template = "template1"): Promise<string> {
     const name = `test_${++this.#databaseCount}`;
-    const copy = () => this.query("postgres", `CREATE DATABASE ${name} TEMPLATE ${template}`);
-    await this.#endIdleClients(template);
-    await copy().catch(async (error: unknown) => {
-      // A query that ended in between has left its connection.
-      if ((await this.#endIdleClients(template)) === 0) throw error;
-      await copy();
-    });
+    await this.query("postgres", `CREATE DATABASE ${name} TEMPLATE ${template}`);
     return name;
   }
 
-  /** Returns how many there were. */
-  async #endIdleClients(database: string): Promise<number> {
-    const clients = this.#idleClients.get(database)?.splice(0) ?? [];
-    await Promise.all(clients.map((client) => client.end()));
-    return clients.length;
-  }
-
-  /** What `work` sets for its session ends with it. */
   async withClient<T>(database: string, work: (client: Client) => Promise<T>): Promise<T> {
-    const idleClients = this.#idleClients.get(database) ?? [];
-    this.#idleClients.set(database, idleClients);
-    const client = idleClients.pop() ?? (await this.#connect(database));
-    try {
-      const result = await work(client);
-      await client.query("DISCARD ALL");
-      idleClients.push(client);
-      return result;
-    } catch (error) {
-      await client.end();
-      throw error;
-    }
-  }
-
-  async #connect(database: string): Promise<Client> {
-    // An idle connection reports the end of the server as an error.
-    const client = new Client(this.url(database)).on("error", () => {});
+    const client = new Client(this.url(database));
     await client.connect();
-    return client;
+    try {
+      return await work(client);
+    } finally {
+      await client.end();
+    }
   }
 
   /**
