@@ -65,8 +65,9 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
   };
   const cancel = async () => {
     editing.stop();
-    // The pause comes first, or the end of the cancelled turn would start the next prompt.
-    if (stream.queuedMessages.length > 0 && !stream.isPaused) await stream.pauseQueue();
+    // The pause comes first, or the end of the cancelled turn would start the next prompt. Also while the
+    // queue still shows as paused: the end of an edit may just have resumed it.
+    if (stream.queuedMessages.length > 0) await stream.pauseQueue();
     stream.cancelStream();
   };
   const isBusy =
