@@ -73,6 +73,7 @@ test("a new app gets a questionnaire and a blueprint, and after the approval its
   const todos = (status: string) => ({
     update_todos: { todos: [{ id: "1", content: "Rename", status }] },
   });
+  const otherWindow = host.openWindow();
   model.reply({ tools: { ...todos("in_progress"), ...rename } }, "Renamed.", {
     tools: todos("completed"),
   });
@@ -80,9 +81,11 @@ test("a new app gets a questionnaire and a blueprint, and after the approval its
   expect(toolsOfRequest(-1)).not.toContain("write_app_blueprint");
   expect(toolsOfRequest(-1)).not.toContain("create_planner_task");
   expect(await chat.answer()).toContain("Renamed.");
-  expect(window.received(agentEvents.todosUpdate.channel).at(-1)).toMatchObject({
-    todos: [{ status: "completed" }],
-  });
+  expect(otherWindow.received(miscEvents.chatStreamStart.channel)).toHaveLength(1);
+  for (const each of [window, otherWindow])
+    expect(each.received(agentEvents.todosUpdate.channel).at(-1)).toMatchObject({
+      todos: [{ status: "completed" }],
+    });
   expect(app.git("status", "--short")).toBe("M src/shop.ts");
 });
 

@@ -1,6 +1,6 @@
 import { type ChatResponseChunk, chatStreamContract } from "#bridge/contracts/chat-stream.ts";
 import { miscEvents } from "#bridge/contracts/misc.ts";
-import { safeSend } from "#bridge/host/broadcast.ts";
+import { broadcastToWindows, safeSend } from "#bridge/host/broadcast.ts";
 import { chatChunkFanout } from "#bridge/host/payload-fanout.ts";
 import type { ChatResponseEnd, ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
@@ -36,7 +36,8 @@ export class TurnEvents {
   start(): void {
     const { sender } = this.#listeners;
     if (sender) chatChunkFanout.attachLive(sender.id, this.#interest);
-    this.#send(miscEvents.chatStreamStart.channel, this.#identity);
+    // Every window that shows the chat drops the to-do list of the turn before.
+    broadcastToWindows(miscEvents.chatStreamStart.channel, this.#identity);
   }
 
   sendChunk(fields: Omit<ChatResponseChunk, keyof TurnIdentity>): void {

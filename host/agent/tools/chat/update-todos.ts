@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { agentEvents, agentTodoSchema } from "#bridge/contracts/agent.ts";
-import { safeSend } from "#bridge/host/broadcast.ts";
+import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
 export const updateTodosTool = defineTool({
@@ -11,9 +11,9 @@ export const updateTodosTool = defineTool({
   description: "Replace your checklist, which the user sees.",
   input: z.object({ todos: z.array(agentTodoSchema) }),
   failure: () => "Error updating todos",
-  run({ todos }, { chatId, sender, onTodosUpdate }) {
+  run({ todos }, { chatId, onTodosUpdate }) {
     onTodosUpdate?.(todos);
-    safeSend(sender, agentEvents.todosUpdate.channel, { chatId, todos });
+    broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos });
     const completed = todos.filter(({ status }) => status === "completed").length;
     return `Updated todos (${completed}/${todos.length} completed, ${todos.length - completed} remaining).`;
   },
