@@ -1,4 +1,5 @@
 import { createLogger } from "#host/base/logging.ts";
+import { estimateTokens } from "#host/models/limits.ts";
 import type { ModelStreamPart } from "./response-writer.ts";
 import { updateMessage } from "./turn.ts";
 
@@ -16,9 +17,15 @@ export class TokenUsage {
   #inputTokens = 0;
   #outputTokens = 0;
   #modelCalls = 0;
+  /** What the current step has written. One that is cut off never reports its tokens. */
+  #unreported = "";
 
   count(part: ModelStreamPart): void {
+    if (part.type === "text-delta" || part.type === "reasoning-delta")
+      this.#unreported += part.text;
+    if (part.type === "tool-input-delta") this.#unreported += part.delta;
     if (part.type !== "finish-step") return;
+    this.#unreported = "";
     const { totalTokens } = part.usage;
     this.#modelCalls += 1;
     this.add(part.usage);
@@ -31,6 +38,8 @@ export class TokenUsage {
     if (this.#modelCalls === 0 && this.#inputTokens === 0) return;
     // Some servers report no usage. Without counts the window estimates them, rather than show 0.
     const wasReported = this.#inputTokens + this.#outputTokens > 0;
+    if (wasReported) this.#outputTokens += estimateTokens(this.#unreported);
+    this.#unreported = "";
     try {
       updateMessage(messageId, {
         maxTokensUsed: this.maxTokensUsed,
