@@ -145,6 +145,7 @@ test.each([false, true])(
   "an accepted plan is carried out (in a new chat: %s)",
   async (planAcceptInNewChat) => {
     const { app, window, chat } = await openChat("plan");
+    const otherWindow = host.openWindow();
     const plan = { title: "Rename", summary: "One\nstep", plan: "# Steps\n\nRename the shop." };
     model.reply(
       { tools: { exit_plan: { confirmation: true } } },
@@ -157,9 +158,10 @@ test.each([false, true])(
     const saved = () =>
       window.request(planContracts.getPlanForChat, { appId: app.id, chatId: chat.id });
     // The panel compares the two to tell whether the plan that it shows is the accepted one.
-    expect(window.received(planEvents.update.channel)).toEqual([
-      { ...plan, chatId: chat.id, summary: "One step" },
-    ]);
+    for (const each of [window, otherWindow])
+      expect(each.received(planEvents.update.channel)).toEqual([
+        { ...plan, chatId: chat.id, summary: "One step" },
+      ]);
     expect(await saved()).toMatchObject({
       status: "draft",
       summary: "One step",

@@ -1,7 +1,7 @@
 import { and, desc, eq, like, lt } from "drizzle-orm";
 import { z } from "zod";
 import { planEvents } from "#bridge/contracts/plan.ts";
-import { safeSend } from "#bridge/host/broadcast.ts";
+import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { acceptPlanHandoff } from "#host/chat/plan-handoff/accept.ts";
@@ -47,12 +47,12 @@ const createWritePlanTool = (turn: TurnToolContext, onWritten: () => void) =>
       plan: z.string().trim().min(1).describe("The whole plan, as Markdown."),
     }),
     failure: () => "Error writing plan",
-    async run({ title, plan, ...input }, { appId, chatId, sender }) {
+    async run({ title, plan, ...input }, { appId, chatId }) {
       const summary = input.summary || undefined;
       const draft = { chatId, title, summary, content: plan, status: "draft" } as const;
       onWritten();
       await writeChatPlanFile(appId, draft);
-      safeSend(sender, planEvents.update.channel, { chatId, title, summary, plan });
+      broadcastToWindows(planEvents.update.channel, { chatId, title, summary, plan });
       turn.writeTag(formatResponseTag("write-plan", { title, summary, complete: "true" }));
       return "The plan is shown to the user. Wait for their feedback or acceptance.";
     },
@@ -91,7 +91,7 @@ const createExitPlanTool = (turn: TurnToolContext, isPlanNew: () => boolean) =>
         sender,
       });
       turn.writeTag(formatResponseTag("exit-plan"));
-      safeSend(sender, planEvents.exit.channel, { chatId, appId });
+      broadcastToWindows(planEvents.exit.channel, { chatId, appId });
       turn.endTurn();
       return "The plan is accepted; its implementation starts next.";
     },
