@@ -28,7 +28,7 @@ export {
 } from "./history.ts";
 export { readGitLog, showGitCommit } from "./inspection/commits.ts";
 export { type ChangedFile, readGitDiff } from "./inspection/diff.ts";
-export { restoreGitFile, showGitFile } from "./inspection/historical-files.ts";
+export { restoreGitFile, showGitFile, showHistoricalText } from "./inspection/historical-files.ts";
 export { readGitStatus } from "./inspection/status.ts";
 export { gitFindNewSecrets, gitKeepPrivate } from "./local-excludes.ts";
 export {

@@ -134,7 +134,9 @@ export const nameRevisionBefore = (
   { hasTool }: Pick<HistoryReader, "hasTool">,
 ): string[] =>
   requestId && hasTool("git_restore_file")
-    ? [`The revision before your last answer, for git_restore_file: before-${requestId}`]
+    ? [
+        `The revision before your last answer, for git_show_file and git_restore_file: before-${requestId}`,
+      ]
     : [];
 
 /** How a call ended that has no result; undefined where that makes no difference. */

@@ -231,7 +231,7 @@ test("the files that an agent has read count as history", async () => {
   expect(sentText()).toMatch(/^<earlier.*- None\n.*Second/s);
   // The model can still take back what it has done.
   const prompt = JSON.stringify(model.requests.at(-1)?.messages.at(-1));
-  expect(prompt).toContain("The revision before your last answer, for git_restore_file: before-");
+  expect(prompt).toMatch(/The revision before your last answer, for .*git_restore_file: before-/);
 });
 
 test("a refusal is no summary, and after two failures the user is told", async () => {

@@ -24,16 +24,30 @@ interface TreeEntry {
   file: string;
 }
 
-/** Lines count from 1. Secrets are masked. */
+/** Lines count from 1. */
+interface Lines {
+  startLine?: number | undefined;
+  endLineInclusive?: number | undefined;
+}
+
 export async function showGitFile({
-  startLine = 1,
-  endLineInclusive = Infinity,
+  startLine,
+  endLineInclusive,
   ...wanted
-}: FileAtRevision & { startLine?: number; endLineInclusive?: number }): Promise<BoundedGitOutput> {
+}: FileAtRevision & Lines): Promise<BoundedGitOutput> {
   const entry = await findEntry(wanted);
   const { file } = entry;
   if (entry.type !== "blob") throw validationError(`Historical Git path is not a file: ${file}`);
   const bytes = await readBlob(wanted.path, entry, "read");
+  return showHistoricalText(bytes, file, { startLine, endLineInclusive });
+}
+
+/** Secrets are masked. */
+export function showHistoricalText(
+  bytes: Buffer,
+  file: string,
+  { startLine = 1, endLineInclusive = Infinity }: Lines,
+): BoundedGitOutput {
   if (bytes.includes(0))
     throw validationError(`Cannot display binary file from Git history: ${file}`);
   if (!isUtf8(bytes))

@@ -95,6 +95,23 @@ test("files are written, edited, copied, renamed and deleted, and nothing is com
   expect(app.git("rev-list", "--count", "HEAD")).toBe("1");
 });
 
+test("a file can be shown, and put back, as it was before an answer", async () => {
+  const { app, call, read, requestId } = open({ "a.txt": "committed", "b.txt": "b" });
+  app.write({ "a.txt": "one\ntwo\n" });
+  await call("search_replace", { file_path: "a.txt", search: "two", replace: "three" });
+  await call("write_file", { file_path: "new.txt", content: "new" });
+  const revision = `before-${requestId}`;
+  const show = (file_path: string) => call("git_show_file", { revision, file_path });
+  expect([await show("./a.txt"), await show("b.txt"), await show("new.txt")]).toEqual([
+    "one\ntwo\n",
+    expect.stringContaining("did not change the file"),
+    expect.stringContaining("no such file before"),
+  ]);
+  expect(read("a.txt")).toBe("one\nthree\n");
+  await call("git_restore_file", { revision, file_path: "a.txt" });
+  expect(read("a.txt")).toBe("one\ntwo\n");
+});
+
 test("write_file keeps the form and the rights of the file that it replaces", async () => {
   const { app, call, read } = open({ "run.cmd": "one\r\ntwo\r\n" });
   chmodSync(join(app.folder, "run.cmd"), 0o755);

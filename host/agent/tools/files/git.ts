@@ -1,4 +1,7 @@
 import { z } from "zod";
+import { preconditionError } from "#bridge/shared/errors.ts";
+import { readContent } from "#host/apps/changes/contents.ts";
+import { isFile } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
@@ -10,6 +13,7 @@ import {
   restoreGitFile,
   showGitCommit,
   showGitFile,
+  showHistoricalText,
 } from "#host/git/index.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
@@ -116,6 +120,19 @@ export const gitShowCommitTool = defineTool({
   },
 });
 
+/** How a file gets back to what it was before an answer; null for a revision that git knows. */
+async function planReturn(folder: string, revision: string, filePath: string) {
+  const [, answer] = /^before-([\w-]+)$/.exec(revision) ?? [];
+  const record = answer && (await readRecord(answer));
+  if (!record) return null;
+  const { relativePath } = await locateRemovable(folder, filePath);
+  const changes = record.filter(({ path }) => path === relativePath);
+  const reversal = await planReversal(folder, changes);
+  if (reversal.lost.length > 0)
+    throw preconditionError("What the file held before that answer is no longer kept.");
+  return reversal;
+}
+
 export const gitShowFileTool = defineTool({
   name: "git_show_file",
   effect: "reads",
@@ -131,17 +148,18 @@ export const gitShowFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: () => "Error showing file",
   lengthFactor: fileLengthFactor,
-  async run(input, { inFolder, maxLength }) {
+  async run({ revision, file_path: filePath, ...input }, { inFolder, maxLength }) {
     const startLine = input.start_line_one_indexed;
-    const { content, truncated } = await inFolder((path) =>
-      showGitFile({
-        path,
-        revision: input.revision,
-        filePath: input.file_path,
-        startLine,
-        endLineInclusive: input.end_line_one_indexed_inclusive,
-      }),
-    );
+    const lines = { startLine, endLineInclusive: input.end_line_one_indexed_inclusive };
+    const { content, truncated } = await inFolder(async (path) => {
+      const reversal = await planReturn(path, revision, filePath);
+      if (!reversal) return showGitFile({ path, revision, filePath, ...lines });
+      const [step] = reversal.steps;
+      if (!step) throw preconditionError("That answer did not change the file: read it as it is.");
+      const bytes = isFile(step.target) && (await readContent(step.target!.id));
+      if (!bytes) throw preconditionError("There was no such file before that answer.");
+      return showHistoricalText(bytes, step.path, lines);
+    });
     return fitFileLines(content, { startLine, maxLength, isCut: truncated });
   },
 });
@@ -163,11 +181,10 @@ export const gitRestoreFileTool = defineTool({
     changeFiles(call, async (folder) => {
       const { relativePath } = await locateRemovable(folder, file_path);
       await assertHoldsNoMission(folder, { relativePath });
-      const [, answer] = /^before-([\w-]+)$/.exec(revision) ?? [];
-      const record = answer && (await readRecord(answer));
-      if (record) {
-        const changes = record.filter(({ path }) => path === relativePath);
-        const { changed } = await carryOut(folder, await planReversal(folder, changes));
+      const reversal = await planReturn(folder, revision, relativePath);
+      if (reversal) {
+        const { changed, busy } = await carryOut(folder, reversal);
+        if (busy.length > 0) throw preconditionError("Another program is changing the file.");
         return { paths: changed, result: `Restored ${relativePath} to ${revision}.` };
       }
       const { path } = await restoreGitFile({ path: folder, revision, filePath: file_path });
