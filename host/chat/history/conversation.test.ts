@@ -223,7 +223,7 @@ test.each([
 test("a transcript holds all prompts, and answers without the texts of files while there is room", () => {
   const written = toolCall("a", "write_file", { file_path: "a.ts", content: "secret" }, "Wrote.");
   const messages = [
-    user("One"),
+    user("/implement-plan=shop"),
     assistant(`${written}Ready.`),
     user("Two"),
     assistant("x".repeat(99)),
@@ -231,7 +231,10 @@ test("a transcript holds all prompts, and answers without the texts of files whi
   expect(formatTranscript(messages)).toContain(
     '<message role="assistant">[write_file {"file_path":"a.ts"}]\nReady.</message>',
   );
-  expect(formatTranscript(messages, 140)).toMatch(/One.*\[This answer is left out.\].*Two.*xxx/s);
+  expect(formatTranscript(messages)).toContain(
+    ">Please implement the plan in `.velkrinStudio/plans/shop.md`.<",
+  );
+  expect(formatTranscript(messages, 200)).toMatch(/shop.*\[This answer is left out.\].*Two.*xxx/s);
 
   const pasted = [user(`Long${"a".repeat(9000)}end`), assistant("b".repeat(99)), user("Short")];
   const short = formatTranscript(pasted, 1000);

@@ -1,5 +1,4 @@
 import type { ModelMessage, UserModelMessage } from "ai";
-import { nameAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
 import { type CallStep, readAnswerSteps, toFileKey } from "./answer-steps.ts";
@@ -15,6 +14,7 @@ import { waitsForDecision } from "../proposals/waiting-sql.ts";
 import { readCompactionSummary } from "../compaction/messages.ts";
 import { todayIs } from "./text.ts";
 import { omitStalePageSnapshots } from "./page-snapshots.ts";
+import { describePrompt, nameThePlan } from "./transcript.ts";
 import { repairToolCallPairs } from "./stored-messages.ts";
 
 export type HistoryRow = Pick<
@@ -154,13 +154,6 @@ function splitTurns(rows: readonly HistoryRow[]): StoredTurn[] {
   return turns;
 }
 
-/** The whole plan was sent only in its own turn. */
-const nameThePlan = (prompt: string) =>
-  prompt.replace(
-    /^\/implement-plan=(\S+)$/,
-    "Please implement the plan in `.velkrinStudio/plans/$1.md`.",
-  );
-
 /**
  * What stands in for the messages that are not sent: what the user has asked for, and to what he has
  * replied with the first prompt that is.
@@ -171,7 +164,7 @@ function describeBeginning(
   { hasTool }: HistoryReader,
 ): string {
   if (!summary && leftOut.length === 0) return "";
-  const prompts = leftOut.map(({ prompt }) => nameAttachments(prompt.content));
+  const prompts = leftOut.map(({ prompt }) => describePrompt(prompt.content));
   const beginning = summary
     ? `Summary of this conversation so far:\n\n${readCompactionSummary(summary.content)}`
     : `This conversation began with the request:\n\n${cut(prompts.shift() ?? "", maxFirstPromptLength)}`;

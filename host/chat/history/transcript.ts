@@ -67,9 +67,19 @@ function withoutMiddle(text: string, limit: number): string {
   return `${text.slice(0, half)}${omitted}${text.slice(text.length - half)}`.toWellFormed();
 }
 
+/** The whole plan was sent only in its own turn. */
+export const nameThePlan = (prompt: string): string =>
+  prompt.replace(
+    /^\/implement-plan=(\S+)$/,
+    "Please implement the plan in `.velkrinStudio/plans/$1.md`.",
+  );
+
+/** What the user has asked for, for a model that reads of it later. */
+export const describePrompt = (content: string): string => nameAttachments(nameThePlan(content));
+
 /** Without thoughts, and without the texts of files. */
 export function describeMessage({ role, content, approvalState }: TranscriptMessage) {
-  if (role !== "assistant") return nameAttachments(content);
+  if (role !== "assistant") return describePrompt(content);
   const lines = readAnswerSteps(content).flatMap((step) => {
     if (step.type === "thought") return [];
     if (step.type === "text") {
