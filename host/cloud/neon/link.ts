@@ -4,7 +4,9 @@ import { externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
+import { installOperation } from "#host/runner/dependencies/add-dependency.ts";
 import {
   assertNoNeonProject,
   assertNoSupabaseProject,
@@ -142,7 +144,9 @@ async function withServerLayer<T>(
 ): Promise<T> {
   const appPath = resolveAppDirectory(app);
   const { layer, result } = await withRollback(async (rollback) => {
-    const added = await setUpNitroServerLayer(appPath, rollback);
+    const added = await workInFolder(app.id, installOperation, () =>
+      setUpNitroServerLayer(appPath, rollback),
+    );
     return { layer: added, result: await link(rollback, added.warnings) };
   });
   await commitServerLayer(appPath, layer);

@@ -1,8 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { installOperation } from "#host/runner/dependencies/add-dependency.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { NpmRegistry } from "#testing/services/npm-registry.ts";
@@ -77,4 +80,17 @@ test.each([
   const creation = host.window.request(neonContracts.createProject, { appId: app.id, name: "db" });
   await expect(creation).rejects.toThrow(message);
   expect(app.git("status", "--porcelain")).toBe("");
+});
+
+test("the packages of a new server wait for another installation", async () => {
+  writeSettings({ neon: accountTokens() });
+  const { id: appId } = host.addApp({ "vite.config.ts": "", "package.json": "{}" });
+  const other = Promise.withResolvers<void>();
+  void workInFolder(appId, installOperation, () => other.promise);
+  const creation = host.window
+    .request(neonContracts.createProject, { appId, name: "db" })
+    .catch((error: Error) => error.message);
+  expect(await Promise.race([creation, delay(300, "waits")])).toBe("waits");
+  other.resolve();
+  expect(await creation).toContain("Failed to set up Nitro server layer");
 });
