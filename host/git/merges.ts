@@ -114,12 +114,13 @@ export async function gitConcludeMerge({ path }: Repository): Promise<void> {
 }
 
 /**
- * Takes back a merge, and leaves what was changed in other files. What somebody has done to resolve its
- * conflicts is kept elsewhere.
+ * Takes back a merge, or the cherry-pick or stash that has left conflicts, and leaves what was changed in
+ * other files. What somebody has done to resolve the conflicts is kept elsewhere.
  */
 export async function gitMergeAbort({ path, keepFiles }: Abort): Promise<void> {
   await keepResolutions(path, await listMergedFiles(path), keepFiles);
-  await runGitChecked(["merge", "--abort"], path, "Failed to abort merge");
+  const step = isMergeInProgress({ path }) ? ["merge", "--abort"] : ["reset", "--merge"];
+  await runGitChecked(step, path, "Failed to abort merge");
 }
 
 interface Abort extends Repository {
@@ -145,6 +146,10 @@ async function keepResolutions(
 
 /** What the others have changed, and the merge in progress takes over. */
 export async function listMergedFiles(path: string): Promise<string[]> {
+  if (!isMergeInProgress({ path }))
+    return hasEntry(path, "AUTO_MERGE")
+      ? listChanges(path, ["--name-only", "--no-renames", "HEAD", "AUTO_MERGE"])
+      : [];
   const theirs = await listChanges(path, ["--name-only", "--no-renames", "HEAD...MERGE_HEAD"]);
   // Their change of a file that we have renamed is in the file of the new name.
   const args = ["--name-status", "--find-renames", "--diff-filter=R", "MERGE_HEAD...HEAD"];
@@ -173,6 +178,11 @@ export async function gitRebaseContinue({ path }: Repository): Promise<void> {
   const message =
     "Failed to continue rebase. Make sure conflicts are resolved and changes are staged";
   await rebase(path, "--continue", message);
+  if (isRebaseInProgress({ path }))
+    throw preconditionGitError(
+      "The rebase has stopped again, for you to change a commit. Go on when you are ready.",
+      GitErrorCode.RebaseInProgress,
+    );
 }
 
 async function rebase(path: string, step: string, message: string): Promise<void> {

@@ -167,13 +167,18 @@ it.each([
     () => git.gitRebaseOntoRemote({ path: app.path, branch: "main" }),
     () => git.gitRebaseAbort(aborted()),
   ],
+  [
+    "cherry-pick",
+    async () => app.git("cherry-pick", "origin/main"),
+    () => git.gitMergeAbort(aborted()),
+  ],
 ])("takes back a %s, and nothing that was changed beside it", async (_, start, abort) => {
   app.commit({ "b.txt": "b\n", "gone.txt": "x\n" });
   await git.gitPush({ path: app.path, branch: "main" });
   const ours = await diverge();
   await git.gitFetchBranch({ path: app.path, branch: "main" });
   await expect(start()).rejects.toThrow();
-  expect(git.isMergeOrRebaseInProgress(app)).toBe(true);
+  expect(await git.gitConflictedFiles(app)).toEqual(["é.txt"]);
 
   app.write({ "b.txt": "mine\n", "new.txt": "mine\n", "é.txt": "half\n" });
   app.git("add", "b.txt", "new.txt");

@@ -77,6 +77,7 @@ export class GitHubOpsCommandRunner {
   async #runOperation({ op, invocationRef }: CommandOf<"run-op">): Promise<void> {
     if (!invocationRef) return;
     this.#newestProbes.clear();
+    const end = () => ({ op, invocationRef, rebaseInProgress: this.#isRebaseInProgress() });
     let note: string | void;
     try {
       note = await this.#holding(claimsOf(this.#appId, op.type), () =>
@@ -86,13 +87,13 @@ export class GitHubOpsCommandRunner {
       log.warn(`Operation "${op.type}" of app ${this.#appId} failed:`, error);
       const message = sanitizeGitHubOpError(error, "GitHub operation failed");
       const failure = { code: gitErrorCodeOf(error), message };
-      this.#context.send({ type: "OP_FAILED", op, invocationRef, failure });
+      this.#context.send({ type: "OP_FAILED", ...end(), failure });
       return;
     } finally {
       // Also after a failure: a push may have pulled first, and a conflict leaves merged files.
       if (mayChangeFiles(op)) scheduleCloudSandboxSync({ appId: this.#appId, fullSync: true });
     }
-    this.#context.send({ type: "OP_SUCCEEDED", op, invocationRef, ...(note && { note }) });
+    this.#context.send({ type: "OP_SUCCEEDED", ...end(), ...(note && { note }) });
   }
 
   async #probe(probe: Probe): Promise<void> {
@@ -129,9 +130,10 @@ export class GitHubOpsCommandRunner {
       await this.#holding(claimsOf(appId, "verify-resolution"), accept);
       this.#refreshApp();
     }
-    const rebaseInProgress = isRebaseInProgress({ path: folderOfApp(appId) });
-    return { type: "GIT_STATE", rebaseInProgress, ...probed };
+    return { type: "GIT_STATE", rebaseInProgress: this.#isRebaseInProgress(), ...probed };
   }
+
+  #isRebaseInProgress = () => isRebaseInProgress({ path: folderOfApp(this.#appId) });
 
   #reportProbeFailure(probe: Probe, error: unknown): void {
     log.warn(`${probeFailures[probe.type]} of app ${this.#appId}:`, error);

@@ -272,6 +272,30 @@ describe("a conflict", () => {
   });
 });
 
+test("a rebase that stops at each commit is continued with what was changed there", async () => {
+  const { app, ops } = await linkedApp();
+  for (const name of ["b", "c"]) commit(app, { [`${name}.txt`]: "old" });
+  app.git("-c", "sequence.editor=sed -i.bak s/^pick/edit/", "rebase", "--interactive", "HEAD~2");
+  const proceed = () => ops.run({ type: "rebase-continue" });
+  await ops.send({ type: "RECONCILE_REQUESTED" });
+  await ops.reaches({ type: "rebase-paused" });
+
+  app.write({ "b.txt": "new" });
+  expect(await proceed()).toMatchObject({
+    type: "rebase-paused",
+    banner: { message: expect.stringContaining("has stopped again") },
+  });
+  expect(app.git("show", "HEAD:b.txt")).toBe("new");
+  const input = { appId: app.id };
+  const { head } = await host.window.request(githubContracts.listReplacedCommits, input);
+  expect(await ops.run({ type: "push", mode: "lease", replaces: head })).toMatchObject({
+    type: "rebase-paused",
+    banner: { kind: "success" },
+  });
+  expect(await proceed()).toMatchObject({ type: "idle", banner: { kind: "success" } });
+  expect(app.git("status", "--short", "--branch")).toMatch(/^## main[^\n]*$/);
+});
+
 test("a sync is of the branch that is checked out, and never of a previewed version", async () => {
   const { app, ops, remote } = await linkedApp();
   const first = app.git("rev-parse", "HEAD");

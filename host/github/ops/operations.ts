@@ -10,7 +10,7 @@ import {
   renameAppBranch,
   switchAppBranch,
 } from "../repository/branches.ts";
-import { abort, cancelMerge } from "../repository/conflicts.ts";
+import { abort, acceptResolvedConflicts, cancelMerge } from "../repository/conflicts.ts";
 import { connectExistingGitHubRepo, createGitHubRepo } from "../repository/connect.ts";
 import { disconnectGitHubRepo } from "../repository/link.ts";
 import {
@@ -82,6 +82,7 @@ async function runOp(appId: number, op: GitHubOp): Promise<string | void> {
     case "rebase":
       return rebaseOntoRemote(appId);
     case "rebase-continue":
+      await acceptResolvedConflicts(folderOfApp(appId));
       return gitRebaseContinue({ path: folderOfApp(appId) });
     case "rebase-abort":
       return abort(appId, gitRebaseAbort);

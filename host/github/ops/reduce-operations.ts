@@ -5,7 +5,6 @@ import {
   type GitHubOpsResumeTarget,
   type GitHubOpsState,
   isAbortOperation,
-  isRebaseOperation,
   syncContinuationOf,
 } from "#bridge/shared/machines/github-ops.ts";
 import {
@@ -65,10 +64,6 @@ function followUpOf(op: GitHubOp): GitHubOp | undefined {
   return pushes ? normalPush : undefined;
 }
 
-/** A push with lease is offered while a rebase is paused, which it leaves as it is. */
-const stateAfter = (op: GitHubOp) =>
-  op.type === "push" && op.mode === "lease" ? "rebase-paused" : "idle";
-
 function resumeTargetOf(state: GitHubOpsState): GitHubOpsResumeTarget | undefined {
   if (state.type === "conflicted")
     return { type: "conflicted", files: state.files, origin: state.origin };
@@ -77,7 +72,7 @@ function resumeTargetOf(state: GitHubOpsState): GitHubOpsResumeTarget | undefine
 
 export function onOpSucceeded(
   state: GitHubOpsState,
-  { op, note: newNote }: EventOf<"OP_SUCCEEDED">,
+  { op, rebaseInProgress, note: newNote }: EventOf<"OP_SUCCEEDED">,
 ): DomainResult {
   if (state.type !== "running" || !deepEqual(state.op, op))
     return ignoredTransition(state, "stale-op");
@@ -88,7 +83,9 @@ export function onOpSucceeded(
       ? { ...completed, message: `${completed.message?.replace(/[^.!]$/, "$&.")} ${note}` }
       : completed;
   if (!state.next)
-    return appliedTransition({ type: stateAfter(op), banner }, [{ type: "refresh-app" }]);
+    return appliedTransition({ type: rebaseInProgress ? "rebase-paused" : "idle", banner }, [
+      { type: "refresh-app" },
+    ]);
   return appliedTransition({ type: "running", op: state.next, banner, ...(note && { note }) }, [
     { type: "refresh-app" },
     { type: "run-op", op: state.next },
@@ -97,7 +94,7 @@ export function onOpSucceeded(
 
 export function onOpFailed(
   state: GitHubOpsState,
-  { op, failure }: EventOf<"OP_FAILED">,
+  { op, rebaseInProgress, failure }: EventOf<"OP_FAILED">,
 ): DomainResult {
   if (state.type !== "running" || !deepEqual(state.op, op))
     return ignoredTransition(state, "stale-op");
@@ -138,9 +135,9 @@ export function onOpFailed(
   }
   const notify = { type: "notify-error", message } as const;
   // A rebase that stops at a conflict fails without a code.
-  return !code && isRebaseOperation(op.type)
-    ? end({ type: "idle", banner }, notify, { type: "probe-git-state" })
-    : end({ type: stateAfter(op), banner }, notify);
+  return rebaseInProgress
+    ? end({ type: "rebase-paused", banner }, notify, { type: "probe-conflicts" })
+    : end({ type: "idle", banner }, notify);
 }
 
 export function onAbortAndSwitch(state: GitHubOpsState): DomainResult {

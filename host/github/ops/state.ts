@@ -32,14 +32,16 @@ interface ProbeResult {
   verificationAttempt?: number;
 }
 
+interface OpResult {
+  op: GitHubOp;
+  invocationRef: GitHubOpInvocationRef;
+  /** Whatever the operation was: a rebase may stop at each of its commits. */
+  rebaseInProgress: boolean;
+}
+
 export type GitHubOpsHostEvent =
-  | { type: "OP_SUCCEEDED"; op: GitHubOp; invocationRef: GitHubOpInvocationRef; note?: string }
-  | {
-      type: "OP_FAILED";
-      op: GitHubOp;
-      invocationRef: GitHubOpInvocationRef;
-      failure: GitHubOpsFailure;
-    }
+  | ({ type: "OP_SUCCEEDED"; note?: string } & OpResult)
+  | ({ type: "OP_FAILED"; failure: GitHubOpsFailure } & OpResult)
   | ({ type: "GIT_STATE"; rebaseInProgress: boolean } & ProbeResult)
   | ({ type: "CONFLICTS"; files: string[] } & ProbeResult)
   | { type: "CONFLICT_VERIFICATION_FAILED"; verificationAttempt: number; message: string }

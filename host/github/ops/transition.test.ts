@@ -57,6 +57,7 @@ test.each<[string, GitHubOpsState, GitHubOpsEvent, string]>([
     {
       type: "OP_SUCCEEDED",
       op: push("normal"),
+      rebaseInProgress: false,
       invocationRef: { ...invocationRef, operationId: "x" },
     },
     "stale-operation",
@@ -64,7 +65,7 @@ test.each<[string, GitHubOpsState, GitHubOpsEvent, string]>([
   [
     "the result of another operation",
     running(push("normal")),
-    { type: "OP_SUCCEEDED", op: push("force"), invocationRef },
+    { type: "OP_SUCCEEDED", op: push("force"), rebaseInProgress: false, invocationRef },
     "stale-op",
   ],
   ["a plain push during a rebase", paused, request(push("normal")), "invalid-in-current-state"],
@@ -109,7 +110,7 @@ test.each<[string, GitHubOpsState, GitHubOpsEvent, object]>([
   [
     "a push with lease leaves the rebase paused",
     running(push("lease")),
-    { type: "OP_SUCCEEDED", op: push("lease"), invocationRef },
+    { type: "OP_SUCCEEDED", op: push("lease"), rebaseInProgress: true, invocationRef },
     { type: "rebase-paused", banner: { kind: "success" } },
   ],
   [

@@ -34,7 +34,8 @@ type Abort = (...args: Parameters<typeof gitMergeAbort>) => Promise<string | nul
 
 /** A merge that has been concluded already stays: only the push that would follow is cancelled. */
 export const cancelMerge: Abort = async (merge) => {
-  if (isMergeInProgress(merge)) await gitMergeAbort(merge);
+  if (isMergeInProgress(merge) || (await gitConflictedFiles(merge)).length > 0)
+    await gitMergeAbort(merge);
 };
 
 /** Returns where the conflicts are kept that somebody has resolved. */
