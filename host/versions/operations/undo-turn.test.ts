@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
@@ -8,6 +8,7 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { updateApp } from "#host/apps/app-records.ts";
+import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
@@ -98,6 +99,12 @@ test("an undo brings back the documents of a chat project, which has no versions
   expect([read("letter.md"), read("new.md")]).toEqual(["mine", null]);
   await redo();
   expect([read("letter.md"), read("new.md")]).toEqual([null, "new"]);
+
+  const log = join(host.home, "undo.log");
+  openLogFile(log);
+  onTestFinished(closeLogFile);
+  expect((await redo()).message).toContain("no answer to bring back");
+  expect(readFileSync(log, "utf8")).not.toContain("[error]");
 });
 
 test("an undo during a merge leaves alone what the merge has staged", async () => {
