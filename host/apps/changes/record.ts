@@ -71,8 +71,13 @@ const folderOf = (record: string) => join(changesFolder("records"), record);
 /** From now on it is known what a turn has changed: nothing, as long as no step follows. */
 export const beginRecord = (record: string) => mkdir(folderOf(record), { recursive: true });
 
-export const dropRecord = (record: string) =>
-  rm(folderOf(record), { recursive: true, force: true });
+/** Forgets all changes but these, which could not be taken back yet. */
+export async function dropRecord(record: string, left: EntryChange[]): Promise<void> {
+  await rm(folderOf(record), { recursive: true, force: true });
+  if (left.length === 0) return;
+  await beginRecord(record);
+  await store(nextFile(record), { changes: left });
+}
 
 /**
  * Runs a change of these files and folders, named by their real places in the project, and records

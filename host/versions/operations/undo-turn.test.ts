@@ -313,7 +313,7 @@ test("no undo touches data that git ignores, unless the answer changed it", asyn
   await turns.send("Rename it", "build");
   await undo();
   expect(state()).toEqual([rules, "a", "3 orders"]);
-  expect((await undo()).message).toContain("These files changed since you confirmed: shop.db");
+  expect((await undo()).message).toContain("were changed a moment ago: shop.db");
   await undo({ overwrite: true });
   expect(state()).toEqual([rules, "a", "1 order"]);
 });
@@ -345,11 +345,29 @@ test("later changes are kept, merged or asked about", async () => {
 
   app.write({ "list.txt": "mine\nb\nc\nd\ne\n" });
   expect(await findLater()).toEqual(["list.txt"]);
-  expect((await undo()).message).toContain("These files changed since you confirmed: list.txt");
+  expect((await undo()).message).toContain("were changed a moment ago: list.txt");
   expect([read("list.txt"), (await chat.texts()).length]).toEqual(["mine\nb\nc\nd\ne\n", 2]);
   const [, copies = ""] = /folder (.*)$/.exec((await undo({ overwrite: true })).message!) ?? [];
   expect(read("list.txt")).toBe(lines);
   expect(readFileSync(join(copies, "list.txt"), "utf8")).toBe("mine\nb\nc\nd\ne\n");
+});
+
+test("what a redo leaves to a program that saves a file all the time comes with a later one", async () => {
+  const lines = "a\nb\nc\nd\ne\n";
+  const { app, read, undo, redo, agentWrites } = await setUp({ "list.txt": lines });
+  await agentWrites("list.txt", lines.replace("a", "A"));
+  await undo();
+  let count = 0;
+  const save = () => app.write({ "list.txt": lines.replace("e", `e${count++}`) });
+  save();
+  const program = setInterval(save, 1);
+  onTestFinished(() => clearInterval(program));
+  const { message } = await redo();
+  clearInterval(program);
+  expect(message).toContain("list.txt (saved by another program meanwhile)");
+  await undo();
+  await redo();
+  expect(read("list.txt")).toMatch(/^A\nb\nc\nd\ne\d+\n$/);
 });
 
 test("a chat continues from a message with the uncommitted code of that moment", async () => {

@@ -173,8 +173,9 @@ async function changeFiles(path: string, request: TurnChange) {
   }
   if (messageId === undefined) {
     const undone = findUndone(chatId);
-    const end = await takeBack(path, request, undoable);
-    if (undone.record) await dropRecord(undone.record);
+    const { busy, ...end } = await takeBack(path, request, undoable);
+    const left = undoable.changes.filter((change) => busy.includes(change.path));
+    if (undone.record) await dropRecord(undone.record, left);
     bringBackTurn({ ...undone, messages: undone.messages.map(markForgottenSql) });
     return end;
   }
@@ -202,7 +203,7 @@ async function takeBack(
   const { steps, overlapping, lost } = reversal;
   const replaced = [...new Set([...overlapping, ...(keepsDoubtful ? [] : doubtful)])];
   if (replaced.length > 0 && !overwrite) {
-    const message = `These files changed since you confirmed: ${replaced.join(", ")}. Please try again.`;
+    const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;
     throw new VelkrinStudioError(message, ErrorKind.Conflict);
   }
   const carry = () => carryOut(path, reversal);
@@ -223,7 +224,7 @@ async function takeBack(
     describeStaying("too large to be kept, or kept too long ago", lost),
     describeStaying("saved by another program meanwhile", busy),
   ];
-  return { files, notes, revertCommit };
+  return { files, busy, notes, revertCommit };
 }
 
 const describeStaying = (reason: string, files: string[]) =>
