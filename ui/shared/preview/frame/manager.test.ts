@@ -2,6 +2,7 @@ import { createStore } from "jotai";
 import { expect, test } from "vitest";
 import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
+import { recordingStartPath } from "../paths.ts";
 import { PreviewIframeManager } from "./manager.ts";
 import { type PreviewIframeEvent as Event, resolveIframeSrc } from "./state.ts";
 
@@ -66,6 +67,15 @@ test("a long history keeps its newest entries, and a new frame opens the current
   expect([state.history[0], state.position]).toEqual([at("50"), 99]);
   expect(resolveIframeSrc(state, origin)).toBe(at("149"));
   expect(resolveIframeSrc(state, "http://localhost:1/")).toBe("http://localhost:1/");
+});
+
+test.each<[string, string, string | undefined]>([
+  ["a#/", "pushState", "/a#/"],
+  ["a?sort=1", "replaceState", "/a?sort=1"],
+  ["b", "pushState", undefined],
+])("a recording starts at the chosen page, also as %s after a %s", (path, kind, start) => {
+  const event = { type: "NAVIGATED_IN_APP", kind, url: at(path) } as Event;
+  expect(recordingStartPath(openFrame(go("a"), event).state(), origin)).toBe(start);
 });
 
 const pageError: Event = { type: "IFRAME_ERROR", source: "preview-app", message: "page" };

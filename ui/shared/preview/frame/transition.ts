@@ -78,14 +78,18 @@ const transitions: {
     if (!url) return ignoredTransition(former, "empty-url");
     if (event.kind !== "pushState" && url === former.currentUrl)
       return ignoredTransition(former, "already-current-url");
+    const isSamePage = URL.parse(url)?.pathname === URL.parse(former.currentUrl ?? "")?.pathname;
     // The error of a page would cover the controls of the next one.
     const leavesError =
-      event.kind !== "documentLoad" &&
-      former.error?.source === "preview-app" &&
-      URL.parse(url)?.pathname !== URL.parse(former.currentUrl ?? "")?.pathname;
+      event.kind !== "documentLoad" && former.error?.source === "preview-app" && !isSamePage;
     const state = leavesError ? withoutError(former) : former;
     const effect = event.kind === "documentLoad" ? event.historyEffect : event.kind;
-    const shown = { currentUrl: url, currentUrlSource: "app" } as const;
+    // A page that adds "#/" or a query to its address is still the one that the user has chosen.
+    const isChosen = isSamePage && former.currentUrlSource === "velkrin-studio";
+    const shown = {
+      currentUrl: url,
+      currentUrlSource: isChosen ? "velkrin-studio" : "app",
+    } as const;
     if (effect === "push" || effect === "pushState")
       return change(state, { ...shown, ...pushed(state, url) });
     if (effect !== "traverse")
