@@ -42,6 +42,7 @@ beforeAll(async () => {
     "main.js": `import "./heading.js"; import "./last.js";`,
     "heading.js": `import { title } from "./title.js";
       document.querySelector("h1").textContent = title;
+      if (title === "Broken") setTimeout(() => { throw new Error("This page is broken."); });
       import.meta.hot.accept();`,
     "last.js": "",
   });
@@ -80,6 +81,7 @@ afterAll(async () => {
 
 async function open(): Promise<void> {
   await panel.goto(`${vite.resolvedUrls!.local[0]}panel.html`, { waitUntil: "commit" });
+  await expect.poll(page).not.toBeNull();
 }
 
 const hears = (type: PageMessage["type"]) => panel.waitForFunction(`received.includes("${type}")`);
@@ -91,6 +93,18 @@ test("a page tells that it takes updates over, and does so with its state", asyn
   setTitle("Second");
   await page().getByText("Second").waitFor();
   expect(await page().locator("input").inputValue()).toBe("Ada");
+});
+
+test("a page that has failed loads anew with an update of which the panel has heard before", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  await page().locator("input").fill("Ada");
+  setTitle("Broken");
+  await hears("morvint-page-needs-reload");
+  setTitle("Mended");
+  await page().getByText("Mended").waitFor();
+  await expect.poll(() => page().locator("input").inputValue()).toBe("");
+  await page().waitForLoadState();
 });
 
 test("a page that was still loading when a module changed tells that it needs a reload", async () => {

@@ -8,7 +8,10 @@ const overlayDelayMs = 1_000;
 let hasFailed = false;
 let checked = Promise.resolve();
 
-/** What an error has left behind may outlast an update, so the next one loads the page anew. */
+/**
+ * What an error has left behind may outlast an update, so the next one loads the page anew: the panel
+ * sees to that, or the page itself if the next one has been sent already.
+ */
 export function noteFailure(): void {
   hasFailed = true;
   postToPanel({ type: "morvint-page-needs-reload" });
@@ -34,7 +37,9 @@ function follow(line: string): void {
   if (isConnected) checked = whenLoaded().then(checkModules).catch(noteFailure);
   if (isConnected || /^\[vite\] (?:css )?hot updated:/.test(line)) {
     void checked.then(() => {
-      if (!hasFailed && !hasOverlay()) postToPanel({ type: "morvint-page-takes-updates" });
+      if (hasOverlay()) return;
+      if (!hasFailed) postToPanel({ type: "morvint-page-takes-updates" });
+      else if (!isConnected) location.reload();
     });
   } else if (line.includes("Failed to reload")) {
     // A module that throws takes no further update. One that does not compile takes its repair.
