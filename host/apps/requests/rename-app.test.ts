@@ -106,14 +106,17 @@ test("a folder that holds another project stays where it is", async () => {
   expect(host.state()).toEqual(before);
 });
 
-test("a running app is stopped before its folder changes", async () => {
+test("a running app is stopped while its folder changes", async () => {
   const shop = host.addToAppsFolder("shop");
   const stop = vi.fn<(appId: number) => Promise<void>>(async () => {
     expect(host.appFolders()).toEqual(["shop"]);
   });
-  host.services.servers = { ...host.services.servers, runningAppIds: () => [shop], stop };
+  const start = vi.fn<(appId: number) => void>(() => expect(host.appFolders()).toEqual(["store"]));
+  const running = { runningAppIds: () => [shop], stop, start };
+  host.services.servers = { ...host.services.servers, ...running };
   await rename(shop, "Store", "store");
   expect(stop).toHaveBeenCalledWith(shop);
+  expect(start).toHaveBeenCalledExactlyOnceWith(shop);
   stop.mockRejectedValue(new Error("stuck"));
   await expect(rename(shop, "Shop", "shop")).rejects.toThrow(
     "Failed to stop app before renaming: stuck",
