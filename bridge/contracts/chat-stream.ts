@@ -7,6 +7,7 @@ import {
 import { streamingPatchSchema } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { defineEvent, defineStream } from "#bridge/shared/contract.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
+import { agentTodoSchema } from "./agent.ts";
 import { chatMessageSchema } from "./chat.ts";
 
 const chatResponseChunkSchema = z.object({
@@ -17,6 +18,8 @@ const chatResponseChunkSchema = z.object({
   streamingMessageId: z.number().optional(),
   streamingPatch: streamingPatchSchema.optional(),
   streamingPreview: z.object({ content: z.string() }).optional(),
+  /** The agent's to-do list, for a window that joins a running turn. */
+  todos: z.array(agentTodoSchema).optional(),
   chunkSeq: z.int().nonnegative().optional(),
   /** The mode that the turn runs in, whatever was asked for. */
   effectiveChatMode: chatModeSchema.optional(),
@@ -24,7 +27,7 @@ const chatResponseChunkSchema = z.object({
 });
 export type ChatResponseChunk = z.infer<typeof chatResponseChunkSchema>;
 /** What a window receives that begins to follow a chat. */
-export type ChatBacklog = Pick<ChatResponseChunk, "messages" | "streamingPreview">;
+export type ChatBacklog = Pick<ChatResponseChunk, "messages" | "streamingPreview" | "todos">;
 
 const chatResponseErrorSchema = z.object({
   ...turnShape,

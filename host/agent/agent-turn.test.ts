@@ -14,6 +14,7 @@ import {
 } from "#bridge/contracts/user-input.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { loadChatBacklog } from "#host/chat/records/load-messages.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -87,6 +88,19 @@ test("a new app gets a questionnaire and a blueprint, and after the approval its
       todos: [{ status: "completed" }],
     });
   expect(app.git("status", "--short")).toBe("M src/shop.ts");
+});
+
+test("a window that joins a running turn receives the agent's to-do list", async () => {
+  const { window, chat } = await openChat("local-agent");
+  const todos = [{ id: "1", content: "Ask", status: "in_progress" }];
+  const questions = [{ id: "mood", type: "text", question: "Mood?" }];
+  model.reply({ tools: { update_todos: { todos }, planning_questionnaire: { questions } } });
+  const turn = await chat.submit("A tea shop");
+  const list = async () => (await loadChatBacklog(chat.id))?.todos;
+  await expect.poll(list).toEqual(todos);
+  await window.request(chatContracts.cancelStream, chat.id);
+  await chat.completionOf(turn);
+  expect(await list()).toBeUndefined();
 });
 
 test("a blueprint that follows the connecting of a database keeps the user's request", async () => {

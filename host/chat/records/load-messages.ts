@@ -24,10 +24,14 @@ const record = {
 export async function loadChatBacklog(chatId: number): Promise<ChatBacklog | undefined> {
   const exists = db.select({ id: chats.id }).from(chats).where(eq(chats.id, chatId)).get();
   if (!exists) return undefined;
-  const content = streamsOfChat(chatId)
-    .map((stream) => stream.notice?.() ?? "")
-    .join("");
-  return { messages: messagesOf(chatId), streamingPreview: { content } };
+  const streams = streamsOfChat(chatId);
+  const content = streams.map((stream) => stream.notice?.() ?? "").join("");
+  return {
+    messages: messagesOf(chatId),
+    streamingPreview: { content },
+    // After the turn its list stays where it is shown.
+    ...(streams.length > 0 && { todos: streams.flatMap((stream) => stream.todos?.() ?? []) }),
+  };
 }
 
 /** All messages of a chat, or so many of the newest; oldest first. */

@@ -147,6 +147,13 @@ async function admitTurn(
   });
   stream.saveAnswer = () => answer.save();
   stream.notice = () => events.notice;
+  const toolReports: Turn["toolReports"] = {
+    todos: [],
+    images: [],
+    changedFiles: false,
+    endedTurn: false,
+  };
+  stream.todos = () => toolReports.todos;
   stream.editAnswer = (messageId, edit) => messageId === id && answer.edit(edit);
   return {
     ...accepted,
@@ -165,7 +172,7 @@ async function admitTurn(
     answer,
     usage: new TokenUsage(),
     readTexts: new ReadTexts(),
-    toolReports: { todos: [], images: [], changedFiles: false, endedTurn: false },
+    toolReports,
   };
 }
 

@@ -1,3 +1,4 @@
+import type { AgentTodo } from "#bridge/contracts/agent.ts";
 import { createLogger } from "#host/base/logging.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -12,6 +13,7 @@ export interface RunningStream {
   saveAnswer?(): void;
   /** What windows show beside the answer, such as that a provider lets it wait. */
   notice?(): string;
+  todos?(): AgentTodo[];
   /** Returns false unless the turn is still writing that message. */
   editAnswer?(messageId: number, edit: (text: string) => string): boolean;
   /** The turn will write nothing more. */

@@ -8,7 +8,7 @@ import {
   type StreamingPatch,
 } from "#bridge/shared/chat-turns/streaming-patch.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
-import { chatMessagesAtom, replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
+import { chatMessagesAtom, chatTodosAtom, replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
 import { withEntry } from "#ui/base/state/collections.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 
@@ -28,7 +28,8 @@ export function showChatChunk(
   chunk: ChatResponseChunk,
   { store, queryClient, chatStreams }: ChunkTargets,
 ): void {
-  const { chatId, messages, streamingMessageId, streamingPatch, streamingPreview } = chunk;
+  const { chatId, messages, streamingMessageId, streamingPatch, streamingPreview, todos } = chunk;
+  if (todos) store.set(chatTodosAtom, withEntry(store.get(chatTodosAtom), chatId, todos));
   if (streamingPreview) chatStreams?.setPreview(chatId, streamingPreview.content);
   if (messages) store.set(replaceChatMessagesAtom, chatId, messages);
   else if (streamingMessageId !== undefined && streamingPatch) {

@@ -142,5 +142,7 @@ test("what the agent finds reaches the cells and the cache", () => {
   expect(queryClient.getQueryData(queryKeys.problems.byApp({ appId: 1 }))).toEqual(problems);
   host.send(miscEvents.chatStreamStart, { chatId: 5 });
   expect(store.get(chatTodosAtom).size).toBe(0);
+  host.send(chunks, { chatId: 5, todos: [todo] });
+  expect(store.get(chatTodosAtom)).toEqual(new Map([[5, [todo]]]));
   expect(host.take(miscContracts.rendererErrorToastReady)).toHaveLength(1);
 });
