@@ -128,6 +128,16 @@ function* buildCandidates(element: Element, texts: TextCache): Generator<Candida
         ![...other.children].some(hasText) &&
         !(other.shadowRoot && hasText(other.shadowRoot)),
     };
+    // Beside its text, too, an entry of a list is known by it.
+    yield {
+      locator: {
+        kind: "css",
+        value: `${element.localName}:has(> :text-is(${JSON.stringify(text)}))`,
+      },
+      matches: (other) =>
+        other.localName === element.localName &&
+        [...other.children].some((child) => hasText(child) && ![...child.children].some(hasText)),
+    };
   }
 }
 
@@ -211,8 +221,12 @@ function classAnchor(element: Element, findAll: FindAll): string | undefined {
   return undefined;
 }
 
-/** React's `useId` counts the components that were mounted, and other ids hold random numbers. */
-const isStableId = (id: string) => !/[:«_]r_?[0-9a-z]+[:»_]|\d{3}/.test(id) && !isGuidLike(id);
+/**
+ * React's `useId` counts the components that were mounted, and other ids hold random numbers, or letters
+ * with digits between them.
+ */
+const isStableId = (id: string) =>
+  !/[:«_]r_?[0-9a-z]+[:»_]|\d{3}|[a-z]\d+[a-z]+\d|\d[a-z]+\d+[a-z]/i.test(id) && !isGuidLike(id);
 
 function tagSegment(element: Element): string {
   const { localName, parentNode } = element;

@@ -54,7 +54,7 @@ export class Parts {
     return undefined;
   }
 
-  /** In the smallest part that holds it together with a text that the page has only once. */
+  /** In the smallest part that holds it together with a text that no other such part has. */
   locateNearText(): RecorderLocator | undefined {
     const alike = this.#elements.filter((other) => this.#own.matches(other));
     const holders = new Set(alike.flatMap((other) => [...ancestorsOf(other)]));
@@ -63,11 +63,13 @@ export class Parts {
       if (part === document.body) return undefined;
       for (const text of this.#textsIn(part).filter((one) => !tried.has(one))) {
         tried.add(text);
-        const around = this.#elements.filter((other) => this.#hasText(other, text));
-        const innermost = new Set(ancestorsOf(around.at(-1) ?? part));
-        const isOnce = around.slice(0, -1).every((other) => innermost.has(other));
-        const nearest = around.findLast((other) => holders.has(other));
-        const found = nearest && isOnce ? this.#alikeIn(new Set([nearest])) : [];
+        const around = this.#elements.filter(
+          (other) => holders.has(other) && this.#hasText(other, text),
+        );
+        const nearest = around.at(-1) ?? part;
+        const outer = new Set(ancestorsOf(nearest));
+        const isOnce = around.slice(0, -1).every((other) => outer.has(other));
+        const found = isOnce ? this.#alikeIn(new Set([nearest])) : [];
         const nth = found.indexOf(this.#element);
         if (nth === -1 || found.length > maxIndexedMatches) continue;
         return { ...this.#own.locator, within: { text }, ...(found.length > 1 && { nth }) };

@@ -144,6 +144,7 @@ d'>
     <p class="use" data-testid='x"]\\'>Anything</p>
     <div><span class="use">Only
       child</span></div>
+    <p class="use"><b>Large</b></p><p><b>Small</b></p>
     <p class="use" id="1.a">${"long ".repeat(9)}</p>
     <div id="twice">${rows(21, "<i>x</i>")}</div><div id="twice"><i class="use">x</i></div>
     <div><template shadowrootmode="open"><button class="use">Save</button></template></div>
@@ -174,10 +175,10 @@ async function expectFound(element: Locator, code: string): Promise<void> {
 test("an element without a name of its own is found also beside what was added since", async () => {
   const icon = '<button class="use p-2 icon-look"><svg width="9" height="9"></svg></button>';
   const section = (title: string) =>
-    `<section><h3>${title}</h3><div><p>Text</p>${icon}${icon}<i class="use">x</i></div></section>`;
+    `<section><h3>${title}</h3><div><p>Text</p>${icon}${icon}<i class="use" id="f-${title}-k3d9x2">x</i></div></section>`;
   const row = (name: string) =>
     `<tr><td>${name}</td><td class="use">open</td><td>${icon}</td></tr>`;
-  await record(`<main>${section("Billing")}${section("Team")}
+  await record(`<nav>Billing, Team</nav><main>${section("Billing")}${section("Team")}
     <table>${row("Ada")}${row("Bo")}</table></main>`);
   const elements = await page.locator(".use").all();
   const codes: string[] = [];
@@ -190,6 +191,7 @@ test("an element without a name of its own is found also beside what was added s
     for (const place of document.querySelectorAll("body, main"))
       place.insertAdjacentHTML("afterbegin", html);
     document.querySelector("tr")!.before(document.createElement("tr"));
+    for (const named of document.querySelectorAll("[id]")) named.id = "f-other";
   }, banner);
   for (const [index, element] of elements.entries()) await expectFound(element, codes[index]!);
 });
