@@ -187,16 +187,19 @@ test("what another program saves between plan and change stays", async () => {
 
 test("a text that appears during a long command, and that it does not name, is doubtful", async () => {
   const command = { words: "make report.txt" };
+  execFileSync("git", ["init", "-q"], { cwd: folder });
+  write({ ".gitignore": "/built" });
   const { changes } = await recordChange(
     { folder, record: "long", command },
     wholeProject,
     async () => {
       write({ "report.txt": "made", "mine.txt": "mine", "data.bin": Buffer.from([0xff, 0]) });
+      write({ "built/robots.txt": "made", "notes/mine.txt": "mine" });
       await wait(2100);
     },
   );
   const doubtful = changes.filter(({ isDoubtful }) => isDoubtful);
-  expect(doubtful.map(({ path }) => path)).toEqual(["mine.txt"]);
+  expect(doubtful.map(({ path }) => path)).toEqual(["mine.txt", "notes/mine.txt"]);
 });
 
 test("after a kill in the middle of a command it is known what it had done", async () => {

@@ -7,7 +7,7 @@ import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { packageFiles } from "../changed-files.ts";
-import { gitReadBlobs } from "#host/git/index.ts";
+import { gitListIgnoredFiles, gitReadBlobs } from "#host/git/index.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { changesFolder, keepBytes, listMissing, readContent } from "./contents.ts";
 import {
@@ -16,6 +16,7 @@ import {
   type EntryState,
   type EntryStates,
   isFile,
+  isFolder,
   keepEntries,
 } from "./entries.ts";
 
@@ -172,8 +173,10 @@ async function endStep({ file, folder, places, before, command }: Omit<Step, "re
     const after = await keepEntries(folder, places, { mustKeepAll: false });
     const changes = compareEntries(before, after);
     const isLong = places[0] === "" && Date.now() - Number(basename(file, ".json")) > longMs;
+    const results = new Set(isLong ? await listResults(folder, changes) : []);
     for (const change of isLong ? changes : [])
-      if (await mayBeOfOthers(change, command?.words)) change.isDoubtful = true;
+      if (!results.has(change.path) && (await mayBeOfOthers(change, command?.words)))
+        change.isDoubtful = true;
     await storeChanges({ file, folder }, changes);
     return { changes, after };
   } catch (error) {
@@ -191,6 +194,14 @@ async function storeChanges(
   await keepFromRepository(folder, changes);
   if (changes.length > 0) await store(file, { changes });
   else await rm(file, { force: true });
+}
+
+/** The files that git ignores in folders that the command has made, as a build does for its result. */
+async function listResults(folder: string, changes: EntryChange[]): Promise<string[]> {
+  const made = changes.filter(({ before, after }) => !before && isFolder(after));
+  if (made.length === 0) return [];
+  const entries = made.map(({ path }) => path);
+  return gitListIgnoredFiles({ path: folder, entries }).catch(() => []);
 }
 
 async function mayBeOfOthers({ path, after }: EntryChange, words = ""): Promise<boolean> {
