@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { join, posix } from "node:path";
+import { join, posix, relative } from "node:path";
 import type { Readable } from "node:stream";
 import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
@@ -84,17 +84,19 @@ export async function searchLines(search: Search): Promise<{ path: string; lines
     () => searchFiles(search, toLine, privateKeyMark),
     search.signal,
   );
+  // Only the place of the search can be a link: in a folder, the program follows none.
+  const { appPath, within = "." } = search;
+  const place = await realpath(join(appPath, within)).catch(() => null);
+  if (place === null) return [];
   const hits = await mapConcurrently([...found], 32, async ([path, lines]) => {
-    const filePath = join(search.appPath, path);
-    try {
-      const holdsSecrets =
-        [path, await realpath(filePath)].some(isSecretPath) ||
-        lines.some(({ text }) => text.toUpperCase().includes(privateKeyMark));
-      return { path, lines: holdsSecrets ? await findShownLines(search, path) : lines };
-    } catch {
-      // Running apps delete some files at once.
-      return { path, lines: [] };
-    }
+    const holdsSecrets =
+      [path, join(place, relative(within, path))].some(isSecretPath) ||
+      lines.some(({ text }) => text.toUpperCase().includes(privateKeyMark));
+    // Running apps delete some files at once.
+    return {
+      path,
+      lines: holdsSecrets ? await findShownLines(search, path).catch(() => []) : lines,
+    };
   });
   return hits.filter(({ lines }) => lines.length > 0);
 }

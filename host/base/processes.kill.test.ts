@@ -6,18 +6,24 @@ import { isAlive } from "#testing/processes.ts";
 
 const host = `
   import { spawnBuffered } from "#host/base/spawn-buffered.ts";
-  const onStdout = (pids) => process.stdout.write(pids);
-  await spawnBuffered({ command: "sleep 600 & echo $$ $!; wait", onStdout });
+  await spawnBuffered({ command: "true" });
+  let pids = "";
+  const onStdout = (text) => {
+    pids += text;
+    if (pids.split("\\n").length > 2) process.stdout.write(pids);
+  };
+  const command = "sleep 600 & echo $$ $!; wait";
+  await Promise.all([spawnBuffered({ command, onStdout }), spawnBuffered({ command, onStdout })]);
 `;
 
-test("a command ends with the host, also when that is killed", async () => {
+test("each command ends with the host, also when that is killed", async () => {
   const child = spawn(process.execPath, ["--input-type=module", "-e", host], {
     cwd: join(import.meta.dirname, "../.."),
     stdio: ["ignore", "pipe", "inherit"],
   });
   const [output] = (await once(child.stdout, "data")) as [Buffer];
-  const pids = output.toString().trim().split(" ").map(Number);
-  expect(pids.map(isAlive)).toEqual([true, true]);
+  const pids = output.toString().trim().split(/\s/).map(Number);
+  expect(pids.map(isAlive)).toEqual([true, true, true, true]);
   child.kill("SIGKILL");
   await expect.poll(() => pids.filter(isAlive)).toEqual([]);
 });

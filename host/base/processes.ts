@@ -5,6 +5,7 @@ import {
   type SpawnOptions,
   type SpawnOptionsWithoutStdio,
 } from "node:child_process";
+import { Socket } from "node:net";
 import { runProgram } from "./run-program.ts";
 import { resolveStartCommand } from "./start-command.ts";
 import { userEnvironment } from "./user-environment.ts";
@@ -56,29 +57,43 @@ export function startProcess(
   groupsOf.set(child, groups);
   if (running.size === 0) process.once("exit", killAllOnExit);
   running.add(child);
-  const watcher = isWindows ? null : watchForKilledHost(child.pid);
+  tellWatcher();
   child.once("close", () => {
-    watcher?.stdin.end("\n");
     running.delete(child);
+    tellWatcher();
     if (!isWindows) signalGroups(groups, probeSignal);
     if (running.size === 0) process.off("exit", killAllOnExit);
   });
   return child;
 }
 
+let watcher: ReturnType<typeof startWatcher> | undefined;
+
 /**
  * A host that is killed can't end its children, and a command would go on to change a project. So a
- * small shell waits on a pipe from the host, which the system then closes.
+ * small shell reads which groups are running, and ends them when the system closes its pipe.
  */
-function watchForKilledHost(group: number) {
-  const watcher = spawn("/bin/sh", ["-c", `read -r line || kill -s KILL -- -${group}`], {
+function tellWatcher(): void {
+  if (isWindows) return;
+  watcher ??= startWatcher();
+  watcher.stdin.write(`${Array.from(running, ({ pid }) => pid).join(" ")}\n`);
+}
+
+function startWatcher() {
+  const script = `while read -r line; do groups=$line; done
+    for group in $groups; do kill -s KILL -- -$group; done`;
+  const shell = spawn("/bin/sh", ["-c", script], {
     cwd: "/",
+    env: {},
     detached: true,
     stdio: ["pipe", "ignore", "ignore"],
   });
-  // The child runs just as well without its watcher.
-  for (const emitter of [watcher, watcher.stdin]) emitter.on("error", () => {});
-  return watcher;
+  // Neither the shell nor its pipe keeps the host from ending.
+  shell.unref();
+  if (shell.stdin instanceof Socket) shell.stdin.unref();
+  // The children run just as well without it, and the next one starts another.
+  for (const emitter of [shell, shell.stdin]) emitter.on("error", () => (watcher = undefined));
+  return shell;
 }
 
 /** Signals a child of `startProcess` and all its descendants, also after it has exited. Never rejects. */
