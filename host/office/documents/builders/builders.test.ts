@@ -113,6 +113,9 @@ describe("documents", () => {
       "1|b|c",
     ],
     [{ title: "T", markdown: "# T\n\nBody" }, "T|Body"],
+    [{ markdown: "Ort\n\n28. Dezember 2026\n\nHallo" }, "Ort|28. Dezember 2026|Hallo"],
+    [{ markdown: "1. 2. 2027\nHallo" }, "1. 2. 2027|Hallo"],
+    [{ markdown: "1. Umsatz 2025\n\n2. Umsatz 2026" }, "Umsatz 2025|Umsatz 2026"],
     [{ sections: ["# A", { title: "B", children: [{ type: "quote", text: "c" }] }] }, "A|B|c"],
     [{ title: "T", sections: [{ children: [{ paragraph: { text: "As given" } }] }] }, "As given"],
   ])("%j gives %s", (input, expected) => {
@@ -276,6 +279,12 @@ describe("workbooks", () => {
       { value: 2300, style: { numFmt: "#,##0" } },
     ]);
     expect(totals?.cells[2]).toMatchObject({ value: -649.5, style: { numFmt: "#,##0.00" } });
+
+    const whole = buildXlsxFromToolInput({ csv: "Name;Beitrag\nAnna;30,00\nMia;1.015,00" });
+    expect(whole.worksheets[0]!.rows[2]?.cells[1]).toMatchObject({
+      value: 1015,
+      style: { numFmt: "#,##0.00" },
+    });
 
     const rows = [
       ["Rent", 1000.5],

@@ -29,13 +29,23 @@ const parse = (text: string, disabled: string[]) =>
 const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
 
-/** A table may lack its rule or the empty lines around it, and is one all the same. */
-function completeTables(markdown: string): string {
+const isNumbered = (line = "") => /^\s*\d+\.\s/.test(line);
+const isDate = (line: string) => /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!\d)/u.test(line);
+
+/**
+ * Writes down what models mean. A table may lack its rule or the empty lines around it, and is one all
+ * the same. "28. Dezember 2026" is the date of a letter, and no list that begins with item 28.
+ */
+function repairMarkdown(markdown: string): string {
   let isCode = false;
   const lines = markdown.split(/\r?\n/);
+  const isAlone = (at: number) =>
+    !isNumbered(lines.slice(0, at).findLast((line) => line.trim())) &&
+    !isNumbered(lines.slice(at + 1).find((line) => line.trim()));
   return lines
     .flatMap((line, at) => {
       if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
+      if (!isCode && isDate(line) && isAlone(at)) return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
       if (isCode || !isTableLine(line)) return line;
       const isFirst = !isTableLine(lines[at - 1]);
       const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");
@@ -49,7 +59,7 @@ function completeTables(markdown: string): string {
 }
 
 export const parseMarkdown = (markdown: string): MarkdownNode[] =>
-  parse(completeTables(markdown), unwantedSyntax);
+  parse(repairMarkdown(markdown), unwantedSyntax);
 
 /** A text with marks, or a node that was parsed. */
 export type MarkedText = string | MarkdownNode;

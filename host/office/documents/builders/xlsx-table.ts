@@ -2,7 +2,11 @@
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
-import { formatKind, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import {
+  decimalsOf,
+  formatKind,
+  withDecimals,
+} from "#bridge/shared/office/formula/number-formats.ts";
 import {
   type DecimalSign,
   findDecimalSign,
@@ -100,9 +104,10 @@ export function typedColumn(header = "", cells: unknown[], table: LocalForms): T
 const isPlainFormat = (code: string | undefined) =>
   code === undefined || code === integerFormat || /^#,##0\.0+$/.test(code);
 
-function countDecimals(value: TypedValue["value"]): number {
+/** Those of the value, or more if it was written so: 30,00 is an amount. */
+function countDecimals({ value, numFmt }: TypedValue): number {
   const digits = typeof value === "number" ? String(Number(value.toPrecision(15))) : "";
-  return /\.(\d+)$/.exec(digits)?.[1]?.length ?? 0;
+  return Math.max(/\.(\d+)$/.exec(digits)?.[1]?.length ?? 0, decimalsOf(numFmt));
 }
 
 /** More are measurements, which are shown as they are. */
@@ -112,7 +117,7 @@ const mostDecimals = 6;
 function withOneFormat(cells: TypedValue[]): TypedValue[] {
   const isPlain = ({ value, numFmt }: TypedValue) =>
     typeof value === "number" && isPlainFormat(numFmt);
-  const decimals = Math.max(0, ...cells.filter(isPlain).map(({ value }) => countDecimals(value)));
+  const decimals = Math.max(0, ...cells.filter(isPlain).map(countDecimals));
   const numFmt =
     decimals > mostDecimals
       ? undefined
@@ -148,7 +153,12 @@ function typedValue(raw: unknown, local: LocalForms): TypedValue {
   if (/^=./.test(text)) return { value: null, formula: toFileFormula(text).slice(1) };
   const { value, format } = readTypedText(text, local);
   if (typeof value === "string" || value === null) return { value: textOf(raw) };
-  if (typeof value === "number" && !format) return typedNumber(value);
+  if (typeof value === "number" && !format) {
+    const [, zeros = ""] = /[.,](0+)$/.exec(text) ?? [];
+    return zeros
+      ? { value, numFmt: withDecimals(integerFormat, zeros.length) }
+      : typedNumber(value);
+  }
   return { value, numFmt: format?.endsWith("%") ? percentFormat : format };
 }
 
