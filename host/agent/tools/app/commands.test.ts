@@ -34,7 +34,7 @@ test("a command runs after the user's yes, and holds nothing while it waits for 
   const turn = startTestTurn(host, app);
   const result = turn.call(
     "execute_command",
-    shell("pwd; echo oops >&2; exit 3", { timeout_seconds: 5000 }),
+    shell("echo; echo ' M a.ts'; pwd; echo oops >&2; exit 3", { timeout_seconds: 5000 }),
   );
   await vi.waitUntil(() => turn.requests().length > 0);
   await appOperationCoordinator.run(
@@ -47,7 +47,7 @@ test("a command runs after the user's yes, and holds nothing while it waits for 
     toolName: "execute_command",
     inputPreview: expect.stringContaining('"timeoutSeconds": 1800'),
   });
-  expect(await result).toBe(`Command exited with code 3.\n${app.folder}\noops`);
+  expect(await result).toBe(`Command exited with code 3.\n M a.ts\n${app.folder}\noops`);
   expect(turn.onToolCallFailed).toHaveBeenCalledWith("execute_command", { exitCode: 3 });
 });
 

@@ -53,10 +53,12 @@ export const executeCommandTool = defineTool({
     // Nobody knows which files the command has changed.
     scheduleCloudSandboxSync({ appId: call.appId, fullSync: true });
     announceFileChanges(call);
-    const output = stripVTControlCharacters(`${result.stdout.trim()}\n${result.stderr.trim()}`);
+    const outputs = [result.stdout, result.stderr]
+      .map(stripVTControlCharacters)
+      .map(withoutOuterGaps);
     const end = describeEnd(result);
     const shown = fitLastLines(
-      output.trim().split(/\r?\n/),
+      outputs.filter(Boolean).join("\n").split(/\r?\n/),
       call.maxLength - end.length - 1,
       // Only the end of a very long output was kept, so nobody knows how many lines are missing.
       () =>
@@ -69,6 +71,9 @@ export const executeCommandTool = defineTool({
     return report;
   },
 });
+
+/** The first line keeps its indent: in that of git's short status, " M" and "M " differ. */
+const withoutOuterGaps = (text: string) => text.trimEnd().replace(/^(?:[^\S\n]*\n)+/, "");
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
 
