@@ -11,13 +11,16 @@ const text = z.string().optional().catch(undefined);
 const packageSchema = z.object({
   version: text,
   main: text,
-  bin: z.object({ tsc: text }).catch({}),
+  bin: z.object({ tsc: text, "vue-tsc": text }).catch({}),
 });
 
 /** The real path of the `package.json` of the TypeScript that Node would give the app. */
-export function findTypeScriptPackage(appPath: string): string | undefined {
+export function findTypeScriptPackage(
+  appPath: string,
+  name: "typescript" | "vue-tsc" = "typescript",
+): string | undefined {
   for (let folder = resolve(appPath); ; folder = dirname(folder)) {
-    const path = join(folder, "node_modules", "typescript", "package.json");
+    const path = join(folder, "node_modules", name, "package.json");
     if (existsSync(path)) return realpathSync(path);
     if (dirname(folder) === folder) return undefined;
   }
@@ -31,10 +34,11 @@ export function readTypeScriptPackage(packageJsonPath: string) {
   const folder = dirname(packageJsonPath);
   const manifest = readProjectTextSync(folder, basename(packageJsonPath));
   const { version, main, bin } = packageSchema.parse(JSON.parse(manifest ?? ""));
+  const cli = bin.tsc ?? bin["vue-tsc"];
   return {
     version: version ?? "unknown",
     compilerPath: resolve(folder, main ?? "lib/typescript.js"),
-    cliPath: bin.tsc && resolve(folder, bin.tsc),
+    cliPath: cli && resolve(folder, cli),
   };
 }
 

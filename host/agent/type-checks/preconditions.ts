@@ -27,14 +27,18 @@ class TypeCheckPreconditionError extends VelkrinStudioError {
 const notFound = (message: string) =>
   new TypeCheckPreconditionError(message, "typescript-not-found");
 
-/** The script of the command-line compiler: the app's own if that may run, else ours. */
+/**
+ * The script of the command-line compiler: the app's own if that may run, else ours. For Vue that is
+ * `vue-tsc`, which takes the same arguments: TypeScript alone finds no module in a `.vue` file.
+ */
 export function resolveTypeScriptCli(appPath: string, mayRunTools: boolean): string {
   const packagePath = mayRunTools ? findTypeScriptPackage(appPath) : ownTypeScriptPackage();
   if (!packagePath)
     throw notFound(`Failed to load TypeScript from ${appPath}: package is not installed`);
   let cliPath: string | undefined;
   try {
-    ({ cliPath } = readTypeScriptPackage(packagePath));
+    const ofVue = mayRunTools && findTypeScriptPackage(appPath, "vue-tsc");
+    ({ cliPath } = readTypeScriptPackage(ofVue || packagePath));
   } catch {
     throw notFound(`Failed to read TypeScript package metadata at ${packagePath}`);
   }

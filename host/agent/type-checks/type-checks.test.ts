@@ -65,6 +65,23 @@ test("a server's files are checked with the configuration for Node", async () =>
   });
 });
 
+test("a Vue app is checked with the compiler that reads its components", async () => {
+  const app = host.addApp({ "tsconfig.json": tsconfig, "src/main.ts": 'import "./App.vue";' });
+  installTypeScript(app.folder, 6);
+  writeFiles(join(app.folder, "node_modules/vue-tsc"), {
+    "package.json": JSON.stringify({ bin: { "vue-tsc": "./bin/vue-tsc.js" } }),
+    "bin/vue-tsc.js": `
+      if (process.argv[2] === "--version") return console.log("Version 6.0.3");
+      const isProject = process.argv.at(-2) === "--project";
+      console.log("src/App.vue(3,1): error TS6133: 'day' is never read. " + isProject);
+      process.exitCode = 2;`,
+  });
+  expect(await check(app.id)).toMatchObject({
+    outcome: "errors",
+    problems: [{ file: "src/App.vue", line: 3, message: "'day' is never read. true" }],
+  });
+});
+
 test("the agent sees which errors were there before", async () => {
   const broken = "export const count: number = '1';";
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/old.ts": broken });
