@@ -149,7 +149,11 @@ export const versionContracts = {
   getCurrentBranch: defineContract({
     channel: "get-current-branch",
     input: appRefSchema,
-    output: z.object({ branch: z.string() }),
+    output: z.object({
+      branch: z.string(),
+      /** Here, or on the server that it came from: projects of others may have no "main". */
+      hasMain: z.boolean(),
+    }),
   }),
 };
 

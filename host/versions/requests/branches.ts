@@ -6,11 +6,20 @@ import { folderOfApp } from "#host/apps/app-records.ts";
 import { gitCurrentBranch, gitListLocalBranches, gitListRemoteBranches } from "#host/git/index.ts";
 import { hasRepository } from "../repository.ts";
 
+/** Git makes a branch of the same name for one that only the remote has. */
+async function hasMain(path: string): Promise<boolean> {
+  const branches = await Promise.all([
+    gitListLocalBranches({ path }),
+    gitListRemoteBranches({ path }),
+  ]);
+  return branches.flat().includes("main");
+}
+
 export function registerBranchQueries(): void {
   registerContractHandler(versionContracts.getCurrentBranch, async (_event, { appId }) => {
     const path = folderOfApp(appId);
     const branch = hasRepository(path) ? await gitCurrentBranch({ path }) : null;
-    return { branch: branch ?? noBranch };
+    return { branch: branch ?? noBranch, hasMain: branch !== null && (await hasMain(path)) };
   });
 
   registerContractHandler(githubContracts.listLocalBranches, async (_event, { appId }) => {

@@ -36,9 +36,21 @@ test("an app without a repository has no versions and no branch", async () => {
   expect(await window.request(contracts.listVersions, { appId })).toEqual([]);
   expect(await window.request(contracts.getCurrentBranch, { appId })).toEqual({
     branch: "<no-branch>",
+    hasMain: false,
   });
   const changes = window.request(contracts.getVersionChanges, { appId, versionId: "abcd" });
   await expect(changes).rejects.toThrow("Not a git repository");
+});
+
+test("tells whether there is a main branch to return to, also only on the server", async () => {
+  const app = host.addApp({ "a.txt": "1" });
+  const current = () => window.request(contracts.getCurrentBranch, { appId: app.id });
+  app.git("checkout", "-qb", "feature");
+  expect(await current()).toEqual({ branch: "feature", hasMain: true });
+  app.git("branch", "-qD", "main");
+  expect(await current()).toEqual({ branch: "feature", hasMain: false });
+  app.git("update-ref", "refs/remotes/origin/main", "HEAD");
+  expect(await current()).toEqual({ branch: "feature", hasMain: true });
 });
 
 test("returns both texts of each changed file, but no binary or huge ones", async () => {

@@ -9,12 +9,22 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
-/** Says that the app is not on "main", and offers the way there. */
-export function BranchNotice({ appId, branch }: { appId: number; branch: string }) {
+interface BranchNoticeProps {
+  appId: number;
+  branch: string;
+  hasMain: boolean;
+}
+
+/** Says that the app is not on "main", and offers the way there if there is one. */
+export function BranchNotice({ appId, branch, hasMain }: BranchNoticeProps) {
   const { t } = useTranslator("chat");
-  const Action = branch === "master" ? RenameMasterButton : SwitchToMainButton;
+  const switchToMain = hasMain && <SwitchToMainButton appId={appId} />;
   return (
-    <Banner variant="warn" className="mx-3 mt-2" action={<Action appId={appId} />}>
+    <Banner
+      variant="warn"
+      className="mx-3 mt-2"
+      action={branch === "master" ? <RenameMasterButton appId={appId} /> : switchToMain}
+    >
       {t("header.onBranch", { name: branch })}
     </Banner>
   );

@@ -37,7 +37,7 @@ async function render(view: (appId: number) => ReactNode, branch = "main") {
     branch === noBranch && !ref ? versions.slice(1) : versions,
   );
   host.answer(appContracts.listAppScreenshots, () => ({ screenshots: [] }));
-  host.answer(versionContracts.getCurrentBranch, () => ({ branch }));
+  host.answer(versionContracts.getCurrentBranch, () => ({ branch, hasMain: branch !== "develop" }));
   host.answer(versionContracts.releasePreviewWindowInterest, () => ({ cleanupStarted: false }));
   host.answer(gitContracts.getUncommittedFiles, () => [...files]);
   const { screen } = await renderChat(
@@ -202,6 +202,12 @@ test("another branch offers the way to main, and leaving the app ends its previe
   await expect
     .poll(() => host.take(versionContracts.releasePreviewWindowInterest))
     .toMatchObject([{ appId: chat.appId, exit: { type: "switch-app", nextAppId: 9 } }]);
+});
+
+test("a project without a main branch offers no way there", async () => {
+  const { screen, button } = await render(notices, "develop");
+  await expect.element(screen.getByText("You are on the branch develop.")).toBeVisible();
+  expect(button("Switch to main").elements()).toEqual([]);
 });
 
 test("while an old version is checked out, the chat says which, and leads back", async () => {

@@ -53,7 +53,7 @@ export function RepositoryNotices({ appId }: { appId: number }) {
         </Banner>
       )}
       {branch && branch !== "main" && branch !== noBranch && (
-        <BranchNotice appId={appId} branch={branch} />
+        <BranchNotice appId={appId} branch={branch} hasMain={branchInfo?.hasMain ?? false} />
       )}
       {branch && !isStreaming && <UncommittedChangesBanner appId={appId} />}
     </div>
