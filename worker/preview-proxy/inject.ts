@@ -52,6 +52,9 @@ const scripts: InjectedScript[] = [
   },
 ];
 
+/** Many pages leave out their head. With anything before its doctype, a page shows as in old browsers. */
+const places = [/<head(?=[\s>])[^>]*>/i, /<html(?=[\s>])[^>]*>/i, /<!doctype[^>]*>/i];
+
 export interface Injector {
   /** The scripts carry it, for apps that allow scripts only by name. */
   nonce: string;
@@ -87,13 +90,13 @@ export function createInjector(
         ? "html-to-image script injected into HTML."
         : "WARNING: html-to-image not injected!",
     );
-    const head = /<head[^>]*>/i.exec(html);
-    if (!head) {
+    const place = places.map((tag) => tag.exec(html)).find((found) => found !== null);
+    if (!place) {
       log("Warning: <head> tag not found – scripts prepended.");
       return `${elements}\n${html}`;
     }
     // Sliced, since `replace` would give a "$&" in a script a meaning.
-    const end = head.index + head[0].length;
+    const end = place.index + place[0].length;
     return `${html.slice(0, end)}\n${elements}${html.slice(end)}`;
   };
   return { nonce, injectHTML };

@@ -101,6 +101,11 @@ test.each([
   expect((await page(html)).body.match(/^<script/gm)).toHaveLength(count);
 });
 
+test("a page without a head keeps its doctype in front", async () => {
+  const { body } = await page("<!doctype html><header>Hi");
+  expect(body).toMatch(/^<!doctype html>\n<script .*<\/script><header>Hi$/s);
+});
+
 test("what an app fetches stays as it is", async () => {
   const headers = { "sec-fetch-dest": "empty" };
   expect((await request("/?body=<head>", { headers })).body).toBe("<head>");
