@@ -6,14 +6,20 @@ import type {
   RecorderCommand,
 } from "#bridge/shared/preview-page/messages.ts";
 
+/**
+ * The window that embeds the page. Some editors hide it from the page in which they are written, so
+ * whoever puts a script there passes it on with the script's element.
+ */
+const { panel = window.parent } = (document.currentScript ?? {}) as { panel?: Window };
+
 export function postToPanel(message: PageMessage): void {
-  window.parent.postMessage(message, "*");
+  panel.postMessage(message, "*");
 }
 
 /** Takes commands from the window that embeds the page, and from no other. */
 export function onPanelMessages(handlers: MessageHandlers<PanelMessage>): void {
   window.addEventListener("message", ({ source, data }: MessageEvent<unknown>) => {
-    if (source === window.parent && typeof data === "object" && data !== null)
+    if (source === panel && typeof data === "object" && data !== null)
       dispatchMessage(handlers, data as PanelMessage);
   });
 }
@@ -29,7 +35,6 @@ export function onRecorderCommands(
 ): void {
   const token = document.currentScript?.getAttribute(tokenAttribute);
   document.currentScript?.removeAttribute(tokenAttribute);
-  const panel = window.parent;
   // A page outside a frame is its own parent.
   if (!token || panel === window) return;
   window.addEventListener(

@@ -89,6 +89,8 @@ export const recordedActionSchema = z.discriminatedUnion("kind", [
     locator,
     /** For an entry that only screen readers find, beside the one that is seen. */
     state: z.literal("attached").optional(),
+    /** The text of the entry that the list of this field has to mark. */
+    active: value.optional(),
   }),
   /** A drop on the dragged element itself is one beside it, on no other element. */
   z.object({ kind: z.literal("drag"), locator, from: position, to: locator, at: position }),

@@ -85,6 +85,10 @@ function callCode(action: Step): string {
   if (action.kind === "scroll") return scrollCall(action);
   if (action.kind === "drag") return dragCall(action);
   const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
+  if (action.kind === "waitFor" && action.active) {
+    const active = `page.${target}.evaluate((field) => field.ariaActiveDescendantElement?.textContent)`;
+    return `expect(async () => expect(await ${active}).toBe(${quote(action.active)})).toPass()`;
+  }
   return `page.${target ? `${target}.` : ""}${callOf(action)}`;
 }
 

@@ -4,8 +4,8 @@ import { allElements } from "./elements.ts";
 import { selectorFor } from "./locator.ts";
 import type { Steps } from "./steps.ts";
 
-/** Nothing tells a page that the focus has gone from one of its frames to another. */
-const focusPollMs = 200;
+/** Nothing tells a page that the focus has gone from one of its frames to another, or that one was written anew. */
+const pollMs = 200;
 
 type FrameMessage = { type?: unknown; action?: RecordedAction } | null;
 
@@ -23,10 +23,13 @@ export interface OwnScript {
 export class EmbeddedFrames {
   readonly #steps: Steps;
   readonly #script: OwnScript;
-  /** The roots of their documents: an app may write another document into the same frame. */
-  readonly #withRecorder = new WeakSet<Element>();
+  /**
+   * Whether a recorder runs in a frame, by the root of its document: an app may write another document
+   * into the same frame.
+   */
+  readonly #hasRecorder = new WeakMap<Element, boolean>();
   #token: string | undefined;
-  #focusPoll: ReturnType<typeof setInterval> | undefined;
+  #poll: ReturnType<typeof setInterval> | undefined;
   #focused: Element | null = null;
 
   constructor(steps: Steps, script: OwnScript) {
@@ -38,13 +41,13 @@ export class EmbeddedFrames {
   arm(token: string): void {
     this.#token = token;
     this.#focused = document.activeElement;
-    this.#focusPoll = setInterval(() => this.followFocus(), focusPollMs);
+    this.#poll = setInterval(() => this.follow(), pollMs);
     this.#tellAll({ type: "activate-velkrin-studio-recorder" });
-    for (const element of allElements()) this.enter(element);
+    this.#enterAll();
   }
 
   disarm(): void {
-    clearInterval(this.#focusPoll);
+    clearInterval(this.#poll);
     this.#tellAll({ type: "deactivate-velkrin-studio-recorder" });
     this.#token = undefined;
   }
@@ -63,7 +66,7 @@ export class EmbeddedFrames {
     const frame = source && source !== window && origin === location.origin && findFrame(source);
     if (!frame) return;
     if (data?.type === "velkrin-studio-recorder-initialized") {
-      if (frame.contentDocument) this.#withRecorder.add(frame.contentDocument.documentElement);
+      if (frame.contentDocument) this.#hasRecorder.set(frame.contentDocument.documentElement, true);
       if (this.#token) this.#tell(source as Window, { type: "activate-velkrin-studio-recorder" });
     }
     if (data?.type === "velkrin-studio-recorder-action" && data.action && this.#token)
@@ -74,33 +77,37 @@ export class EmbeddedFrames {
    * Many editors write their text into an empty page of their own. No server has sent that, so it gets
    * its recorder here, and again after it was written anew.
    */
-  enter(element: Element | null): void {
-    if (!this.#token || !(element instanceof HTMLIFrameElement)) return;
-    const address = element.getAttribute("src") ?? "";
+  #enterAll(): void {
+    for (const frame of allElements()) if (frame instanceof HTMLIFrameElement) this.#enter(frame);
+  }
+
+  #enter(frame: HTMLIFrameElement): void {
+    const address = frame.getAttribute("src") ?? "";
     const isServed = address !== "" && !/^(about|blob|javascript):/i.test(address);
-    const page = isServed ? undefined : element.contentDocument;
+    const page = isServed ? undefined : frame.contentDocument;
     const root = page?.documentElement;
-    if (!root || this.#withRecorder.has(root)) return;
-    this.#withRecorder.add(root);
-    const script = page.createElement("script");
+    if (!this.#token || !root || this.#hasRecorder.has(root)) return;
+    const script = Object.assign(page.createElement("script"), { panel: window });
     script.nonce = this.#script.nonce;
     script.setAttribute(this.#script.tokenAttribute, this.#token);
     script.textContent = this.#script.text;
     root.append(script);
     script.remove();
+    // The script takes its token away as it starts. Some pages let none start.
+    this.#hasRecorder.set(root, !script.hasAttribute(this.#script.tokenAttribute));
     this.#tell(page.defaultView ?? undefined, { type: "activate-velkrin-studio-recorder" });
   }
 
-  /** Notes when the user has gone into a frame without a recorder. */
-  followFocus(): void {
+  /** Goes into new frames, and notes when the user has gone into one that can have no recorder. */
+  follow(): void {
+    if (!this.#token) return;
+    this.#enterAll();
     const frame = document.activeElement;
-    if (!this.#token || frame === this.#focused) return;
+    if (frame === this.#focused) return;
     this.#focused = frame;
     if (!(frame instanceof HTMLIFrameElement)) return;
     const page = frame.contentDocument;
-    if (page && this.#withRecorder.has(page.documentElement)) return;
-    // It may get its recorder now, but the click that has led there is missing.
-    this.enter(frame);
+    if (page && this.#hasRecorder.get(page.documentElement)) return;
     this.#steps.post({ kind: "skipped", what: "what was done in an embedded page." });
   }
 }

@@ -126,11 +126,13 @@ export class Keyboard {
     }
   }
 
-  /** What has to be in the field's list before the key goes on to it, or chooses from it. */
+  /** What the field's list has to show before the key goes on in it, or chooses from it. */
   #offeredTo(field: Element, key: string): RecordedAction | undefined {
-    const active = key === "Enter" ? activeOption(field) : undefined;
-    if (active || this.#steps.typedField?.element !== field) return active;
-    if (!["Enter", "ArrowDown", "ArrowUp"].includes(key)) return undefined;
+    const isTyped = this.#steps.typedField?.element === field;
+    if (key !== "Enter" && !(isTyped && ["Tab", "ArrowDown", "ArrowUp"].includes(key)))
+      return undefined;
+    const active = activeEntry(field);
+    if (active || !isTyped || key === "Tab") return active;
     return this.reveals.firstEntry().map(waitForEntry).find(Boolean);
   }
 
@@ -151,16 +153,14 @@ export class Keyboard {
 }
 
 /** What Enter chooses in the list of a field. Many lists follow the typing only after a moment. */
-function activeOption(field: Element): RecordedAction | undefined {
-  const named = (attribute: string) => {
-    const root = field.getRootNode();
-    const id = field.getAttribute(attribute) ?? "";
-    return root instanceof Document || root instanceof ShadowRoot ? root.getElementById(id) : null;
-  };
+function activeEntry(field: Element): RecordedAction | undefined {
+  const active = field.ariaActiveDescendantElement?.textContent;
+  if (active) return { kind: "waitFor", locator: selectorFor(field), active };
   // Some lists only mark it, and in others the marked ones are those chosen before.
-  const marked = named("aria-controls")?.querySelectorAll("[aria-selected=true]") ?? [];
-  const option = named("aria-activedescendant") ?? (marked.length === 1 ? marked[0] : undefined);
-  return option && waitForEntry(option);
+  const marked = (field.ariaControlsElements ?? []).flatMap((list) => [
+    ...list.querySelectorAll("[aria-selected=true]"),
+  ]);
+  return marked.length === 1 ? waitForEntry(marked[0]!) : undefined;
 }
 
 /** By its place among others, an entry could be found before they have changed. */

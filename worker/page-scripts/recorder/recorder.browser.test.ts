@@ -400,8 +400,8 @@ const trickyControls = `
   <label class="switch"><input type="checkbox" onchange="note('switch', this.checked)"><i></i></label>
   <input aria-label="Day" onclick="note('picker')">
   <input aria-label="Search" onkeyup="clearTimeout(this.t); this.t = setTimeout(() => note('search', this.value), 500)">
-  <input aria-label="Tag" oninput="setTimeout(offer, 300, this)" onkeydown="if (event.key === 'Enter') choose(this)">
-  <div role="listbox" id="tags"></div>
+  <input aria-label="Tag" aria-activedescendant="old" oninput="setTimeout(offer, 300, this)" onkeydown="if (event.key === 'Enter') choose(this)">
+  <div role="listbox" id="tags"><i role="option" id="old">Open old</i> <i role="option" id="new">Add new</i></div>
   <textarea aria-label="Message" onkeydown="if (event.key === 'Enter') { note('send', this.value); event.preventDefault() }"></textarea>
   <input aria-label="Fruit" oninput="setTimeout(suggest, 300, this.value)" onkeydown="follow(event)"><ul id="fruits"></ul>
   <i id="cell" tabindex="0" onkeydown="edit(event)">3</i>
@@ -443,11 +443,12 @@ const trickyControls = `
       for (let i = first; i < first + 3; i++)
         rows.insertAdjacentHTML("beforeend", \`<button style="position:absolute;height:20px;left:0;top:\${i * 20}px" onclick="note('row', \${i})">Row \${i}</button>\`);
     };
+    // Its entries are always there. The typing only moves the mark.
     const offer = (field) => {
-      tags.innerHTML = \`<div role="option" id="tag">Add \${field.value}</div>\`;
-      field.setAttribute("aria-activedescendant", "tag");
+      field.setAttribute("aria-activedescendant", field.value);
+      for (const tag of tags.children) tag.title = tag.id === field.value ? "Marked" : "";
     };
-    const choose = (field) => field.hasAttribute("aria-activedescendant") && note(tags.innerText);
+    const choose = (field) => note(field.ariaActiveDescendantElement?.innerText);
     // A list that names none of its entries at the field.
     const suggest = (text) => { fruits.innerHTML = \`<li>\${text}ple</li><li>\${text}ricot</li>\`; };
     const follow = ({ key }) => {
@@ -482,7 +483,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   await page.locator("#rows").evaluate((rows) => rows.scrollTo(0, 8000));
   await page.getByText("Row 401").click();
   await page.getByLabel("Tag").fill("new");
-  await page.getByText("Add new").waitFor();
+  await page.getByTitle("Marked").waitFor();
   await page.getByLabel("Tag").press("Enter");
   await page.getByLabel("Message").fill("Hello");
   await page.getByLabel("Message").press("Enter");
@@ -564,11 +565,12 @@ test("a click in a frame of the app is recorded, and one in a foreign page is sa
       const text = document.querySelector("[title=Text]").contentDocument;
       text.write("<body contenteditable><p>Dear</p>");
       text.close();
+      // As some editors do.
+      Object.defineProperty(text.defaultView, "parent", { value: undefined });
     </script>`);
   const all: string[] = [];
   await page.frameLocator("[title=Checkout]").getByRole("button").click();
   await page.frameLocator("[srcdoc]").getByRole("button").click();
-  await page.locator("[title=Text]").hover();
   await page.frameLocator("[title=Text]").getByText("Dear").click();
   await panel.keyboard.type("est");
   await expect

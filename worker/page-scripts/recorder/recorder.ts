@@ -36,10 +36,7 @@ export class Recorder {
     this.#pointer.scrolls.watch(this.#listening.signal);
     this.#keyboard.reveals.watch(this.#listening.signal);
     const [pointer, keyboard] = [this.#pointer, this.#keyboard];
-    this.#listen("pointerover", (event, target) => {
-      this.#frames.enter(target);
-      pointer.onOver(event, target);
-    });
+    this.#listen("pointerover", (event, target) => pointer.onOver(event, target));
     this.#listen("pointermove", (event, target) => pointer.onMove(event, target));
     this.#listen("pointerdown", (event, target) => pointer.onDown(event, target));
     this.#listen("pointerup", (event) => pointer.onUp(event));
@@ -77,7 +74,7 @@ export class Recorder {
   settle(): void {
     this.#pointer.loseDrag();
     this.#steps.settle();
-    this.#frames.followFocus();
+    this.#frames.follow();
   }
 
   #listen<Type extends keyof DocumentEventMap>(
