@@ -44,7 +44,9 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       }
       const begin = () => {
         abortSignal?.throwIfAborted();
-        if (toolCallId) options.onToolCallBegun?.(toolCallId);
+        // What was only read does not matter, and the changes of named files are recorded.
+        const canWait = tool.effect === "reads" || tool.scopedPaths !== undefined;
+        if (toolCallId) options.onToolCallBegun?.(toolCallId, { canWait });
       };
       const call = { ...options, abortSignal, toolCallId, begin, places, startedAt, maxLength };
       // Before anything is claimed: the user may take minutes.

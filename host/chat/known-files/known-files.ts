@@ -1,6 +1,5 @@
 import { and, asc, eq, isNotNull } from "drizzle-orm";
 import { type EntryChange, isFolder } from "#host/apps/changes/entries.ts";
-import type { InFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, type FileNews, messages } from "#host/core/database/index.ts";
 import { type Turn, updateMessage } from "../stream/turn.ts";
@@ -84,11 +83,9 @@ export type KnownResult = "the text" | "the change" | "nothing new";
 export async function openKnownFiles({
   chatId,
   userMessageId,
-  assistantMessageId,
   inFolder,
-}: Pick<Turn, "chatId" | "userMessageId" | "assistantMessageId"> & {
-  inFolder: InFolder;
-}): Promise<KnownFiles> {
+  toolReports,
+}: Turn): Promise<KnownFiles> {
   const earlier = loadFileNews(chatId);
   const { texts } = new KnownFiles(earlier);
   const news = await inFolder((folder) => findFileNews(folder, texts)).catch((error: unknown) => {
@@ -96,8 +93,9 @@ export async function openKnownFiles({
     return null;
   });
   if (news) updateMessage(userMessageId, { knownFiles: news });
-  return new KnownFiles(news ? [...earlier, news] : earlier, (learned) =>
-    updateMessage(assistantMessageId, { knownFiles: learned }),
+  return new KnownFiles(
+    news ? [...earlier, news] : earlier,
+    (learned) => void (toolReports.knownFiles = learned),
   );
 }
 

@@ -155,7 +155,7 @@ async function buildTools(
     planAcceptInNewChat: request.planAcceptInNewChat === true,
     onTodosUpdate: (todos) => void (toolReports.todos = todos),
     onFilesChanged: () => void (toolReports.changedFiles = true),
-    onToolCallBegun: (toolCallId) => writer.markBegun(toolCallId),
+    onToolCallBegun: (toolCallId, options) => writer.markBegun(toolCallId, options),
     onToolCallFailed: (toolCallId, reason) => writer.markFailed(toolCallId, reason),
     onTokensUsed: (tokens) => turn.usage.add(tokens),
     endTurn: () => void (toolReports.endedTurn = true),

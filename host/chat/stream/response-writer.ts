@@ -6,7 +6,7 @@ import { toolOutputOf } from "#host/models/text-stream.ts";
 import { ModelMarkup } from "../response-tags/model-markup.ts";
 import { sanitizeMcpResult } from "../tool-results/sanitize-mcp-result.ts";
 import type { CallFailure } from "./agent-tools.ts";
-import type { StreamedAnswer } from "./streamed-answer.ts";
+import { maxShare, type StreamedAnswer } from "./streamed-answer.ts";
 
 export type ModelStreamPart = TextStreamPart<ToolSet>;
 
@@ -14,6 +14,7 @@ type WrittenAnswer = Pick<StreamedAnswer, "append" | "edit" | "replaceEnd">;
 
 /** Stands in the tag of a call until the call begins. Answers of earlier versions tell of no beginning. */
 const notBegun = ' not-begun="true"';
+const notBegunTag = /(<velkrin-studio-mcp-tool-call [^>]*) not-begun="true"/g;
 
 /** Writes the parts of the model's stream into the answer, as text and response tags. */
 export class ResponseWriter {
@@ -26,6 +27,9 @@ export class ResponseWriter {
   readonly #openCalls = new Map<string, string>();
   /** Calls that have begun before they were read. */
   readonly #begunCalls = new Set<string>();
+  /** How the tags begin that still say of a call that it has not begun. */
+  #outdatedTags: string[] = [];
+  #nextUpdateAt = 0;
   #heldTags = "";
 
   constructor(answer: WrittenAnswer) {
@@ -57,15 +61,28 @@ export class ResponseWriter {
     if (this.#openCalls.size > 0) this.#writeTags(this.#takeHeldTags());
   }
 
-  /** Call it before the tool does anything: after a kill, nobody else knows that it had begun. */
-  markBegun(toolCallId: string): void {
+  /**
+   * Call it before the tool does anything: after a kill, nobody else knows that it had begun. Where that
+   * does not matter, the tag may tell it later.
+   */
+  markBegun(toolCallId: string, { canWait = false } = {}): void {
     const opening = this.#openCalls.get(toolCallId);
     if (opening === undefined) this.#begunCalls.add(toolCallId);
-    else
-      this.#answer.edit((text) => {
-        const at = text.lastIndexOf(opening + notBegun);
-        return text.slice(0, at) + text.slice(at).replace(notBegun, "");
-      });
+    else this.#outdatedTags.push(opening);
+    if (!canWait || performance.now() >= this.#nextUpdateAt) this.#updateTags();
+  }
+
+  /** All that follows such a tag is stored and sent again, which an answer of many files must not do for each. */
+  #updateTags(): void {
+    const tags = new Set(this.#outdatedTags);
+    if (tags.size === 0) return;
+    const started = performance.now();
+    this.#outdatedTags = [];
+    this.#answer.edit((text) =>
+      text.replaceAll(notBegunTag, (tag, opening: string) => (tags.has(opening) ? opening : tag)),
+    );
+    const now = performance.now();
+    this.#nextUpdateAt = now + (now - started) / maxShare;
   }
 
   /** For a tool that returns its failure as a result. Call it before the tool returns. */
@@ -75,6 +92,7 @@ export class ResponseWriter {
 
   /** The stream of one model call is over. */
   end(): void {
+    this.#updateTags();
     this.#openCalls.clear();
     this.#begunCalls.clear();
     this.#endReasoning();

@@ -141,18 +141,21 @@ async function admitTurn(
   events.sendChunk({ messages: messagesOf(chatId) });
   await beginRecord(requestId);
 
-  const answer = new StreamedAnswer({
-    send: (streamingPatch) => events.sendChunk({ streamingMessageId: id, streamingPatch }),
-    store: (content) => updateMessage(id, { content }),
-  });
-  stream.saveAnswer = () => answer.save();
-  stream.notice = () => events.notice;
   const toolReports: Turn["toolReports"] = {
     todos: [],
     images: [],
     changedFiles: false,
     endedTurn: false,
   };
+  // Together: each change of a message writes all of it again.
+  const storeAnswer = (content: string) =>
+    updateMessage(id, { content, knownFiles: toolReports.knownFiles });
+  const answer = new StreamedAnswer({
+    send: (streamingPatch) => events.sendChunk({ streamingMessageId: id, streamingPatch }),
+    store: storeAnswer,
+  });
+  stream.saveAnswer = () => answer.save();
+  stream.notice = () => events.notice;
   stream.todos = () => toolReports.todos;
   stream.editAnswer = (messageId, edit) => messageId === id && answer.edit(edit);
   return {
@@ -170,6 +173,7 @@ async function admitTurn(
     signal,
     events,
     answer,
+    storeAnswer,
     usage: new TokenUsage(),
     readTexts: new ReadTexts(),
     toolReports,
@@ -190,7 +194,7 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
 
 /** Streams the answer and stores its final text. Returns undefined when the turn was cancelled. */
 async function writeAnswer(services: ChatServices, turn: Turn) {
-  const { answer, assistantMessageId, signal } = turn;
+  const { answer, signal } = turn;
   let end: AnswerEnd = {};
   let cannedText: string | undefined;
   try {
@@ -207,7 +211,7 @@ async function writeAnswer(services: ChatServices, turn: Turn) {
   const streamed = answer.close();
   if (signal.aborted) {
     const mark = isInterrupted(signal) ? appendInterruptionMarker : appendCancellationMarker;
-    updateMessage(assistantMessageId, { content: mark(streamed) });
+    turn.storeAnswer(mark(streamed));
     return undefined;
   }
   const text = cannedText ?? streamed;
@@ -216,10 +220,10 @@ async function writeAnswer(services: ChatServices, turn: Turn) {
 }
 
 /** The error itself is gone with the next prompt, so the answer says why it is not whole. */
-function endAnswer({ assistantMessageId: id }: Turn, text: string, error?: string): void {
+function endAnswer({ storeAnswer }: Turn, text: string, error?: string): void {
   const broken = error === undefined ? text : appendInterruptionMarker(text, error);
   const missing = describeMissingAnswer(error ?? "The model sent an empty answer.");
-  updateMessage(id, { content: text === "" ? missing : broken });
+  storeAnswer(text === "" ? missing : broken);
 }
 
 function describeFailure(error: unknown): string {

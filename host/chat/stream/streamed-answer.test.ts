@@ -78,6 +78,26 @@ test("a call says that it has not begun, until its beginning is stored", () => {
   expect(stored.at(-1)).toBe(answer.close());
 });
 
+test("where that can wait, the beginnings of many calls in a long answer are stored together", () => {
+  vi.useFakeTimers();
+  const stored: string[] = [];
+  const store = (text: string) => {
+    stored.push(text);
+    vi.advanceTimersByTime(10);
+  };
+  const writer = new ResponseWriter(new StreamedAnswer({ send() {}, store }));
+  const ids = ["1", "2", "3", "4"];
+  for (const toolCallId of ids)
+    writer.write({ type: "tool-call", toolName: "run", toolCallId, input: {} });
+  const waiting = () => Array.from(stored.at(-1)!.matchAll(/(\d)" not-begun/g), ([, id]) => id);
+  const states = ids.map((id) => {
+    writer.markBegun(id, { canWait: id !== "3" });
+    return waiting();
+  });
+  writer.end();
+  expect([...states, waiting()]).toEqual([["2", "3", "4"], ["2", "3", "4"], ["4"], ["4"], []]);
+});
+
 test("a result says whether its call failed, with which code, or was skipped", () => {
   const { answer } = startAnswer();
   const writer = new ResponseWriter(answer);

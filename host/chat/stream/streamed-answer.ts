@@ -9,7 +9,7 @@ const logger = createLogger("chat_stream_handlers");
 
 const saveIntervalMs = 150;
 /** On a busy disk, saving a long text takes no more than this share of the time. */
-const maxShare = 0.05;
+export const maxShare = 0.05;
 
 interface AnswerTargets {
   send(patch: StreamingPatch): void;

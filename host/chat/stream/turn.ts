@@ -7,7 +7,7 @@ import type {
   UserSettings,
 } from "#bridge/shared/settings-record.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
-import { type AppRecord, db, messages } from "#host/core/database/index.ts";
+import { type AppRecord, db, type FileNews, messages } from "#host/core/database/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { TurnInput } from "./input/turn-input.ts";
 import type { ToolImage } from "./agent-tools.ts";
@@ -36,6 +36,8 @@ export interface Turn {
   signal: AbortSignal;
   events: TurnEvents;
   answer: StreamedAnswer;
+  /** Also what the answer's model has learned of files. */
+  storeAnswer(text: string): void;
   usage: TokenUsage;
   readTexts: ReadTexts;
   /** What the turn's tools have reported so far. */
@@ -43,6 +45,7 @@ export interface Turn {
     todos: AgentTodo[];
     images: ToolImage[];
     changedFiles: boolean;
+    knownFiles?: FileNews;
     endedTurn: boolean;
   };
 }
