@@ -133,6 +133,15 @@ export async function listProcessTree(child: ChildProcess): Promise<number[]> {
   return [...members];
 }
 
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}
+
 export function taskKillCommand(pid: number): [program: string, args: string[]] {
   return [windowsSystemProgram("taskkill.exe"), ["/F", "/T", "/PID", String(pid)]];
 }

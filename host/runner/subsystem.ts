@@ -45,7 +45,13 @@ const servers: AppServers = {
   },
 };
 
-const sandboxes: CloudSandboxSync = { scheduleCloudSandboxSync };
+const sandboxes: CloudSandboxSync = {
+  scheduleCloudSandboxSync(change) {
+    scheduleCloudSandboxSync(change);
+    const run = runningApps.get(change.appId);
+    if (run && run.mode !== "cloud") run.output.announceChangedFiles();
+  },
+};
 
 const toolchain: AppToolchain = {
   runLoggedCommand: (command) => runLoggedCommand(inProject(command)),

@@ -67,7 +67,10 @@ beforeAll(async () => {
     "public/panel.html": `<script>
         received = [];
         onmessage = ({ data }) => received.push(data.type);
-      </script><iframe name="app" src="http://localhost:${port}/"></iframe>`,
+      </script><iframe name="app"></iframe><script>
+        frames.app.location = "http://localhost:${port}/" + location.hash.slice(1);
+      </script>`,
+    "public/webpack.html": `<head></head><script>webpackHotUpdateshop = () => {};</script>`,
   });
   browser = await chromium.launch({ executablePath: findBrowser()?.path });
   panel = await browser.newPage();
@@ -79,8 +82,10 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-async function open(): Promise<void> {
-  await panel.goto(`${vite.resolvedUrls!.local[0]}panel.html`, { waitUntil: "commit" });
+async function open(path = ""): Promise<void> {
+  await panel.goto("about:blank");
+  const address = `${vite.resolvedUrls!.local[0]}panel.html#${path}`;
+  await panel.goto(address, { waitUntil: "commit" });
   await expect.poll(page).not.toBeNull();
 }
 
@@ -105,6 +110,11 @@ test("a page that has failed loads anew with an update of which the panel has he
   await page().getByText("Mended").waitFor();
   await expect.poll(() => page().locator("input").inputValue()).toBe("");
   await page().waitForLoadState();
+});
+
+test("a page with the client of another framework takes updates over, too", async () => {
+  await open("webpack.html");
+  await hears("morvint-page-takes-updates");
 });
 
 test("a page that was still loading when a module changed tells that it needs a reload", async () => {

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir, readlink } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { eq } from "drizzle-orm";
+import { isRunning } from "#host/base/processes.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getAppsFolder, legacyAppsFolders, resolveAppPath } from "#host/core/folders.ts";
@@ -53,14 +54,5 @@ async function recover(parent: string, name: string): Promise<void> {
   } else if (name.startsWith(scratchPrefix)) {
     const pid = Number.parseInt(name.slice(scratchPrefix.length));
     if (!isRunning(pid)) await discardFolder(path);
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }

@@ -46,6 +46,11 @@ export class AppRunOutputSink {
     this.send({ type: "stdout", message });
   }
 
+  /** Files of the app have changed. Pages that take updates over by themselves stay as they are. */
+  announceChangedFiles(): void {
+    this.#sendToMachine({ type: "HMR_DETECTED", invocationRef: this.invocationRef });
+  }
+
   #admit(output: AppOutput): AppOutputEvent {
     const { invocationRef } = this;
     const event = machineEventOf(output, invocationRef);

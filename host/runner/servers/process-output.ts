@@ -109,6 +109,8 @@ function createAddressFollower(run: LocalRun, { appId, previewUrl }: AppStart) {
     const name = run.address ? address.replace(`//${run.address}:`, "//localhost:") : address;
     const url = previewUrl ?? name;
     const shown = run.proxy?.originalUrl;
+    // Each announcement loads the page anew, and a server may print this address with every request.
+    if (run.proxy?.url && shown === url) return;
     if (shown && shown !== url && address !== ownAddress) {
       // Only once, since the server may log this very request, too.
       if (compared.has(url)) return;

@@ -217,6 +217,24 @@ test("a second start takes the server over, a restart replaces it, and a crash i
   expect(await app.get()).toContain("Hello");
 });
 
+test("pages are told of an edited file, and loaded anew when their server has started again", async () => {
+  const startCommand = "while true; do node server.cjs $(cat port); done";
+  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  await app.start();
+  const { hotUpdates } = await app.snapshot();
+  const edit = { appId: app.appId, filePath: "page.ejs", content: "Hi" };
+  await app.window.request(appContracts.editAppFile, edit);
+  await expect.poll(app.snapshot).toMatchObject({ hotUpdates: hotUpdates + 1 });
+
+  const { previewReloadEpoch } = await app.snapshot();
+  // Again, if it was not known yet which process is the server.
+  const crash = async () => {
+    await app.get("/crash").catch(() => {});
+    return (await app.snapshot()).previewReloadEpoch;
+  };
+  await expect.poll(crash, { interval: 3000 }).toBeGreaterThan(previewReloadEpoch);
+});
+
 test("a restart by host code keeps the preview, and one that is cancelled beforehand does nothing", async () => {
   const app = addRunnableApp(host);
   await app.start();
@@ -290,6 +308,7 @@ test("what a server prints tells of its updates and asks the user, but never mov
   };
   await print("[velkrin-studio-proxy-server]started=[http://a.test] original=[b] mode=[host]\n");
   await print("calling http://localhost:5432/\n");
+  await print(`GET http://localhost:${app.port}/ 200\n`);
   await print("[vite] (client) hmr update /src/App.tsx\n");
   expect(await app.snapshot()).toMatchObject({
     url: before.url,

@@ -11,6 +11,7 @@ import { managedPnpmEnv } from "../processes/managed-tools.ts";
 import { type DevCommand, resolveDevCommand } from "./dev-command.ts";
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
+import { followRestarts } from "./follow-restarts.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
 import { attachAppProcessOutput } from "./process-output.ts";
@@ -84,6 +85,7 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   });
   child.on("close", (exitCode, signal) => void onClose(exitCode, signal).finally(closed.resolve));
 
+  if (mode === "host") void followRestarts(run);
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
   else if (mode === "host")
     followListeners(run, () => mayHeal && portIsTaken.test(readOutput())).catch((error: unknown) =>

@@ -5,6 +5,9 @@ import { overlayTag } from "./error-overlay.ts";
 /** The server's word on a module that does not compile may come after that of Vite's client. */
 const overlayDelayMs = 1_000;
 
+/** What the clients of other frameworks leave in the page: that of webpack, and that of Turbopack. */
+const otherClients = /^(?:webpackHotUpdate|TURBOPACK_CHUNK_UPDATE_LISTENERS)/;
+
 let hasFailed = false;
 let checked = Promise.resolve();
 
@@ -22,6 +25,10 @@ export function noteFailure(): void {
  * tells only the console.
  */
 export function reportHotUpdates(): void {
+  void whenLoaded().then(() => {
+    const hasClient = Object.keys(window).some((name) => otherClients.test(name));
+    if (hasClient && !hasFailed) postToPanel({ type: "morvint-page-takes-updates" });
+  });
   for (const level of ["debug", "log", "error"] as const) {
     const original = console[level].bind(console);
     console[level] = (...args: unknown[]) => {
