@@ -105,21 +105,42 @@ export function pairCalls(steps: readonly AnswerStep[]): Map<CallStep, ResultSte
 
 type AssistantPart = Exclude<AssistantModelMessage["content"], string>[number];
 
-/** As a model client takes them: each result in a message after that of its call. */
+interface ModelStep {
+  said: AnswerStep[];
+  results: ResultStep[];
+}
+
+/**
+ * As a model client takes them: all results of a message's calls in the message after it. Of calls that
+ * run beside each other, one may end, or show a card, while another still runs.
+ */
 export function toModelMessages(steps: readonly AnswerStep[]): ModelMessage[] {
-  const groups: AnswerStep[][] = [];
+  const resultOf = pairCalls(steps);
+  const awaited = new Set<ResultStep>();
+  const modelSteps: ModelStep[] = [{ said: [], results: [] }];
   for (const step of steps) {
-    const last = groups.at(-1);
-    if (last && (last[0]?.type === "result") === (step.type === "result")) last.push(step);
-    else groups.push([step]);
+    let current = modelSteps.at(-1)!;
+    if (step.type === "result") {
+      awaited.delete(step);
+      current.results.push(step);
+      continue;
+    }
+    if (current.results.length > 0 && awaited.size === 0)
+      modelSteps.push((current = { said: [], results: [] }));
+    current.said.push(step);
+    const result = step.type === "call" && resultOf.get(step);
+    if (result) awaited.add(result);
   }
-  return groups.map((group): ModelMessage => {
-    const results = group.filter((step) => step.type === "result");
-    if (results.length > 0) return { role: "tool", content: results.map(toResultPart) };
-    const texts = group.filter((step) => step.type === "text").map(({ text }) => text);
-    const content = texts.length === group.length ? texts.join("\n\n") : toAssistantParts(group);
-    return { role: "assistant", content };
-  });
+  return modelSteps.flatMap(({ said, results }): ModelMessage[] => [
+    ...(said.length > 0 ? [toAssistantMessage(said)] : []),
+    ...(results.length > 0 ? [{ role: "tool" as const, content: results.map(toResultPart) }] : []),
+  ]);
+}
+
+function toAssistantMessage(steps: AnswerStep[]): AssistantModelMessage {
+  const texts = steps.filter((step) => step.type === "text").map(({ text }) => text);
+  const content = texts.length === steps.length ? texts.join("\n\n") : toAssistantParts(steps);
+  return { role: "assistant", content };
 }
 
 function toResultPart({ id, tool, output }: ResultStep): ToolResultPart {

@@ -2,6 +2,7 @@ import type { ModelMessage } from "ai";
 import { expect, test } from "vitest";
 import { selectMessagesSinceCompaction } from "../compaction/messages.ts";
 import { formatCompactionTranscript } from "../compaction/transcript.ts";
+import { readAnswerSteps, toModelMessages } from "./answer-steps.ts";
 import { omitStalePageSnapshots } from "./page-snapshots.ts";
 import { repairToolCallPairs } from "./stored-messages.ts";
 import { titleFromPrompt } from "./text.ts";
@@ -50,6 +51,19 @@ test("a compaction transcript cuts long tool results", () => {
   expect(formatCompactionTranscript([answer(result(`\n${"x".repeat(5000)}\n`))], 7)).toContain(
     `<tool-result name="read_page" server="Tessorin" chars="5000" truncated="true">\n${"x".repeat(1000)}\n...\n</tool-result>`,
   );
+});
+
+test("calls that ran beside each other keep their results, whatever stands between these", () => {
+  const stored = "call-a call-b result-a Card call-c result-c result-b Done".replaceAll(
+    /(call|result)-(\w) /g,
+    `<velkrin-studio-mcp-tool-$1 server="" tool="t" call-id="$2">{}</velkrin-studio-mcp-tool-$1>`,
+  );
+  const messages = repairToolCallPairs(toModelMessages(readAnswerSteps(stored)));
+  const partsOf = ({ content }: ModelMessage) =>
+    typeof content === "string"
+      ? content
+      : content.map((part) => ("toolCallId" in part ? part.toolCallId : part.type)).join();
+  expect(messages.map(partsOf)).toEqual(["a,b,text,c", "a,b,c", "Done"]);
 });
 
 test("each stored tool call is directly followed by its result, or dropped", () => {
