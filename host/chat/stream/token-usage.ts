@@ -35,18 +35,19 @@ export class TokenUsage {
 
   /** A failure is only logged. */
   store(messageId: number): void {
-    if (this.#modelCalls === 0 && this.#inputTokens === 0) return;
+    const cutOff = estimateTokens(this.#unreported);
+    this.#unreported = "";
+    if (this.#modelCalls === 0 && this.#inputTokens === 0 && cutOff === 0) return;
     // Some servers report no usage. Without counts the window estimates them, rather than show 0.
     const wasReported = this.#inputTokens + this.#outputTokens > 0;
-    if (wasReported) this.#outputTokens += estimateTokens(this.#unreported);
-    this.#unreported = "";
+    // The window would estimate only the text, and not the files that a cut call was writing.
+    const isOutputKnown = wasReported || this.#modelCalls === 0;
+    if (isOutputKnown) this.#outputTokens += cutOff;
     try {
       updateMessage(messageId, {
         maxTokensUsed: this.maxTokensUsed,
-        ...(wasReported && {
-          inputTokensUsed: this.#inputTokens,
-          outputTokensUsed: this.#outputTokens,
-        }),
+        ...(wasReported && { inputTokensUsed: this.#inputTokens }),
+        ...(isOutputKnown && { outputTokensUsed: this.#outputTokens }),
         modelCallCount: this.#modelCalls,
       });
       logger.info(

@@ -209,16 +209,18 @@ test("an answer that is cut soon after a call goes on after the model's own word
   expect(await chat.answer()).toMatch(/\nNow the end\.$/);
 });
 
-test("a cancelled answer counts what its last step had written, too", async () => {
+test.each([
+  ["only", undefined, { inputTokens: null, outputTokens: 100 }],
+  ["last", { prompt_tokens: 100, completion_tokens: 10 }, { inputTokens: 100, outputTokens: 110 }],
+])("a cancelled answer counts what its %s step had written", async (which, usage, counts) => {
   const { chat } = await openChat();
-  const usage = { prompt_tokens: 100, completion_tokens: 10 };
-  model.stream("Now th").end("length", usage);
+  if (which === "last") model.stream("Now th").end("length", usage);
   model.stream("x".repeat(400));
   const turn = await chat.submit("Look");
   await chat.until(() => chat.shown.at(-1)?.content.includes("xxx"));
   await chat.cancel();
   await chat.completionOf(turn);
-  expect((await chat.load()).messages[1]).toMatchObject({ inputTokens: 100, outputTokens: 110 });
+  expect((await chat.load()).messages[1]).toMatchObject(counts);
 });
 
 test("the answers of a questionnaire reach the model", async () => {
