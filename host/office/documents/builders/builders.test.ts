@@ -115,6 +115,7 @@ describe("documents", () => {
     [{ title: "T", markdown: "# T\n\nBody" }, "T|Body"],
     [{ markdown: "Ort\n\n28. Dezember 2026\n\nHallo" }, "Ort|28. Dezember 2026|Hallo"],
     [{ markdown: "1. 2. 2027\nHallo" }, "1. 2. 2027|Hallo"],
+    [{ markdown: "28. Dezember 2026\n\n1. Wahl" }, "28. Dezember 2026|Wahl"],
     [{ markdown: "1. Umsatz 2025\n\n2. Umsatz 2026" }, "Umsatz 2025|Umsatz 2026"],
     [{ sections: ["# A", { title: "B", children: [{ type: "quote", text: "c" }] }] }, "A|B|c"],
     [{ title: "T", sections: [{ children: [{ paragraph: { text: "As given" } }] }] }, "As given"],

@@ -29,7 +29,7 @@ const parse = (text: string, disabled: string[]) =>
 const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
 
-const isNumbered = (line = "") => /^\s*\d+\.\s/.test(line);
+const itemNumber = (line = "") => Number(/^\s*(\d+)\.\s/.exec(line)?.[1]);
 const isDate = (line: string) => /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!\d)/u.test(line);
 
 /**
@@ -39,13 +39,18 @@ const isDate = (line: string) => /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!
 function repairMarkdown(markdown: string): string {
   let isCode = false;
   const lines = markdown.split(/\r?\n/);
-  const isAlone = (at: number) =>
-    !isNumbered(lines.slice(0, at).findLast((line) => line.trim())) &&
-    !isNumbered(lines.slice(at + 1).find((line) => line.trim()));
+  const isCounted = (at: number) =>
+    [
+      lines.slice(0, at).findLast((line) => line.trim()),
+      lines.slice(at + 1).find((line) => line.trim()),
+    ]
+      .map((neighbour) => Math.abs(itemNumber(neighbour) - itemNumber(lines[at])))
+      .some((difference) => difference < 2);
   return lines
     .flatMap((line, at) => {
       if (/^\s*(```|~~~)/.test(line)) isCode = !isCode;
-      if (!isCode && isDate(line) && isAlone(at)) return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
+      if (!isCode && isDate(line) && !isCounted(at))
+        return line.replaceAll(/(\d)\.(?=\s)/g, "$1\\.");
       if (isCode || !isTableLine(line)) return line;
       const isFirst = !isTableLine(lines[at - 1]);
       const rule = line.trim().replace(/(?<!\\)\|[^|]+(?=\|)/g, "|---");
