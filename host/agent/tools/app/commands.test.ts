@@ -8,6 +8,7 @@ import {
   symlinkSync,
 } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
@@ -265,7 +266,7 @@ test("read_logs prefers what the app's server and page have printed to its log f
     type: "client",
     level: "error",
     message: "x is not defined",
-    timestamp: 1,
+    timestamp: 2,
   });
   const ownLines = [
     "[DEBUG] [velkrinStudio-screenshot] Done",
@@ -275,7 +276,7 @@ test("read_logs prefers what the app's server and page have printed to its log f
   ];
   for (const message of [...ownLines, "\x1b[31mred\x1b[0m"])
     appendAppLog({ appId: app.id, type: "client", level: "info", message, timestamp: 2 });
-  const old = { type: "client", level: "error", message: "Mended", timestamp: -9000 } as const;
+  const old = { type: "client", level: "error", message: "Mended", timestamp: 1 } as const;
   appendAppLog({ appId: app.id, ...old });
   expect(await call("read_logs", { lines: 50 })).toContain("Mended");
   const log = await call("read_logs");
@@ -283,4 +284,14 @@ test("read_logs prefers what the app's server and page have printed to its log f
   expect(log).toContain(`[server] [info] Local: http://localhost:${app.port}/`);
   expect(log).toMatch(/\[client\] \[error\] x is not defined\n\[client\] \[info\] red\n</);
   expect(log).not.toMatch(/Connecting|velkrin|connecting|\] \n/i);
+
+  // The page has failed, and loads anew with an update that mends it.
+  const print = (message: string) =>
+    appendAppLog({ appId: app.id, type: "client", level: "error", message, timestamp: Date.now() });
+  print("Iframe error: y is not defined");
+  print("[DEBUG] [vite] hot updated: /main.js");
+  const later = call("read_logs");
+  await wait(1500);
+  print("[DEBUG] [vite] connecting...");
+  expect(await later).not.toContain("y is not defined");
 });

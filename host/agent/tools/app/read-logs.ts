@@ -56,9 +56,18 @@ async function waitForQuiet(appId: number): Promise<void> {
   for (let second = 0; second < 5; second++) {
     const before = latest();
     await setTimeout(1000);
-    if (latest() === before) return;
+    if (latest() === before && !isLoadingAnew(appId)) return;
   }
 }
+
+/** A page that has failed loads anew with the next update, which may take a while. */
+function isLoadingAnew(appId: number): boolean {
+  const all = getAppLogs(appId);
+  const last = all.findLastIndex(({ message }) => pageLoad.test(message) || isFailure(message));
+  const later = all.slice(last + 1);
+  return isFailure(all[last]?.message) && later.some(({ message }) => pageUpdate.test(message));
+}
+const isFailure = (message = "") => message.startsWith("Iframe error:");
 
 function describeAddress(appId: number): string {
   const run = runningApps.get(appId);
@@ -69,6 +78,7 @@ function describeAddress(appId: number): string {
 }
 
 const pageLoad = /\[vite\] connecting/;
+const pageUpdate = /\[vite\] (?:css )?hot updated/;
 /** The command that a package manager runs after it has installed everything. */
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
 /** Lines that our page scripts, the preview's proxy and the bundler's client log, not the app. */
@@ -88,7 +98,9 @@ function formatConsole(appId: number, isWhole: boolean): string {
   const loadedAt = started.findLast(({ message }) => pageLoad.test(message))?.timestamp ?? 0;
   const entries = isWhole
     ? started
-    : started.filter(({ timestamp }) => timestamp >= loadedAt - loadMargin);
+    : started.filter(
+        ({ type, timestamp }) => timestamp >= loadedAt - (type === "client" ? 0 : loadMargin),
+      );
   const lines = entries.flatMap(({ type, level, message }) =>
     stripVTControlCharacters(message)
       .trimEnd()
