@@ -3,7 +3,7 @@ export interface Point {
   y: number;
 }
 
-function elementAt({ x, y }: Point): Element | undefined {
+export function elementAt({ x, y }: Point): Element | undefined {
   let hit = document.elementFromPoint(x, y) ?? undefined;
   for (;;) {
     const inner = hit?.shadowRoot?.elementFromPoint(x, y);

@@ -1,7 +1,7 @@
 // Some buttons and menus show only while the pointer is over their row or their title. A replay has
 // to go there first: else it finds nothing, or the button of the row that the mouse happens to be on.
 import { ancestorsOf } from "./elements.ts";
-import { elementInTheMiddle } from "./hit-test.ts";
+import { elementAt } from "./hit-test.ts";
 import { changedClasses } from "./state-classes.ts";
 
 /** Menus wait a moment before they open, and then move. */
@@ -77,13 +77,20 @@ export class HoverReveals {
   }
 }
 
-/** What shows beside the element in what holds them both. */
+/** What shows beside the element in what holds them both: a text, if there is any. */
 function besides(element: Element): Element | undefined {
+  let empty: Element | undefined;
   for (const node of ancestorsOf(element)) {
-    const hit = elementInTheMiddle(node);
-    if (hit && node.contains(hit) && !element.contains(hit)) return hit;
+    const { left, top, width, height } = node.getBoundingClientRect();
+    const hits = [0.5, 0.25, 0.75, 0.1, 0.9]
+      .map((part) => elementAt({ x: left + width * part, y: top + height / 2 }))
+      .filter((hit) => hit !== undefined && node.contains(hit) && !element.contains(hit));
+    const texts = hits.filter((hit) => hit!.textContent.replace(element.textContent, "").trim());
+    const beside = texts.find((hit) => hit !== node) ?? texts[0];
+    if (beside) return beside;
+    empty ??= hits[0];
   }
-  return undefined;
+  return empty;
 }
 
 /** A rule may also hold without the pointer, as that for "a, a:hover" does. */

@@ -222,11 +222,11 @@ function classAnchor(element: Element, findAll: FindAll): string | undefined {
 }
 
 /**
- * React's `useId` counts the components that were mounted, and other ids hold random numbers, or letters
- * with digits between them.
+ * React's `useId` and others count the components that were mounted, and some ids hold random numbers, or
+ * letters with digits between them.
  */
 const isStableId = (id: string) =>
-  !/[:«_]r_?[0-9a-z]+[:»_]|\d{3}|[a-z]\d+[a-z]+\d|\d[a-z]+\d+[a-z]/i.test(id) && !isGuidLike(id);
+  !/[:«_]r_?[0-9a-z]+[:»_]|\d{3}|\d[-_]|[a-z]\d+[a-z]+\d/i.test(id) && !isGuidLike(id);
 
 function tagSegment(element: Element): string {
   const { localName, parentNode } = element;

@@ -88,9 +88,13 @@ export class Parts {
     return normalized.toLowerCase().includes(text.toLowerCase());
   }
 
-  /** The short texts by which a person tells the part from others; those with numbers last. */
+  /**
+   * The short texts by which a person tells the part from others; those with numbers last. What a page
+   * announces to screen readers, as while something is dragged, has gone by the next time.
+   */
   #textsIn(part: Element): string[] {
     const all = [part, ...part.querySelectorAll("*")]
+      .filter((one) => !one.closest("[aria-live], [role=status], [role=alert], [role=log]"))
       .flatMap(ownTexts)
       .filter((text) => /\p{L}/u.test(text) && text.length <= maxTextLength)
       .filter((text) => this.#hasText(part, text) && !this.#hasText(this.#element, text));

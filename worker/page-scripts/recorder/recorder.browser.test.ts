@@ -267,8 +267,14 @@ test("a slider and a list of choices are recorded inside of a web component, too
 test.each([
   ["quiet", "", ".quiet i { display: none }"],
   ["", "lit", "i { visibility: hidden } .lit i { visibility: visible }"],
+  [
+    "",
+    "",
+    `p { width: 90px; text-align: center } b { float: left }
+     i { visibility: hidden } p:hover i { visibility: visible }`,
+  ],
 ])(
-  "what shows when a row's class %j becomes %j is used after pointing at the row",
+  "what shows only while the pointer is on its row is used after pointing there, case %#",
   async (...row) => {
     const [before, after, style] = row;
     await record(`<style>${style}</style>
