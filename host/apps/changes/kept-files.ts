@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { nameSome } from "#bridge/shared/name-some.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
@@ -64,8 +65,7 @@ function keepFilesOf(folder: string) {
   };
   const note = () => {
     if (names.size === 0) return undefined;
-    const some = [...names.keys()].slice(0, 5).join(", ") + (names.size > 5 ? ", ..." : "");
-    return `Changes in ${some} were replaced. They are kept in the folder ${places.join(" and ")}`;
+    return `Changes in ${nameSome([...names.keys()])} were replaced. They are kept in the folder ${places.join(" and ")}`;
   };
   const dropIfUntouched = async () => {
     for (const [file, changedAt] of names)

@@ -88,6 +88,15 @@ test("uncommitted work stops a preview, and becomes a version before a restore",
   expect(app.git("rev-parse", "HEAD^^")).toBe(third);
 });
 
+test("a restore names the files of the version that git ignores by now", async () => {
+  const { app, preview } = await setUp();
+  const versionId = commit(app, { ".env": "OLD=1" });
+  app.git("rm", "--quiet", "--cached", ".env");
+  commit(app, { ".gitignore": ".env" });
+  const { message } = await preview.run({ type: "RESTORE", versionId });
+  expect(message).toContain("stay as they are: .env (git ignores them by now)");
+});
+
 test("without a branch to return to there is no preview, but a way to one", async () => {
   const { app, first, second, preview, page, branch } = await setUp();
   app.git("checkout", "--quiet", second);

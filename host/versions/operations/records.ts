@@ -1,3 +1,4 @@
+import { nameSome } from "#bridge/shared/name-some.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { readRuntimeMode } from "#host/runner/servers/running-apps.ts";
 
@@ -23,6 +24,9 @@ export function unchangedResult(
     createdChatId: null,
   };
 }
+
+export const describeStaying = (reason: string, files: string[]) =>
+  files.length > 0 ? `These files stay as they are: ${nameSome(files)} (${reason})` : null;
 
 const packageFile = /(^|\/)(package\.json|package-lock\.json|pnpm-lock\.yaml)$/;
 

@@ -16,6 +16,7 @@ import {
 } from "#host/git/index.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
+import { describeStaying } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
 
 interface Restore {
@@ -103,5 +104,8 @@ async function restoreFiles(
   });
   const completedHead = await gitResolveRef({ path });
   const files = [...(await gitCompare({ path, from: left, to: completedHead })).keys()];
+  const others = await gitCompare({ path, from: completedHead, to: targetHead });
+  const ignored = [...others].flatMap(([file, { before }]) => (before ? [] : file));
+  warnings.push(describeStaying("git ignores them by now", ignored));
   return { preRestoreHead: head, targetHead, completedHead, revertCommit, files, warnings };
 }

@@ -27,7 +27,12 @@ import {
 import { AppDatabase } from "./app-database.ts";
 import { listMessages } from "./chat-fork.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
-import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
+import {
+  appliedResult,
+  describeStaying,
+  unchangedResult,
+  type VersionOperationResult,
+} from "./records.ts";
 import {
   bringBackTurn,
   findUndoneTurn,
@@ -226,9 +231,6 @@ async function takeBack(
   ];
   return { files, busy, notes, revertCommit };
 }
-
-const describeStaying = (reason: string, files: string[]) =>
-  files.length > 0 ? `These files stay as they are: ${files.join(", ")} (${reason})` : null;
 
 /** Returns null when it is not known what the answer has changed. */
 async function findUndoable(path: string, request: TurnRequest): Promise<Undoable | null> {
