@@ -33,6 +33,8 @@ export interface ResponseActionsResult {
   warningMessages?: string[];
   /** The answer was refused, or applying it stopped; the message is not marked approved. */
   error?: string;
+  /** Stopped before anything was changed. */
+  wasCancelled?: boolean;
 }
 
 interface ApplyOptions {
@@ -40,6 +42,8 @@ interface ApplyOptions {
   messageId: number;
   /** Names the version; the user's prompt does so when it is absent. */
   chatSummary?: string | undefined;
+  /** Is of no effect once the first change has begun: to stop in between would leave half of them. */
+  signal?: AbortSignal;
 }
 
 interface Application extends ApplyOptions {
@@ -93,7 +97,8 @@ export function processFullResponseActions(
     const result = await apply(
       { ...options, chatSummary, requestId, response, app, report, shownTexts },
       message.content,
-    ).catch((error: unknown) => {
+    ).catch((error: unknown): ResponseActionsResult => {
+      if (error === options.signal?.reason) return { wasCancelled: true };
       logger.error("Error processing files:", error);
       return { error: errorMessage(error) };
     });
@@ -129,11 +134,17 @@ async function recordDatabaseVersion(appId: number): Promise<void> {
 }
 
 async function apply(application: Application, storedText: string): Promise<ResponseActionsResult> {
-  const { response, app, messageId, requestId, report } = application;
+  const { response, app, messageId, requestId, report, signal } = application;
   let outcome: FilesOutcome = { updatedFiles: false };
+  let hasBegun = false;
+  const begin = () => {
+    if (!hasBegun) signal?.throwIfAborted();
+    hasBegun = true;
+  };
 
   const sqlTags =
     app.neonProjectId || app.supabaseProjectId ? tags.parseExecuteSqlTags(response) : [];
+  if (sqlTags.length > 0) begin();
   const { migrationFiles, sqlCount } = await runSqlTags(sqlTags, application);
 
   // An answer that only talks must not wait for whatever else is working on the repository.
@@ -141,11 +152,13 @@ async function apply(application: Application, storedText: string): Promise<Resp
     const packages = tags.parseAddDependencyTags(response);
     const message = { id: messageId, content: storedText };
     const install = { packages, message, appId: app.id, requestId };
+    if (packages.length > 0) begin();
     const installed = await installDependencies(install, report);
     outcome = await applyToFiles(application, {
       migrationFiles,
       installed,
       sqlCount,
+      begin,
     });
   }
 
@@ -175,7 +188,8 @@ function applyToFiles(
     migrationFiles,
     installed,
     sqlCount,
-  }: { migrationFiles: string[]; installed: string[]; sqlCount: number },
+    begin,
+  }: { migrationFiles: string[]; installed: string[]; sqlCount: number; begin(): void },
 ): Promise<FilesOutcome> {
   const appId = app.id;
   const resources = [
@@ -196,7 +210,10 @@ function applyToFiles(
         { appId, requestId },
         "apply-response",
         listReplacedPaths(response),
-        () => changeFiles(response, { appPath, shownTexts, report, functions }),
+        () => {
+          begin();
+          return changeFiles(response, { appPath, shownTexts, report, functions });
+        },
       );
       noteAppliedChanges(messageId, entries);
       await functions.finish();

@@ -5,9 +5,12 @@ import type { ChatResponseChunk } from "#bridge/contracts/chat-stream.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { quoteOutsideText } from "#bridge/shared/outside-text.ts";
+import {
+  type AppOperationRequest,
+  appOperationCoordinator,
+} from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
-import { withApprovalLock } from "../applier/apply-response.ts";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
 import { waitForChatActorIdle } from "../turns/dispatch.ts";
 
@@ -108,22 +111,28 @@ test.each([
   expect(await chat.load()).toMatchObject({ title: "Add a cart", chatMode: requestedChatMode });
 });
 
-test("a stop that comes while an answer is applied says that its changes were made", async () => {
+test("a stop of a whole answer that waits to be applied changes nothing", async () => {
   const { app, chat } = await openChat();
-  const applying = Promise.withResolvers<void>();
-  const held = withApprovalLock(chat.id, () => applying.promise);
+  const other = Promise.withResolvers<void>();
+  const request: AppOperationRequest = {
+    appId: app.id,
+    operation: "test",
+    resources: ["repository"],
+  };
+  const held = appOperationCoordinator.run(request, () => other.promise);
   model.reply(writeTag("a.ts", "1"));
   const turn = await chat.submit("Write");
   // The chat gets its title once the answer is whole.
   await expect.poll(async () => (await chat.load()).title).toBe("Write");
   await chat.cancel();
-  applying.resolve();
+  other.resolve();
   await held;
-  expect(await chat.completionOf(turn)).toMatchObject({
-    outcome: "completed",
-    warningMessages: [expect.stringContaining("its changes were made")],
-  });
-  expect(app.git("show", "HEAD:a.ts")).toBe("1");
+  expect(await chat.completionOf(turn)).toMatchObject({ outcome: "cancelled" });
+  expect(await chat.answer()).toMatch(/\[Response cancelled by user\]$/);
+  expect([app.git("status", "--porcelain"), app.git("rev-list", "--count", "HEAD")]).toEqual([
+    "",
+    "1",
+  ]);
 });
 
 test("a queued prompt waits for the decision about an answer's changes", async () => {

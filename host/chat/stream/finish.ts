@@ -1,17 +1,35 @@
+import { and, eq, isNull, or } from "drizzle-orm";
+import { chats, db } from "#host/core/database/index.ts";
+import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
+import { appendInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { appendToMessage, processFullResponseActions } from "../applier/apply-response.ts";
 import { deployChangedFunctions } from "../applier/turn-functions.ts";
 import { titleFromPrompt } from "../history/text.ts";
 import { codeProposalOf } from "../proposals/describe-answer.ts";
-import { loadChatWithApp, updateChatRow } from "../records/load-chat.ts";
+import { loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { asksOnlyForSql, parseChatSummary, parseExecuteSqlTags } from "../response-tags/parsers.ts";
 import { requestIntegrationIfAsked } from "../user-input/integration.ts";
+import { isInterrupted } from "../turns/running-streams.ts";
 import { readTurnQueue } from "../turns/turn-records.ts";
 import type { AnswerEnd } from "./model-answer.ts";
 import type { TurnResult } from "./turn-events.ts";
 import type { Turn } from "./turn.ts";
+
+/** By the turn's own prompt, unless the model has found a name. A chat that has one keeps it. */
+export function nameChat({ chatId, request }: Turn, name = titleFromPrompt(request.prompt)): void {
+  const isUnnamed = and(eq(chats.id, chatId), or(isNull(chats.title), eq(chats.title, "")));
+  if (name) db.update(chats).set({ title: name }).where(isUnnamed).run();
+}
+
+/** Stores what there is of an answer whose turn was stopped, or ends with the host. */
+export function storeCancelled(turn: Turn, text: string): TurnResult {
+  const mark = isInterrupted(turn.signal) ? appendInterruptionMarker : appendCancellationMarker;
+  turn.storeAnswer(mark(text));
+  return { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
+}
 
 /** Names the chat, and applies the stored answer or leaves it as a proposal. */
 export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Promise<TurnResult> {
@@ -21,12 +39,11 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
 
   const summary = parseChatSummary(text);
   const chatSummary = summary?.includes("\n") ? undefined : summary;
-  const chat = loadChatWithApp(chatId);
-  const title = chatSummary ?? titleFromPrompt(turn.request.prompt);
-  if (!chat.title && title) updateChatRow(chatId, { title });
-  requestIntegrationIfAsked(chatId, chat.app, text);
+  nameChat(turn, chatSummary);
+  const { app } = loadChatWithApp(chatId);
+  requestIntegrationIfAsked(chatId, app, text);
   if (turn.mode === "local-agent") {
-    const failures = await deployChangedFunctions(chat.app);
+    const failures = await deployChangedFunctions(app);
     appendToMessage(messageId, failures);
     if (failures) turn.events.sendChunk({ messages: messagesOf(chatId) });
   }
@@ -35,13 +52,18 @@ export async function finishTurn(turn: Turn, text: string, end: AnswerEnd): Prom
     return { ...result, chatSummary, pausePromptQueue };
   }
 
-  const applied = await processFullResponseActions(text, chatId, { chatSummary, messageId });
+  const { signal } = turn;
+  const applied = await processFullResponseActions(text, chatId, {
+    chatSummary,
+    messageId,
+    signal,
+  });
+  if (applied.wasCancelled) return storeCancelled(turn, text);
   turn.events.sendChunk({ messages: messagesOf(chatId) });
   const warningMessages = [...(end.warningMessages ?? []), ...(applied.warningMessages ?? [])];
-  // To stop in between would leave half of them.
-  if (turn.signal.aborted && applied.updatedFiles)
+  if (signal.aborted && applied.updatedFiles)
     warningMessages.push(
-      "The answer was already whole when it was stopped, so its changes were made. Undo takes them back.",
+      "The changes of the answer had already begun when it was stopped, so they were made. Undo takes them back.",
     );
   const applyError =
     applied.error && `Sorry, there was an error applying the AI's changes: ${applied.error}`;

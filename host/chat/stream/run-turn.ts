@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { appendCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
 import type { ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import {
   appendInterruptionMarker,
@@ -22,17 +21,12 @@ import { messagesOf } from "../records/load-messages.ts";
 import { nextMessageTime } from "../records/next-message-time.ts";
 import type { ChatServices } from "../records/services.ts";
 import { waitForStreamStartHolds } from "../turns/holds.ts";
-import {
-  beginStream,
-  isInterrupted,
-  type RunningStream,
-  streamsOfChat,
-} from "../turns/running-streams.ts";
+import { beginStream, type RunningStream, streamsOfChat } from "../turns/running-streams.ts";
 import { userInputService } from "../user-input/index.ts";
 import { acceptChatTurn } from "./acceptance.ts";
 import { findCannedResponse } from "./canned/responses.ts";
 import { streamCannedResponse } from "./canned/paced-stream.ts";
-import { finishTurn } from "./finish.ts";
+import { finishTurn, nameChat, storeCancelled } from "./finish.ts";
 import { prepareTurnInput } from "./input/turn-input.ts";
 import { ReadTexts } from "./read-texts.ts";
 import { type AnswerEnd, streamModelAnswer } from "./model-answer.ts";
@@ -69,7 +63,7 @@ export function createChatTurnRunner(services: ChatServices): RunChatStreamTurn 
     try {
       const turn = await admitTurn(services, intent, callbacks, stream, events);
       const result = turn
-        ? await answerTurn(services, turn)
+        ? await answerTurn(services, turn).finally(() => nameChat(turn))
         : { updatedFiles: false, ...(stream.signal.aborted && { wasCancelled: true }) };
       userInputService.streamFinished(chatId);
       return events.finish(result);
@@ -210,8 +204,7 @@ async function writeAnswer(services: ChatServices, turn: Turn) {
   }
   const streamed = answer.close();
   if (signal.aborted) {
-    const mark = isInterrupted(signal) ? appendInterruptionMarker : appendCancellationMarker;
-    turn.storeAnswer(mark(streamed));
+    storeCancelled(turn, streamed);
     return undefined;
   }
   const text = cannedText ?? streamed;

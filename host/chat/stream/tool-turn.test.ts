@@ -220,7 +220,10 @@ test.each([
   await chat.until(() => chat.shown.at(-1)?.content.includes("xxx"));
   await chat.cancel();
   await chat.completionOf(turn);
-  expect((await chat.load()).messages[1]).toMatchObject(counts);
+  const { messages, title } = await chat.load();
+  expect(messages[1]).toMatchObject(counts);
+  // The next prompt may only say "Continue".
+  expect(title).toBe("Look");
 });
 
 test("the answers of a questionnaire reach the model", async () => {
