@@ -58,7 +58,16 @@ export class Keyboard {
 
   onKeyPress(event: KeyboardEvent, target: Element): void {
     this.#isTyping = true;
-    if (event.key !== "Enter") this.#type(event.key, target);
+    if (event.key === "Enter") return;
+    this.#type(event.key, target);
+    if (this.#isFormattedText(target)) return;
+    // A field with a mask writes each character itself, and the browser sends no event for its input.
+    const before = textOfField(target);
+    this.#steps.afterApp(() => {
+      if (!event.defaultPrevented || textOfField(target) === before) return;
+      if (this.#secrets.has(target)) this.onInput(target);
+      else this.#addTyped(event.key, target);
+    });
   }
 
   /** Some characters come from no key: those of emoji pickers and dictation, or composed ones. */
@@ -68,8 +77,12 @@ export class Keyboard {
 
   #type(text: string | null, target: Element): void {
     if (!text || !this.#isFormattedText(target)) return;
+    this.#steps.settle();
+    this.#addTyped(text, target);
+  }
+
+  #addTyped(text: string, target: Element): void {
     const steps = this.#steps;
-    steps.settle();
     if (steps.typedField?.element !== target)
       steps.typedField = new TypedField(target, false, () => {});
     steps.post(steps.typedField.type(text));

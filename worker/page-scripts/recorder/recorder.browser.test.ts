@@ -343,6 +343,15 @@ test("what a code editor takes by an unseen field is typed again key by key", as
   ]);
 });
 
+test("what a field with a mask writes itself is typed again key by key", async () => {
+  await record(`<input aria-label="Phone" value="+1 "
+    onkeypress="event.preventDefault(); if (event.key >= '0') this.value += event.key">`);
+  await page.getByLabel("Phone").pressSequentially("555 1");
+  expect(await takeStatements()).toEqual([
+    'await page.getByRole("textbox", { name: "Phone", exact: true }).pressSequentially("5551");',
+  ]);
+});
+
 test("each gesture becomes one step", async () => {
   await record(`
     <form onsubmit="return false" onkeypress="beSlow()"><input aria-label="Name"><button>Send</button></form>
