@@ -1,7 +1,7 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { checkAllowedFiles, runAgentToolGuard } from "./guard.ts";
-import { parseToolInput, restoreInput } from "./input.ts";
+import { describeIgnoredFields, parseToolInput, restoreInput } from "./input.ts";
 import type { LocalAgentToolOptions } from "./options.ts";
 import { stringifyToolOutput } from "./output.ts";
 import {
@@ -58,7 +58,10 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       // The call may have waited for an approval while the turn was cancelled.
       abortSignal?.throwIfAborted();
       if (!tool.beginsItself) begin();
-      return stringifyToolOutput(await tool.run(input, call));
+      const output = stringifyToolOutput(await tool.run(input, call));
+      return tool.effect === "reads"
+        ? output + describeIgnoredFields(tool.input, unchecked)
+        : output;
     } catch (error) {
       const reason = error instanceof ToolFailure ? error.reason : {};
       if (toolCallId) options.onToolCallFailed?.(toolCallId, reason);

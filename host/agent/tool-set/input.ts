@@ -83,6 +83,18 @@ export function parseToolInput<Input>(schema: z.ZodType<Input>, input: unknown):
   throw new Error([...new Set(result.error.issues.map(({ message }) => message))].join(" "));
 }
 
+/**
+ * Models pass what a tool of this name takes elsewhere. Untold, they would take the uncommitted changes
+ * for the difference between the two branches that they named.
+ */
+export function describeIgnoredFields(schema: z.ZodType, input: unknown): string {
+  if (!(schema instanceof z.ZodObject) || schema.def.catchall || !isRecord(input)) return "";
+  const ignored = Object.keys(input).filter((field) => !(field in schema.shape));
+  return ignored.length > 0
+    ? `\n[Ignored, since this tool does not take it: ${ignored.join(", ")}]`
+    : "";
+}
+
 function describeIssue(issue: z.core.$ZodRawIssue): string {
   const field = issue.path?.join(".") || "The input";
   if (issue.input === undefined) return `${field} is required.`;

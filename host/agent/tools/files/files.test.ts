@@ -68,6 +68,7 @@ test("list_files shows four levels, folders first, without what git ignores", as
   expect(await call("list_files", { path: "nope" })).toBe("No such directory: nope");
   expect(await call("list_files", { path: "apple.ts" })).toBe("(empty directory)");
   expect(await call("grep", { query: "push" })).toBe(".github/workflows/test.yml:1: on: push");
+  expect(await call("grep", { query: "push|pull" })).toMatch(/^No matches .* not as a pattern\.$/);
 });
 
 test("files are written, edited, copied, renamed and deleted, and nothing is committed", async () => {
@@ -335,9 +336,7 @@ test("code_search covers the whole app, also after an earlier write, and follows
     "src/users/card.tsx": "export function UserCard({ id }) {\n  return load(id);\n}\n",
     "dist/user.js": "function user() {}",
   });
-  let searches = 0;
-  const find = async () =>
-    (await call("code_search", { query: "user", searches: searches++ })).split("\n");
+  const find = async () => (await call("code_search", { query: "user" })).split("\n");
 
   await call("write_file", { file_path: "a.ts", content: "\nconst user = () => 1;\n" });
   expect(await find()).toEqual([

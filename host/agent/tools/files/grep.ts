@@ -24,8 +24,9 @@ export const grepTool = defineTool({
       const within = path && (await locateFile(appPath, path)).relativePath;
       return searchLines({ appPath, query, within, signal });
     });
-    return hits.length > 0
-      ? formatSearchHits(hits, maxLength)
-      : `No matches for "${query}"${path ? ` in ${path}` : ""}.`;
+    if (hits.length > 0) return formatSearchHits(hits, maxLength);
+    const isPattern = /\||\\[a-z(.]|\.[*+]/.test(query);
+    const note = isPattern ? " It is searched as it stands, not as a pattern." : "";
+    return `No matches for "${query}"${path ? ` in ${path}` : ""}.${note}`;
   },
 });
