@@ -46,8 +46,8 @@ const keysOfChats = (...ids: number[]) =>
 test.each<[QueryInvalidationScope, ...string[]]>([
   [{ family: "chats" }, "chats"],
   [{ family: "chat", chatId: 5 }, "chats/detail/5", "proposal/5"],
-  [{ family: "versions", appId: 3 }, "versions/3", "app-files/3"],
-  [{ family: "versions" }, "versions", "app-files"],
+  [{ family: "versions", appId: 3 }, "versions/3", "app-files/3", "tests/list/3"],
+  [{ family: "versions" }, "versions", "app-files", "tests"],
   [{ family: "planner", appId: 3 }, "planner/list/3", "planner/list/all"],
   [{ family: "planner" }, "planner"],
   [{ family: "provider-status", provider: "neon" }, "settings", "neon"],

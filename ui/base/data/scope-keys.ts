@@ -13,7 +13,12 @@ const ofApp =
   ];
 
 const versionsOfApp = ofApp({ all: queryKeys.versions.all, byApp: queryKeys.versions.list });
-const filesOfApp = ofApp(queryKeys.appFiles);
+const testsOfApp = ofApp({ all: queryKeys.tests.all, byApp: queryKeys.tests.list });
+/** Its tests are files, too. */
+const filesOfApp = (scope: { appId?: number }) => [
+  ...ofApp(queryKeys.appFiles)(scope),
+  ...testsOfApp(scope),
+];
 
 const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   apps: () => [queryKeys.apps.all],
