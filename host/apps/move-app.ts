@@ -5,9 +5,9 @@ import { createLogger } from "#host/base/logging.ts";
 import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
 import { moveProject } from "./folders/move-project.ts";
 import { listOtherAppFolders, resolveAppDirectory } from "./names.ts";
-import type { AppOperationRequest } from "./operation-coordinator.ts";
+import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
 import type { AppServices } from "./services.ts";
-import { runAndStartAgain } from "./stop-server.ts";
+import { stopServer } from "./stop-server.ts";
 
 const log = createLogger("app_handlers");
 
@@ -25,7 +25,7 @@ export async function moveApp(
     resources: ["app-path", "repository", "runtime"],
     refuseWhenRecording: "move this app",
   };
-  return runAndStartAgain(services, operation, async (stop) => {
+  return appOperationCoordinator.run(operation, async () => {
     const app = loadApp(appId);
     assertHasCode(app, "moved");
     const current = resolveAppDirectory(app);
@@ -42,7 +42,7 @@ export async function moveApp(
       store();
       return target;
     }
-    await stop("moving");
+    await stopServer(services, appId, "moving");
     try {
       await moveProject({ appId, from: current, to: target, store });
     } catch (error) {

@@ -17,9 +17,9 @@ import {
   resolveFolderName,
   validateFolderName,
 } from "./names.ts";
-import type { AppOperationRequest } from "./operation-coordinator.ts";
+import { type AppOperationRequest, appOperationCoordinator } from "./operation-coordinator.ts";
 import type { AppServices } from "./services.ts";
-import { runAndStartAgain } from "./stop-server.ts";
+import { stopServer } from "./stop-server.ts";
 
 const log = createLogger("app_handlers");
 
@@ -44,7 +44,7 @@ export async function renameApp(
     resources: ["app-path", "repository", "runtime"],
     refuseWhenRecording: "rename this app",
   };
-  return runAndStartAgain(services, operation, async (stop) => {
+  return appOperationCoordinator.run(operation, async () => {
     const app = loadApp(appId);
     const { name, folderName } = chooseNames(app, request);
     const current = resolveAppDirectory(app);
@@ -56,7 +56,7 @@ export async function renameApp(
     if (target === current) {
       store();
     } else {
-      await stop("renaming");
+      await stopServer(services, appId, "renaming");
       await moveFolder({ appId, from: current, to: target, store });
     }
     return { name, path };

@@ -23,8 +23,6 @@ export interface AppServices {
 /** The development servers of apps. */
 export interface AppServers {
   runningAppIds(): number[];
-  /** Does not wait; the preview shows how it goes. */
-  start(appId: number): void;
   stop(appId: number): Promise<void>;
   endTerminal(appId: number): void;
   /** Closes the app's runs, or those of all apps, for a step that nothing may cross. */

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { clearAppLogs } from "#host/apps/app-logs.ts";
 import type { AppServers, CloudSandboxSync } from "#host/apps/services.ts";
 import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
@@ -30,10 +29,6 @@ const log = createLogger("process_manager");
 
 const servers: AppServers = {
   runningAppIds: () => [...runningApps.keys()],
-  start: (appId) =>
-    void appRunController
-      .dispatchStart(appId, { operationId: randomUUID(), startedAt: Date.now() })
-      .catch((error: unknown) => log.warn(`Failed to start app ${appId} again:`, error)),
   stop: stopRunningApp,
   endTerminal: (appId) => ptySessionManager.killForApp(appId),
   fence: (appId) => appRunController.beginFence(appId),

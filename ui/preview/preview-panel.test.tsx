@@ -1,4 +1,4 @@
-import { createStore } from "jotai";
+import { atom, createStore, useAtomValue } from "jotai";
 import { toast } from "sonner";
 import { beforeEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
@@ -63,9 +63,11 @@ beforeEach(() => {
 
 const modes = { code: () => "Files", publish: () => "Deploys", tests: () => "Test runs" };
 
+const isShownAtom = atom(true);
+
 function Panel() {
   usePreviewServices();
-  return <PreviewPanel modes={modes} />;
+  return <PreviewPanel modes={modes} isShown={useAtomValue(isShownAtom)} />;
 }
 
 async function renderPanel(width = 700) {
@@ -127,6 +129,24 @@ test("without Node.js it installs one by itself, stops that for good, and starts
   await started();
   expect(settings.customNodePath).toBe("/opt/node/bin");
   expect(host.take(systemContracts.installManagedNode)).toHaveLength(1);
+});
+
+test("an app that has stopped out of sight starts again when it is shown", async () => {
+  const store = await renderPanel();
+  await started();
+  store.set(previewModeAtom, "code");
+  const body = page.getByText("Files");
+  const lookAway = async (canStart: boolean) => {
+    await expect.element(body).toBeVisible();
+    store.set(isShownAtom, false);
+    await expect.element(body).not.toBeInTheDocument();
+    const other = { canRestart: false, canRebuild: false, canStop: false, canReload: false };
+    runs.setRun({ phase: canStart ? "stopped" : "ready", capabilities: { canStart, ...other } });
+    store.set(isShownAtom, true);
+  };
+  await lookAway(false);
+  await lookAway(true);
+  await expect.poll(intentTypes).toEqual(["START", "START"]);
 });
 
 test("a migration that failed is offered again, and then restarts the app", async () => {

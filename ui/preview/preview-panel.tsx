@@ -31,7 +31,7 @@ export function PreviewPanel({
   const appId = useAtomValue(selectedAppIdAtom);
   const mode = useAtomValue(previewModeAtom);
   const node = useQuery({ ...nodejsStatusQuery, enabled: appId !== null });
-  const { loading } = useRunningApp(appId, node.data?.nodeVersion);
+  const { loading } = useRunningApp(appId, node.data?.nodeVersion, isShown);
   const [isConsoleOpen, setConsoleOpen] = useState(false);
   const [wasToggled, setToggled] = useState(false);
   // Not `isLoading`: that comes back with every new attempt after a failed check.

@@ -1,9 +1,18 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 
-/** Tells the host which app is on screen, and starts that app once Node.js is known. */
-export function useRunningApp(appId: number | null, nodeVersion: string | null | undefined) {
+/**
+ * Tells the host which app is on screen, and starts that app once Node.js is known. If it has stopped
+ * while its page was out of sight, as by a move of its folder, it starts again.
+ */
+export function useRunningApp(
+  appId: number | null,
+  nodeVersion: string | null | undefined,
+  isShown: boolean,
+) {
+  const runs = useAppRunRemoteManager();
   const { runApp, loading } = useRunApp();
   const start = useEffectEvent(runApp);
   const [startedAppId, setStartedAppId] = useState<number | null>(null);
@@ -27,6 +36,14 @@ export function useRunningApp(appId: number | null, nodeVersion: string | null |
       void notifyPreviewAppSelection(null);
     };
   }, [appId, nodeVersion]);
+
+  const startAgain = useEffectEvent(() => {
+    if (appId === null || startedAppId !== appId) return;
+    if (runs.getSnapshot(appId).capabilities.canStart) catchAppRunFailure("start", runApp(appId));
+  });
+  useEffect(() => {
+    if (isShown) startAgain();
+  }, [isShown]);
 
   // Starting an app that runs already reloads its preview; waiting for that saves a page load.
   return { loading: loading || startedAppId !== appId };

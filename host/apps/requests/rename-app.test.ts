@@ -106,17 +106,14 @@ test("a folder that holds another project stays where it is", async () => {
   expect(host.state()).toEqual(before);
 });
 
-test("a running app is stopped while its folder changes", async () => {
+test("a running app is stopped before its folder changes", async () => {
   const shop = host.addToAppsFolder("shop");
   const stop = vi.fn<(appId: number) => Promise<void>>(async () => {
     expect(host.appFolders()).toEqual(["shop"]);
   });
-  const start = vi.fn<(appId: number) => void>(() => expect(host.appFolders()).toEqual(["store"]));
-  const running = { runningAppIds: () => [shop], stop, start };
-  host.services.servers = { ...host.services.servers, ...running };
+  host.services.servers = { ...host.services.servers, runningAppIds: () => [shop], stop };
   await rename(shop, "Store", "store");
   expect(stop).toHaveBeenCalledWith(shop);
-  expect(start).toHaveBeenCalledExactlyOnceWith(shop);
   stop.mockRejectedValue(new Error("stuck"));
   await expect(rename(shop, "Shop", "shop")).rejects.toThrow(
     "Failed to stop app before renaming: stuck",

@@ -17,7 +17,6 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
   return {
     servers: {
       runningAppIds: () => [],
-      start: nothing,
       stop: done,
       endTerminal: nothing,
       fence: () => ({ seal: done, commit: nothing, abort: nothing, release: nothing }),
