@@ -39,7 +39,8 @@ beforeAll(async () => {
   setTitle("First");
   writeFiles(app, {
     "index.html": `<h1></h1><input><script type="module" src="/main.js"></script>`,
-    "main.js": `import "./heading.js"; import "./last.js";`,
+    "main.js": `import "./heading.js"; import "./picky.js"; import "./last.js";`,
+    "picky.js": `import.meta.hot.accept(() => import.meta.hot.invalidate());`,
     "heading.js": `import { title } from "./title.js";
       document.querySelector("h1").textContent = title;
       if (title === "Broken") setTimeout(() => { throw new Error("This page is broken."); });
@@ -108,6 +109,15 @@ test("a page that has failed loads anew with an update of which the panel has he
   await hears("morvint-page-needs-reload");
   setTitle("Mended");
   await page().getByText("Mended").waitFor();
+  await expect.poll(() => page().locator("input").inputValue()).toBe("");
+  await page().waitForLoadState();
+});
+
+test("a page loads anew with a module that takes no updates any more", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  await page().locator("input").fill("Ada");
+  writeFiles(app, { "picky.js": "" });
   await expect.poll(() => page().locator("input").inputValue()).toBe("");
   await page().waitForLoadState();
 });

@@ -2,8 +2,8 @@ import { ownRequestHeader } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
 import { overlayTag } from "./error-overlay.ts";
 
-/** The server's word on a module that does not compile may come after that of Vite's client. */
-const overlayDelayMs = 1_000;
+/** The server's word on a module may come after that of Vite's client. */
+const serverDelayMs = 1_000;
 
 /** What the clients of other frameworks leave in the page: that of webpack, and that of Turbopack. */
 const otherClients = /^(?:webpackHotUpdate|TURBOPACK_CHUNK_UPDATE_LISTENERS)/;
@@ -50,9 +50,19 @@ function follow(line: string): void {
     });
   } else if (line.includes("Failed to reload")) {
     // A module that throws takes no further update. One that does not compile takes its repair.
-    setTimeout(() => hasOverlay() || location.reload(), overlayDelayMs);
+    setTimeout(() => hasOverlay() || location.reload(), serverDelayMs);
+  } else if (line.startsWith("[vite] invalidate")) {
+    // Those that import this module load anew in its place. The server forgets them if the module
+    // takes no updates any more.
+    const refusedAt = performance.now();
+    setTimeout(() => hasLoadedModule(refusedAt) || location.reload(), serverDelayMs);
   }
 }
+
+const hasLoadedModule = (since: number) =>
+  performance
+    .getEntriesByType("resource")
+    .some(({ name, startTime }) => startTime > since && /(?<!\.css)\?t=\d+$/.test(name));
 
 const hasOverlay = () => document.querySelector(overlayTag) !== null;
 
