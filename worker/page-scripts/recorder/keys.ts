@@ -15,13 +15,15 @@ export function shouldRecordPress(event: KeyboardEvent, target: Element): boolea
   const { key } = event;
   if (isModifier(key) || event.isComposing) return false;
   if (event.ctrlKey || event.metaKey || event.altKey) return true;
-  if (isDrawnText(target) && editingKeys.includes(key)) return true;
+  const isEditing = editingKeys.includes(key);
+  if (isEditing && isDrawnText(target)) return true;
   if (key === " ")
     return !actsOnSpace(target) && rolesPressedBySpace.includes(getAriaRole(target) ?? "");
   if (key === "Enter") return !actsOnEnter(target);
   if (arrows.includes(key)) return !changesValue(key, resolveControl(target) ?? target);
   // Lists that are searched by typing, and games, leave the key to the browser, which has no use for it.
-  return key === "Escape" || (isCharacter(event) && !isEditable(target) && !isChoice(target));
+  const isTyping = isEditing || isCharacter(event);
+  return key === "Escape" || (isTyping && !isEditable(target) && !isChoice(target));
 }
 
 /** Its typed letters choose an entry, which is recorded. */

@@ -116,8 +116,13 @@ test("what is typed where no field is becomes a step, as in a list that is searc
   );
   await page.getByRole("listbox").focus();
   await panel.keyboard.type("Ka");
+  await panel.keyboard.press("Backspace");
   const list = 'await page.getByRole("listbox", { name: "State", exact: true })';
-  expect(await takeStatements()).toEqual([`${list}.press("K");`, `${list}.press("a");`]);
+  expect(await takeStatements()).toEqual([
+    `${list}.press("K");`,
+    `${list}.press("a");`,
+    `${list}.press("Backspace");`,
+  ]);
 });
 
 test("Playwright finds exactly the element that was used by each recorded locator", async () => {
