@@ -118,7 +118,7 @@ export async function gitConcludeMerge({ path }: Repository): Promise<void> {
  * other files. What somebody has done to resolve the conflicts is kept elsewhere.
  */
 export async function gitMergeAbort({ path, keepFiles }: Abort): Promise<void> {
-  await keepResolutions(path, await listMergedFiles(path), keepFiles);
+  await keepResolutions(path, keepFiles);
   const step = isMergeInProgress({ path }) ? ["merge", "--abort"] : ["reset", "--merge"];
   await runGitChecked(step, path, "Failed to abort merge");
 }
@@ -128,42 +128,29 @@ interface Abort extends Repository {
 }
 
 /** Separates what the merge has changed in its files from what somebody has changed since. */
-async function keepResolutions(
-  path: string,
-  merged: readonly string[],
-  keepFiles: KeepFiles,
-): Promise<void> {
-  const ofMerge = new Set([...merged, ...(await gitConflictedFiles({ path }))]);
-  const list = (...from: string[]) => listChanges(path, ["--name-only", "--no-renames", ...from]);
-  // Git notes in AUTO_MERGE how it has left the files, markers included.
-  const changed = await list(hasEntry(path, "AUTO_MERGE") ? "AUTO_MERGE" : "HEAD");
+async function keepResolutions(path: string, keepFiles: KeepFiles): Promise<void> {
+  const conflicted = await gitConflictedFiles({ path });
+  const ofMerge = new Set([...(await listMergedFiles(path)), ...conflicted]);
+  const changed = await listChanges(path, hasEntry(path, "AUTO_MERGE") ? "AUTO_MERGE" : "HEAD");
   const resolved = changed.filter((file) => ofMerge.has(file));
   if (resolved.length > 0) await keepFiles(resolved, { move: true });
   // Git takes all that is staged for a part of the merge.
-  const others = (await list("--cached", "HEAD")).filter((file) => !ofMerge.has(file));
+  const staged = await listChanges(path, "--cached", "HEAD");
+  const others = staged.filter((file) => !ofMerge.has(file));
   await unstagePaths(path, others);
 }
 
-/** What the others have changed, and the merge in progress takes over. */
-export async function listMergedFiles(path: string): Promise<string[]> {
-  if (!isMergeInProgress({ path }))
-    return hasEntry(path, "AUTO_MERGE")
-      ? listChanges(path, ["--name-only", "--no-renames", "HEAD", "AUTO_MERGE"])
-      : [];
-  const theirs = await listChanges(path, ["--name-only", "--no-renames", "HEAD...MERGE_HEAD"]);
-  // Their change of a file that we have renamed is in the file of the new name.
-  const args = ["--name-status", "--find-renames", "--diff-filter=R", "MERGE_HEAD...HEAD"];
-  const renames = await listChanges(path, args);
-  return [...theirs, ...renames.filter((_, index) => theirs.includes(renames[index - 1] ?? ""))];
-}
-
-async function listChanges(path: string, args: string[]): Promise<string[]> {
-  const output = await readGit(
-    ["diff", ignoreInsideSubmodules, "-z", ...args, "--"],
+/** What the step in progress has changed. Git notes in AUTO_MERGE how it has left the files, markers included. */
+export const listMergedFiles = (path: string): Promise<string[]> =>
+  listChanges(
     path,
-    "Failed to list changes",
+    ...(hasEntry(path, "AUTO_MERGE") ? ["HEAD", "AUTO_MERGE"] : ["--cached", "HEAD"]),
   );
-  return output.split("\0").filter(Boolean);
+
+async function listChanges(path: string, ...compared: string[]): Promise<string[]> {
+  const options = [ignoreInsideSubmodules, "--name-only", "--no-renames", "-z"];
+  const args = ["diff", ...options, ...compared, "--"];
+  return (await readGit(args, path, "Failed to list changes")).split("\0").filter(Boolean);
 }
 
 export async function gitRebaseOntoRemote({ path, branch }: BranchOfRepository): Promise<void> {
@@ -203,8 +190,7 @@ async function rebase(path: string, step: string, message: string): Promise<void
  */
 export async function gitRebaseAbort({ path, keepFiles }: Abort): Promise<string | null> {
   const failure = "Failed to abort rebase";
-  const stopped = await runGit(["diff-tree", "-r", "--name-only", "-z", "REBASE_HEAD"], path);
-  await keepResolutions(path, stopped.stdout.split("\0"), keepFiles);
+  await keepResolutions(path, keepFiles);
   // Not `rebase --abort`, which would also take back what was changed in other files.
   await runGitChecked(["reset", "--merge"], path, failure);
   const state = join(

@@ -44,11 +44,7 @@ export async function gitShowVersion({
   version,
   keepFiles,
 }: VersionOfRepository & { keepFiles: KeepFiles }): Promise<void> {
-  const [files, present] = await Promise.all([
-    listFilesOf(path, version),
-    listFilesOf(path, "HEAD"),
-  ]);
-  const changes = await findExceptions(path, files, present);
+  const { files, present, changes } = await compareWithPresent(path, version);
   if (!haveSameRules(files, present)) {
     changes.removed.push(...namesOf(files).filter(isIgnoreFile));
     changes.added.push(...present.filter(({ file }) => isIgnoreFile(file)));
@@ -77,11 +73,7 @@ export async function gitRestoreVersion({
   savedMessage: string;
 }): Promise<string | null> {
   const head = await gitResolveRef({ path });
-  const [files, present] = await Promise.all([
-    listFilesOf(path, version),
-    listFilesOf(path, "HEAD"),
-  ]);
-  const changes = await findExceptions(path, files, present);
+  const { files, present, changes } = await compareWithPresent(path, version);
   const uncovered = await gitFindUncovered({ path, from: head, to: version });
   changes.added.push(...present.filter(({ file }) => uncovered.has(file)));
   const tree = await writeTree(path, version, changes);
@@ -144,19 +136,20 @@ async function commitFiles(path: string, files: string[], message: string, ...op
   await makeOwnCommit(path, ["commit", "--allow-empty", "-m", message], failure);
 }
 
-/** It must replace neither ignored files nor edits that the user has told git to overlook. */
-async function findExceptions(
-  path: string,
-  files: readonly TreeEntry[],
-  present: readonly TreeEntry[],
-): Promise<Exceptions> {
-  const known = new Set(namesOf(present));
-  const others = namesOf(files).filter((file) => !known.has(file));
-  const [removed, overlooked] = await Promise.all([
-    findIgnoredInTheWay(path, others),
+/** `changes` keep it from replacing ignored files, and edits that the user has told git to overlook. */
+async function compareWithPresent(path: string, version: string) {
+  const [files, present, overlooked] = await Promise.all([
+    listFilesOf(path, version),
+    listFilesOf(path, "HEAD"),
     findOverlookedEdits(path),
   ]);
-  return { removed, added: present.filter(({ file }) => overlooked.has(file)) };
+  const known = new Set(namesOf(present));
+  const others = namesOf(files).filter((file) => !known.has(file));
+  const changes: Exceptions = {
+    removed: await findIgnoredInTheWay(path, others),
+    added: present.filter(({ file }) => overlooked.has(file)),
+  };
+  return { files, present, changes };
 }
 
 /** Finds edits of files that are marked as unchanged (assume-unchanged, skip-worktree). */

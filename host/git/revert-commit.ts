@@ -1,5 +1,5 @@
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
-import { listMergedFiles } from "./merges.ts";
+import { isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { unstagePaths } from "./put-back.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGit, runGitChecked } from "./run.ts";
@@ -89,7 +89,7 @@ export async function gitUnstagePaths({
   path,
   files,
 }: Repository & { files: string[] }): Promise<void> {
-  const merged = await listMergedFiles(path);
+  const merged = isMergeInProgress({ path }) ? await listMergedFiles(path) : [];
   const others = files.filter((file) => !merged.includes(file));
   await unstagePaths(path, others);
 }

@@ -115,18 +115,10 @@ function whileIdle(
     }
     case "UNDO":
     case "REDO": {
-      const { chatId, overwrite } = event;
-      const { messageId, keepsData, keepsDoubtful } = event.type === "UNDO" ? event : {};
+      const { type: _, operationId: __, ...turn } = event;
       return {
         state: { type: "restoring", session, fallback: state.type },
-        command: {
-          type: "change-turn",
-          chatId,
-          messageId,
-          overwrite,
-          keepsData,
-          keepsDoubtful,
-        },
+        command: { type: "change-turn", ...turn },
       };
     }
     default:
