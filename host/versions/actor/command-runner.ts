@@ -4,6 +4,7 @@ import type { VersionPreviewInvocationRef as Ref } from "#bridge/shared/machines
 import { gitCurrentBranch } from "#host/git/index.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
+import { announcePreviewProxy } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { checkoutVersion } from "../operations/checkout-version.ts";
 import type { VersionOperationResult } from "../operations/records.ts";
@@ -126,7 +127,7 @@ export class VersionPreviewCommandRunner {
       publishInvalidations(repositoryScopes(appId));
       return { type: "RESTORE_FAILED", error: failure, isOnBranch };
     }
-    await this.#complete(invocation, result);
+    await this.#complete(invocation, result, command.type === "change-turn");
     return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };
   }
 
@@ -142,11 +143,22 @@ export class VersionPreviewCommandRunner {
   }
 
   /** The operation is over only when the app runs on the other version. */
-  async #complete(invocation: Ref, result: VersionOperationResult): Promise<void> {
+  async #complete(
+    invocation: Ref,
+    result: VersionOperationResult,
+    isOneAnswer = false,
+  ): Promise<void> {
     const { gate, presenter } = this.#services;
     const appId = this.#appId;
     presenter.publishResult(invocation, result);
-    if (result.runtimeAction === "none" || !runningApps.has(appId) || gate.isFenced(appId)) return;
+    const run = runningApps.get(appId);
+    if (!run || result.repositoryOutcome === "unchanged" || gate.isFenced(appId)) return;
+    if (result.runtimeAction === "none") {
+      // A page that takes over file by file would mix two versions for seconds.
+      if (isOneAnswer) run.output.announceChangedFiles();
+      else announcePreviewProxy(run);
+      return;
+    }
     try {
       await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
     } catch (error) {

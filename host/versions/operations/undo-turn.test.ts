@@ -424,8 +424,11 @@ test("an undo or a restore that changes the packages of a running app installs t
 
   const older = app.git("rev-parse", "HEAD");
   commit(app, { "package.json": '{ "dependencies": {} }' });
+  const { previewReloadEpoch } = await app.snapshot();
   await preview.run({ type: "SELECT_VERSION", versionId: older });
+  // A look at a version installs nothing, and the page shows all of it at once.
   expect(app.read("installs")).toBe("again\nagain\n");
+  expect((await app.snapshot()).previewReloadEpoch).toBe(previewReloadEpoch + 1);
   await preview.run({ type: "RESTORE", versionId: older });
   expect(app.read("installs")).toBe("again\nagain\nagain\n");
 });
