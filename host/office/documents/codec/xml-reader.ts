@@ -38,8 +38,14 @@ export function decodeEntities(text: string): string {
   });
 }
 
+/** Gets each child of the elements of that name, which do not keep it. */
+interface XmlTaker {
+  from: string;
+  take: (child: XmlElement) => void;
+}
+
 /** Returns the root element. Office files have no document types, so entities cannot be declared. */
-export function parseXml(source: string): XmlElement {
+export function parseXml(source: string, taker?: XmlTaker): XmlElement {
   const open: XmlElement[] = [];
   let count = 0;
   let at = 0;
@@ -48,6 +54,11 @@ export function parseXml(source: string): XmlElement {
     const found = source.indexOf(terminator, at);
     if (found === -1) throw malformed();
     return found + terminator.length;
+  };
+
+  const add = (element: XmlElement, parent: XmlElement) => {
+    if (parent.name === taker?.from) taker.take(element);
+    else parent.children.push(element);
   };
 
   for (;;) {
@@ -63,16 +74,18 @@ export function parseXml(source: string): XmlElement {
       parent.contentEnd = start;
       parent.end = at;
       open.pop();
-      if (open.length === 0) return parent;
+      const around = open.at(-1);
+      if (!around) return parent;
+      add(parent, around);
     } else if (marker === "?") at = after("?>");
     else if (marker !== "!") {
       if (++count > maxElements || open.length >= maxDepth)
         throw new Error("A part of the file is too large or nested too deeply");
       const element = readStartTag(source, start);
       at = element.end;
-      parent?.children.push(element);
       if (source[at - 2] !== "/") open.push(element);
       else if (!parent) return element;
+      else add(element, parent);
     } else if (source.startsWith("<!--", start)) at = after("-->");
     else if (parent && source.startsWith("<![CDATA[", start)) {
       at = after("]]>");

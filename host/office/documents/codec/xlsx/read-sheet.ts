@@ -51,10 +51,14 @@ export function assertInsideSheet(row: number, column: number): void {
     throw new Error(`Row ${row}, column ${column} is outside of a sheet`);
 }
 
-export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
+export const readRows = (sheet: XmlElement, context: CellContext): ParsedRow[] =>
+  childrenNamed(child(sheet, "sheetData"), "row").map(createRowReader(context));
+
+/** Reads the rows of one sheet, in their order. */
+export function createRowReader(context: CellContext): (element: XmlElement) => ParsedRow {
   const readFormula = createFormulaReader();
   let rowNumber = 0;
-  return childrenNamed(child(sheet, "sheetData"), "row").map((element) => {
+  return (element) => {
     rowNumber = toNumber(element.attributes.r) ?? rowNumber + 1;
     assertInsideSheet(rowNumber, 1);
     const cellElements = childrenNamed(element, "c");
@@ -84,7 +88,7 @@ export function readRows(sheet: XmlElement, context: CellContext): ParsedRow[] {
       cells,
     };
     return { element, cellElements, row };
-  });
+  };
 }
 
 interface FilledRange {

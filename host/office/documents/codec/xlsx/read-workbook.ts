@@ -1,9 +1,15 @@
-import type { StyleTables, TableRange, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import type {
+  SheetRow,
+  StyleTables,
+  TableRange,
+  WorkbookTree,
+} from "#bridge/shared/office/workbook-tree.ts";
 import { OfficePackage } from "../office-package.ts";
 import {
   child,
   childrenNamed,
   isTrue,
+  parseXml,
   prefixedAttribute,
   toNumber,
   type XmlElement,
@@ -11,7 +17,7 @@ import {
 import { readStringItem } from "./cell-text.ts";
 import { readFunctionNames } from "./formulas.ts";
 import { epochOf, isDateFormat } from "./dates.ts";
-import { type CellContext, readColumns, readRows, readValidations } from "./read-sheet.ts";
+import { type CellContext, createRowReader, readColumns, readValidations } from "./read-sheet.ts";
 import { readStyleTables } from "./read-styles.ts";
 
 export interface SheetEntry {
@@ -33,11 +39,17 @@ export function readWorkbook(source: Uint8Array): WorkbookTree {
   const workbook = parseWorkbookParts(archive);
   const worksheets = workbook.sheets.flatMap(({ name, path }) => {
     if (!path) return [];
-    const sheet = archive.xml(path);
+    const rows: SheetRow[] = [];
+    const readRow = createRowReader(workbook);
+    // The elements of all cells at once would take several times the memory of the tree.
+    const sheet = parseXml(archive.text(path), {
+      from: "sheetData",
+      take: (element) => rows.push(readRow(element).row),
+    });
     return {
       name,
       columns: readColumns(sheet),
-      rows: readRows(sheet, workbook).map(({ row }) => row),
+      rows,
       dataValidations: readValidations(sheet),
       sourceId: path,
     };
