@@ -1,7 +1,7 @@
 import { type AppBlueprint, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
 import { type EventTarget, safeSend } from "#bridge/host/broadcast.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("app_blueprint_handlers");
@@ -29,10 +29,8 @@ export function changeBlueprint(
   change: (blueprint: ReviewedBlueprint) => void,
 ): boolean {
   const blueprint = appBlueprintsByChat.get(chatId);
-  if (blueprint?.approved) {
-    const message = `Cannot ${operation} approved app blueprint for chat ${chatId}`;
-    throw new VelkrinStudioError(message, ErrorKind.Precondition);
-  }
+  if (blueprint?.approved)
+    throw preconditionError(`Cannot ${operation} approved app blueprint for chat ${chatId}`);
   if (!blueprint) {
     log.warn(`No app blueprint found for chat ${chatId}`);
     return false;

@@ -1,6 +1,6 @@
 import { eq } from "drizzle-orm";
 import { entityDisposalPublisher } from "#bridge/host/entity-disposal.ts";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
@@ -111,8 +111,7 @@ async function deleteRow(
     });
   } catch (error) {
     log.error(`Error deleting app ${appId} from database:`, error);
-    const message = `Failed to delete app from database: ${errorMessage(error)}`;
-    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+    throw externalError(`Failed to delete app from database: ${errorMessage(error)}`, error);
   }
   runs.commit();
   if (options.publishDisposal ?? true) {

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
-import { authError, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { authError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { resolveAppDirectory } from "./names.ts";
@@ -16,7 +16,7 @@ export function findApp(appId: number): AppRecord | undefined {
 
 export function loadApp(appId: number): AppRecord {
   const app = findApp(appId);
-  if (!app) throw new VelkrinStudioError("App not found", ErrorKind.NotFound);
+  if (!app) throw notFoundError("App not found");
   return app;
 }
 
@@ -68,8 +68,7 @@ export function markAsBuilt(app: AppRecord): void {
  * that the user works in.
  */
 export function assertHasCode(app: AppRecord, done: string): void {
-  if (app.type === "chat")
-    throw new VelkrinStudioError(`A chat project can't be ${done}.`, ErrorKind.Precondition);
+  if (app.type === "chat") throw preconditionError(`A chat project can't be ${done}.`);
 }
 
 /** The app as windows may see it: secrets and inner notes of the row stay here. */

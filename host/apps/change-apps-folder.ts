@@ -1,6 +1,6 @@
 import { isAbsolute, join, normalize } from "node:path";
 import { eq } from "drizzle-orm";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import {
   ensureDefaultAppsFolder,
@@ -22,9 +22,9 @@ const log = createLogger("custom_apps_folder_handlers");
  */
 export async function changeAppsFolder(chosen: string | null): Promise<void> {
   if (chosen !== null && !isAbsolute(chosen))
-    throw new VelkrinStudioError("Directory path is not absolute", ErrorKind.Validation);
+    throw validationError("Directory path is not absolute");
   if (chosen !== null && !isWritableDirectory(chosen))
-    throw new VelkrinStudioError("Path is not a directory", ErrorKind.Validation);
+    throw validationError("Path is not a directory");
   resetAppsFolderCache();
   const custom = chosen === null ? null : normalize(chosen);
   const folder = custom ?? ensureDefaultAppsFolder();

@@ -3,10 +3,10 @@ import { mkdir, readdir, stat } from "node:fs/promises";
 import { extname, join, relative, sep, win32 } from "node:path";
 import type { ChatProjectEntry, ChatProjectFileContent } from "#bridge/contracts/chat-project.ts";
 import {
-  ErrorKind,
+  conflictError,
   isVelkrinStudioError,
+  notFoundError,
   validationError,
-  VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findApp } from "./app-records.ts";
@@ -39,8 +39,7 @@ This is a workspace without code. Ask in the chat for notes, plans and documents
 
 /** Refuses apps, which have code. */
 export function assertChatProject(projectId: number): void {
-  if (findApp(projectId)?.type !== "chat")
-    throw new VelkrinStudioError("Chat project not found", ErrorKind.NotFound);
+  if (findApp(projectId)?.type !== "chat") throw notFoundError("Chat project not found");
 }
 
 /** Explains the workspace to those who find it empty. Never fails: the files matter more. */
@@ -101,7 +100,7 @@ export async function readChatProjectFile(
   if (stats && stats.size > maxFileBytes)
     throw validationError("This file is too large to preview");
   const bytes = await readProjectFile(folder, path);
-  if (!bytes) throw new VelkrinStudioError("File not found", ErrorKind.NotFound);
+  if (!bytes) throw notFoundError("File not found");
   return { content: bytes.toString(), isMarkdown: isMarkdown(path) };
 }
 
@@ -121,7 +120,7 @@ export async function writeChatProjectFile(
     return { content, isMarkdown: isMarkdown(path), warning };
   } catch (error) {
     if (isVelkrinStudioError(error)) throw error;
-    throw new VelkrinStudioError("Could not save the file", ErrorKind.Conflict, { cause: error });
+    throw conflictError("Could not save the file", error);
   }
 }
 

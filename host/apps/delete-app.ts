@@ -1,4 +1,4 @@
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -50,8 +50,7 @@ function beginDeletion(appId: number): AppDeletionHandle {
     return appOperationCoordinator.beginAppDeletion(appId);
   } catch (error) {
     if (!(error instanceof AppDeletionInProgressError)) throw error;
-    const message = "This app is already being deleted.";
-    throw new VelkrinStudioError(message, ErrorKind.Precondition, { cause: error });
+    throw preconditionError("This app is already being deleted.", error);
   }
 }
 

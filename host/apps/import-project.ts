@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, isInsideAppsFolder } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -42,7 +42,7 @@ export async function findSourceFolder(path: string): Promise<string> {
   const source = resolve(path);
   // An empty or relative path would name whichever folder the host was started in.
   if (!isAbsolute(path) || !(await isFolder(source)))
-    throw new VelkrinStudioError("Source folder does not exist", ErrorKind.NotFound);
+    throw notFoundError("Source folder does not exist");
   return source;
 }
 
@@ -51,17 +51,13 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
   const name = normalizeAppName(request.appName);
   const source = await findSourceFolder(request.path);
   const appsFolder = getAppsFolder();
-  if (isWithin(await realpath(source), await realpath(appsFolder).catch(() => appsFolder))) {
-    const message = "A folder that holds the folder of all apps can't be imported";
-    throw new VelkrinStudioError(message, ErrorKind.Validation);
-  }
+  if (isWithin(await realpath(source), await realpath(appsFolder).catch(() => appsFolder)))
+    throw validationError("A folder that holds the folder of all apps can't be imported");
   assertNameIsFree(name);
   const owner = await findAppAround(await realpath(source));
   // Two apps with the same files would change and delete each other's.
-  if (owner && (owner.isSameFolder || request.skipCopy)) {
-    const message = `This folder already belongs to the app "${owner.name}"`;
-    throw new VelkrinStudioError(message, ErrorKind.Conflict);
-  }
+  if (owner && (owner.isSameFolder || request.skipCopy))
+    throw conflictError(`This folder already belongs to the app "${owner.name}"`);
 
   const store = (folder: string, initialCommitHash: string | null) => {
     const { installCommand, startCommand } = request;
@@ -88,8 +84,7 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
 }
 
 function assertNameIsFree(name: string): void {
-  if (isAppNameTaken(name))
-    throw new VelkrinStudioError("An app with this name already exists", ErrorKind.Conflict);
+  if (isAppNameTaken(name)) throw conflictError("An app with this name already exists");
 }
 
 async function isFolder(path: string): Promise<boolean> {

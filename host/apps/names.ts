@@ -6,7 +6,7 @@ import {
   maxFolderNameLength,
   truncateCodePoints,
 } from "#bridge/shared/app-names.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { resolveAppPath, resolveChatProjectDir } from "#host/core/folders.ts";
 
@@ -128,9 +128,8 @@ function withNumber(slug: string, number: number): string {
 }
 
 function noneAvailable(what: string, wanted: string): VelkrinStudioError {
-  return new VelkrinStudioError(
+  return conflictError(
     `Could not find an available app ${what} for "${wanted}" after ${maxAttempts} attempts.`,
-    ErrorKind.Conflict,
   );
 }
 

@@ -1,7 +1,7 @@
 import { dirname } from "node:path";
 import { eq } from "drizzle-orm";
 import { slugifyAppName } from "#bridge/shared/app-names.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { isParentWritable, resolveAppPath } from "#host/core/folders.ts";
 import { allocateAppFolderName } from "./names.ts";
@@ -11,8 +11,7 @@ export function isAppNameTaken(name: string): boolean {
 }
 
 export function assertNameIsFree(name: string): void {
-  if (isAppNameTaken(name))
-    throw new VelkrinStudioError(`An app named "${name}" already exists.`, ErrorKind.Conflict);
+  if (isAppNameTaken(name)) throw conflictError(`An app named "${name}" already exists.`);
 }
 
 /** Where a new app with this name goes: the path to store, and the folder that it stands for. */

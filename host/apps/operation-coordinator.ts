@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { describeLongOperation, needsNotice } from "./long-operations.ts";
 import { assertNotRecording } from "./recording-holds.ts";
 import { noticeWaiting } from "./waiting-notices.ts";
@@ -123,7 +123,7 @@ export class AppOperationCoordinator {
     const outer = enclosing.filter((entry) => this.#states.get(appId)?.active.has(entry));
     const isPart = outer.length > 0;
     if (this.#states.get(appId)?.deletion && !isPart && !request.allowDuringDeletion) {
-      throw new VelkrinStudioError("App is temporarily unavailable", ErrorKind.Precondition);
+      throw preconditionError("App is temporarily unavailable");
     }
     if (refuseWhenRecording) assertNotRecording(appId, refuseWhenRecording);
 

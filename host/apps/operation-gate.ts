@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 
 /** Decides whether `BackgroundWork` takes new work on an app, and knows what is running. */
 export class AppOperationGate {
@@ -17,8 +17,7 @@ export class AppOperationGate {
   }
 
   assertAcceptingOperations(appId: number): void {
-    if (this.isFenced(appId))
-      throw new VelkrinStudioError("The app is being deleted", ErrorKind.Precondition);
+    if (this.isFenced(appId)) throw preconditionError("The app is being deleted");
   }
 
   track(appId: number, work: Promise<void>): Promise<void> {

@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 
 /** While a test is being recorded, its session holds the app; other work stays away or stops it. */
 export interface RecordingSession {
@@ -47,9 +47,8 @@ export function isRecordingActive(appId: number): boolean {
 /** `action` completes the sentence "Stop the recording session before you ...". */
 export function assertNotRecording(appId: number, action: string): void {
   if (!isRecordingActive(appId)) return;
-  throw new VelkrinStudioError(
+  throw preconditionError(
     `Stop the recording session before you ${action} — it's holding this app while it records.`,
-    ErrorKind.Precondition,
   );
 }
 

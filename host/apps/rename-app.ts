@@ -2,7 +2,13 @@ import { lstatSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import { and, eq, ne } from "drizzle-orm";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  conflictError,
+  errorMessage,
+  externalError,
+  validationError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
@@ -93,7 +99,7 @@ function assertFolderName(app: AppRecord, folderName: string): void {
     );
   }
   const fault = validateFolderName(folderName);
-  if (fault !== null) throw new VelkrinStudioError(fault, ErrorKind.Validation);
+  if (fault !== null) throw validationError(fault);
 }
 
 function assertNoOtherAppIs(app: AppRecord, name: string): void {
@@ -102,18 +108,13 @@ function assertNoOtherAppIs(app: AppRecord, name: string): void {
     .from(apps)
     .where(and(eq(apps.name, name), ne(apps.id, app.id)))
     .get();
-  if (other) {
-    const message = `An app with the name '${name}' already exists`;
-    throw new VelkrinStudioError(message, ErrorKind.Conflict);
-  }
+  if (other) throw conflictError(`An app with the name '${name}' already exists`);
 }
 
 function assertNoOtherAppIsIn(app: AppRecord, folder: string): void {
   const others = listOtherAppFolders(app.id);
-  if (others.some((other) => other.toLowerCase() === folder.toLowerCase())) {
-    const message = `An app with the path '${folder}' already exists`;
-    throw new VelkrinStudioError(message, ErrorKind.Conflict);
-  }
+  if (others.some((other) => other.toLowerCase() === folder.toLowerCase()))
+    throw conflictError(`An app with the path '${folder}' already exists`);
 }
 
 function storeNames(appId: number, names: { name: string; path: string }): void {
@@ -121,8 +122,7 @@ function storeNames(appId: number, names: { name: string; path: string }): void 
     updateApp(appId, names);
   } catch (error) {
     log.error(`Error updating app ${appId} in database:`, error);
-    const message = `Failed to update app in database: ${errorMessage(error)}`;
-    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+    throw externalError(`Failed to update app in database: ${errorMessage(error)}`, error);
   }
 }
 
@@ -134,15 +134,12 @@ async function moveFolder(move: Parameters<typeof moveProject>[0]): Promise<void
       await placeFolder(from, () => ({ place: to, store }));
       return;
     }
-    if (lstatSync(to, { throwIfNoEntry: false })) {
-      const message = `Destination path '${to}' already exists`;
-      throw new VelkrinStudioError(message, ErrorKind.Conflict);
-    }
+    if (lstatSync(to, { throwIfNoEntry: false }))
+      throw conflictError(`Destination path '${to}' already exists`);
     await moveProject(move);
   } catch (error) {
     log.error(`Error moving app files from ${from} to ${to}:`, error);
     if (error instanceof VelkrinStudioError) throw error;
-    const message = `Failed to move app files: ${errorMessage(error)}`;
-    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+    throw externalError(`Failed to move app files: ${errorMessage(error)}`, error);
   }
 }

@@ -1,4 +1,4 @@
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppServices } from "./services.ts";
 
@@ -18,7 +18,6 @@ export async function stopServer(
     return true;
   } catch (error) {
     log.error(`Error stopping app ${appId} before ${purpose}:`, error);
-    const message = `Failed to stop app before ${purpose}: ${errorMessage(error)}`;
-    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+    throw externalError(`Failed to stop app before ${purpose}: ${errorMessage(error)}`, error);
   }
 }

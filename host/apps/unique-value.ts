@@ -1,4 +1,4 @@
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, errorMessage } from "#bridge/shared/errors.ts";
 
 /** Runs a change of the database; `message` tells people that another row has the value already. */
 export function withUniqueValue<T>(column: string, message: string, change: () => T): T {
@@ -6,6 +6,6 @@ export function withUniqueValue<T>(column: string, message: string, change: () =
     return change();
   } catch (error) {
     if (!errorMessage(error).includes(`UNIQUE constraint failed: ${column}`)) throw error;
-    throw new VelkrinStudioError(message, ErrorKind.Conflict, { cause: error });
+    throw conflictError(message, error);
   }
 }

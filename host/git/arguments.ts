@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 
 /** Git speaks of paths with forward slashes on every platform. */
 export function toGitPath(path: string): string {
@@ -8,7 +8,7 @@ export function toGitPath(path: string): string {
 /** Refuses the name of a branch, a commit or another ref that git would read as an option. */
 export function safeRef(ref: string): string {
   if (ref === "" || ref.startsWith("-") || ref.includes("\0")) {
-    throw new VelkrinStudioError(`Invalid git reference: "${ref}"`, ErrorKind.Validation);
+    throw validationError(`Invalid git reference: "${ref}"`);
   }
   return ref;
 }

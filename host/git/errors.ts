@@ -1,4 +1,9 @@
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  conflictError,
+  ErrorKind,
+  errorMessage,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 
 /** What stands in the way of a git operation; windows and machines decide by it what follows. */
 export const GitErrorCode = {
@@ -40,9 +45,8 @@ export function preconditionGitError(message: string, code: GitErrorCode): GitSt
 
 /** Refuses what needs a branch. HEAD is detached by a version preview, but also by other programs. */
 export function noBranchError(action: string): VelkrinStudioError {
-  return new VelkrinStudioError(
+  return conflictError(
     `Cannot ${action} while the app is not on a branch. Return to the latest version or switch to a branch, then try again.`,
-    ErrorKind.Conflict,
   );
 }
 

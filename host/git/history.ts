@@ -1,4 +1,4 @@
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
 import { isBuildPolicyChange } from "./build-policy.ts";
@@ -63,7 +63,7 @@ export async function gitChangedFilesOfCommit({
   const parent = await gitParentCommit({ path, commitHash });
   const options = ["--no-commit-id", "--no-renames", "--raw", "--numstat", "-r", "-z"];
   const result = await runGit(["diff-tree", ...options, parent ?? "--root", commitHash], path);
-  if (result.exitCode !== 0) throw new VelkrinStudioError(detailOf(result), ErrorKind.External);
+  if (result.exitCode !== 0) throw externalError(detailOf(result));
 
   const fields = result.stdout.split("\0");
   // After all files, git counts their lines; those of a binary are "-".
@@ -130,6 +130,6 @@ export async function gitLog({
 
 async function hasCommit(path: string): Promise<boolean> {
   const result = await runGit(["rev-parse", "--verify", "--quiet", "HEAD^{commit}"], path);
-  if (result.exitCode > 1) throw new VelkrinStudioError(detailOf(result), ErrorKind.Conflict);
+  if (result.exitCode > 1) throw conflictError(detailOf(result));
   return result.exitCode === 0;
 }

@@ -2,7 +2,7 @@
 import { lstat, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, ErrorKind } from "#bridge/shared/errors.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
@@ -47,9 +47,8 @@ export async function assertSparesIgnored(path: string, range: string): Promise<
   const changed = await runGit(["diff", ...options, range, "--"], path);
   const files = await findIgnoredInTheWay(path, changed.stdout.split("\0").filter(Boolean));
   if (files.length === 0) return;
-  throw new VelkrinStudioError(
+  throw conflictError(
     `This would replace files of yours that git ignores here: ${nameSome(files)}. Rename them or move them away, and try again.`,
-    ErrorKind.Conflict,
   );
 }
 

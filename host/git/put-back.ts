@@ -1,6 +1,6 @@
 import { rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, preconditionError } from "#bridge/shared/errors.ts";
 import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
 import { gitCheckout, gitCommitExists, gitKeepStrayCommits } from "./refs.ts";
 import {
@@ -34,10 +34,8 @@ export async function gitPutBack({
   files: readonly string[];
   keepFiles: KeepFiles;
 }): Promise<string[]> {
-  if (!(await gitCommitExists({ path, commitHash: "HEAD" }))) {
-    const message = "The app has no version to go back to yet.";
-    throw new VelkrinStudioError(message, ErrorKind.Precondition);
-  }
+  if (!(await gitCommitExists({ path, commitHash: "HEAD" })))
+    throw preconditionError("The app has no version to go back to yet.");
   const putBack = async () => {
     const repositories = await listMovedSubmodules(path);
     for (const file of files) {

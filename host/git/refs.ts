@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, ErrorKind, externalError } from "#bridge/shared/errors.ts";
 import { previewBranchPrefix } from "#bridge/shared/git-ref.ts";
 import { safeRef } from "./arguments.ts";
 import { gitCreateBranch } from "./branches.ts";
@@ -116,14 +116,14 @@ export async function tryMove(
 ): Promise<string[]> {
   // Git looks for this lock only when it has replaced the files.
   if (await isLocked(join(gitFolderOf(path), "HEAD.lock")))
-    throw new VelkrinStudioError(describeLock("HEAD.lock"), ErrorKind.Conflict);
+    throw conflictError(describeLock("HEAD.lock"));
   await putBackBuildPolicy(path);
   const result = await runGit(args, path, { withHooks });
   if (result.exitCode === 0 || (await isDone?.())) return [];
   const named = /^\t(.+)$|^error: (?:Entry|Untracked working tree file) '(.+)' (?:not|would) /gm;
   const files = Array.from(result.stderr.matchAll(named), ([, one, other]) => one ?? other ?? "");
   if (files.length > 0) return [...new Set(files)];
-  throw new VelkrinStudioError(`${failure}. ${detailOf(result)}`, ErrorKind.External);
+  throw externalError(`${failure}. ${detailOf(result)}`);
 }
 
 export function assertNothingInTheWay(files: readonly string[]): void {

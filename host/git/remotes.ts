@@ -1,4 +1,4 @@
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, errorMessage, validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { safeRef } from "./arguments.ts";
 import { gitAuthEnv } from "./credentials.ts";
@@ -22,8 +22,7 @@ export async function gitSetOriginRemote({
   url: string;
 }): Promise<void> {
   try {
-    if (url.startsWith("-"))
-      throw new VelkrinStudioError("Invalid remote URL", ErrorKind.Validation);
+    if (url.startsWith("-")) throw validationError("Invalid remote URL");
     await forgetFormerRemote(path);
     await forgetRedirections(path, url);
     const updated = await runGit(["remote", "set-url", "origin", url], path);

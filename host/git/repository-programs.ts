@@ -2,7 +2,7 @@ import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { devNull, homedir } from "node:os";
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { assertOwnRepository } from "./repository-links.ts";
@@ -130,9 +130,8 @@ const appsAreIsolated = () => (readSettings().runtimeMode2 ?? "host") !== "host"
  * names. An app that runs on this machine may do that anyway, by its hooks.
  */
 const includeError = (config: string, included: string) =>
-  new VelkrinStudioError(
+  preconditionError(
     `${config} includes another file, ${included}. That could name programs to run on this machine, where the app itself may not run. Please remove the include.`,
-    ErrorKind.Precondition,
   );
 
 /**

@@ -2,7 +2,12 @@ import { execFile, type ExecFileException } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  conflictError,
+  ErrorKind,
+  preconditionError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { resolveStartCommand } from "#host/base/start-command.ts";
 import { endWhenStuck } from "#host/base/stuck-programs.ts";
 import { gitEnvironment } from "./environment.ts";
@@ -91,8 +96,7 @@ function execute(
         const output = { stdout: decode(stdout, encoding), stderr: decode(stderr, encoding) };
         const lack = error && describeLack(error, place.cwd, output.stderr);
         if (!error) end({ ...output, exitCode: 0 });
-        else if (lack)
-          reject(new VelkrinStudioError(lack, ErrorKind.Precondition, { cause: error }));
+        else if (lack) reject(preconditionError(lack, error));
         else if (typeof error.code === "number") end({ ...output, exitCode: error.code });
         else reject(new GitExecutionError(error, error.code ?? error.signal ?? "UNKNOWN", output));
       } catch (stuckOrTooLong) {
@@ -155,12 +159,12 @@ export async function readGitPlain(
   options?: GitRunOptions,
 ): Promise<string> {
   const result = await runGit(args, cwd, options);
-  if (result.exitCode !== 0) throw new VelkrinStudioError(detailOf(result), ErrorKind.Conflict);
+  if (result.exitCode !== 0) throw conflictError(detailOf(result));
   return result.stdout;
 }
 
 export function gitFailure(message: string, result: GitCommandResult): VelkrinStudioError {
-  return new VelkrinStudioError(`${message}: ${detailOf(result)}`, ErrorKind.Conflict);
+  return conflictError(`${message}: ${detailOf(result)}`);
 }
 
 /** Git's own words on a failure, except for a lock, on which it prints a page. */

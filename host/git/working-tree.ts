@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, ErrorKind, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
@@ -61,7 +61,7 @@ export async function gitStageAll({ path }: Repository): Promise<void> {
 
 async function gitIsIgnored({ path, filepath }: FileOfRepository): Promise<boolean> {
   const result = await runGit(["check-ignore", "--", filepath], path);
-  if (result.exitCode > 1) throw new VelkrinStudioError(result.stderr, ErrorKind.Conflict);
+  if (result.exitCode > 1) throw conflictError(result.stderr);
   if (result.exitCode === 0) return true;
   // An old version may track what its branch ignores.
   return (await runGit(literally("ls-files", "-t", "--", filepath), path)).stdout.startsWith("S ");
@@ -103,10 +103,8 @@ export async function gitReadIndexEntries({
   filepath,
 }: FileOfRepository): Promise<GitIndexEntry[]> {
   const result = await runGit(literally("ls-files", "--stage", "--", filepath), path);
-  if (result.exitCode !== 0) {
-    const message = `Failed to read the index entry for '${filepath}'. ${detailOf(result)}`;
-    throw new VelkrinStudioError(message, ErrorKind.External);
-  }
+  if (result.exitCode !== 0)
+    throw externalError(`Failed to read the index entry for '${filepath}'. ${detailOf(result)}`);
   return result.stdout.split("\n").flatMap((line) => {
     const [mode, oid, stage] = line.trim().split(/\s+/);
     return mode && oid ? [{ mode, oid, stage: Number(stage) || 0 }] : [];

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 
 export function hasRepository(folder: string): boolean {
@@ -11,5 +11,5 @@ export function hasRepository(folder: string): boolean {
 export function requireRepository(appId: number): string {
   const folder = folderOfApp(appId);
   if (hasRepository(folder)) return folder;
-  throw new VelkrinStudioError("Not a git repository", ErrorKind.External);
+  throw externalError("Not a git repository");
 }

@@ -2,7 +2,7 @@
 import { isUtf8 } from "node:buffer";
 import { accessSync, constants, lstatSync, readdirSync, type Stats } from "node:fs";
 import { readlink } from "node:fs/promises";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
@@ -156,10 +156,9 @@ export const keepContent = async (place: string | Buffer, status: Stats, { flush
     : keepBytes(await readlink(place, { encoding: "buffer" }), { flush });
 
 const cannotKeep = (error: unknown) =>
-  new VelkrinStudioError(
+  preconditionError(
     `Nothing was changed, since an undo could not bring back what is there now: ${errorMessage(error)}`,
-    ErrorKind.Precondition,
-    { cause: error },
+    error,
   );
 
 const bySize = ([, a]: Entry, [, b]: Entry) => a.size - b.size;

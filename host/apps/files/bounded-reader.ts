@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
 import {
@@ -101,10 +101,7 @@ function readWhole(file: CheckedFile, maxBytes: number, purpose: string): Promis
 }
 
 const refusalOf = (displayPath: string) =>
-  new VelkrinStudioError(
-    `Cannot read binary file as UTF-8 text: ${displayPath}`,
-    ErrorKind.Validation,
-  );
+  validationError(`Cannot read binary file as UTF-8 text: ${displayPath}`);
 
 export interface LineRange {
   content: string;

@@ -1,5 +1,5 @@
 import { isAbsolute, relative } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { isInsideAppsFolder } from "#host/core/folders.ts";
 
@@ -10,9 +10,8 @@ import { isInsideAppsFolder } from "#host/core/folders.ts";
 export function fromAppRoot(appPath: string, path: string): string {
   if (isAbsolute(path) && isWithin(appPath, path)) return relative(appPath, path);
   if (isAbsolute(path) && isInsideAppsFolder(path))
-    throw new VelkrinStudioError(
+    throw validationError(
       `${path} is not in this app's folder. Name files from that folder, such as src/App.tsx`,
-      ErrorKind.Validation,
     );
   return path.replace(/^\/(?!\/)/, "");
 }

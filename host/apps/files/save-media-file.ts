@@ -1,6 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { relative, sep } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { ensureAppDataDirsGitignored } from "./gitignore.ts";
 import { locateEntry, type ProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
@@ -10,8 +10,7 @@ import { getAppMediaDir, getAppMediaDirs, mediaFolder } from "./media-manifest.t
 async function assertMediaFolderIsNoLink(appFolder: string, folder: string): Promise<void> {
   const path = relative(appFolder, folder).replaceAll(sep, "/");
   const { relativePath } = await locateEntry(appFolder, path);
-  if (relativePath !== path)
-    throw new VelkrinStudioError(`Cannot modify through symlink: ${path}`, ErrorKind.Precondition);
+  if (relativePath !== path) throw preconditionError(`Cannot modify through symlink: ${path}`);
 }
 
 /** The media folders that the app has. A link in the place of one is none. */

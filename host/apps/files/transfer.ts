@@ -2,7 +2,12 @@ import { randomUUID } from "node:crypto";
 import { lstatSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
-import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  conflictError,
+  errorMessage,
+  validationError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { replaceFolder } from "../folders/staging.ts";
 import { copyDirectory } from "./copy-tree.ts";
@@ -129,12 +134,9 @@ export function isOtherSpelling(source: string, target: string): boolean {
 }
 
 function alreadyExists({ displayPath }: TransferOptions): VelkrinStudioError {
-  return new VelkrinStudioError(`Destination already exists: ${displayPath}`, ErrorKind.Conflict);
+  return conflictError(`Destination already exists: ${displayPath}`);
 }
 
 function intoItself(what: string, { displayPath }: TransferOptions): VelkrinStudioError {
-  return new VelkrinStudioError(
-    `Cannot ${what} an entry into or over itself: ${displayPath}`,
-    ErrorKind.Validation,
-  );
+  return validationError(`Cannot ${what} an entry into or over itself: ${displayPath}`);
 }

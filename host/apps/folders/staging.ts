@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { lstat, readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { isHeld, renamePath, renamePathSync, whenReleased } from "#host/base/rename.ts";
 import { db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -49,7 +49,7 @@ async function moveFolder<T>(folder: string, move: () => T): Promise<T> {
   } catch (error) {
     if (!isHeld(error)) throw error;
     const message = `Another program, perhaps a virus scanner, keeps ${folder} open. Try again when it has finished.`;
-    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+    throw externalError(message, error);
   }
 }
 

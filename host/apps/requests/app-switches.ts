@@ -1,7 +1,7 @@
 import { eq, not } from "drizzle-orm";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError, notFoundError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 
@@ -10,14 +10,13 @@ export function registerAppSwitches(): void {
   registerContractHandler(appContracts.addToFavorite, async (_event, { appId }) => {
     const app = await store(appId, "toggle-favorite", { isFavorite: not(apps.isFavorite) });
     if (app) return { isFavorite: app.isFavorite };
-    const message = `Failed to toggle favorite status: App with ID ${appId} not found.`;
-    throw new VelkrinStudioError(message, ErrorKind.External);
+    throw externalError(`Failed to toggle favorite status: App with ID ${appId} not found.`);
   });
 
   registerContractHandler(appContracts.setTestingEnabled, async (_event, { appId, enabled }) => {
     const app = await store(appId, "set-testing-enabled", { testingEnabled: enabled });
     if (app) return { testingEnabled: app.testingEnabled };
-    throw new VelkrinStudioError(`App with ID ${appId} not found.`, ErrorKind.NotFound);
+    throw notFoundError(`App with ID ${appId} not found.`);
   });
 }
 

@@ -1,6 +1,6 @@
 import { miscContracts, type ProblemReport } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, notFoundError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { findApp } from "../app-records.ts";
 import { workInFolder } from "../work-in-folder.ts";
@@ -37,7 +37,7 @@ export function registerProblemsHandlers(checks: TypeChecks): void {
         }
         const message = await checks.typeCheckUnavailableMessage({ kind, appPath });
         log.info("Type checking precondition failed:", message);
-        throw new VelkrinStudioError(message, ErrorKind.Precondition, { cause: error });
+        throw preconditionError(message, error);
       }
     });
   });

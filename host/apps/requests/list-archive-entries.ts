@@ -1,7 +1,7 @@
 import { fromFdPromise } from "yauzl";
 import { type ArchiveEntry, appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "../app-records.ts";
 import { followProjectLink } from "../files/linked-file.ts";
 import { openFileWithinRoot } from "#host/base/project-folder.ts";
@@ -20,8 +20,7 @@ export function registerListArchiveEntries(): void {
       const { handle } = await openFileWithinRoot(file);
       return await listZipEntries(handle.fd).finally(() => handle.close());
     } catch (error) {
-      const message = "This archive format can't be listed inline";
-      throw new VelkrinStudioError(message, ErrorKind.Validation, { cause: error });
+      throw validationError("This archive format can't be listed inline", error);
     }
   });
 }

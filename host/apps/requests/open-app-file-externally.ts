@@ -1,7 +1,7 @@
 import { extname } from "node:path";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError, validationError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "../app-records.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 import type { AppServices } from "../services.ts";
@@ -17,12 +17,9 @@ const openableExtensions: ReadonlySet<string> = new Set(
 export function registerOpenAppFileExternally({ shell }: AppServices): void {
   registerContractHandler(appContracts.openFileExternally, async (_event, { appId, filePath }) => {
     const path = safeJoin(folderOfApp(appId), filePath);
-    if (!openableExtensions.has(extname(path).toLowerCase())) {
-      const message = "This file type can't be opened externally";
-      throw new VelkrinStudioError(message, ErrorKind.Validation);
-    }
+    if (!openableExtensions.has(extname(path).toLowerCase()))
+      throw validationError("This file type can't be opened externally");
     const failure = await shell().openPath(path);
-    if (failure)
-      throw new VelkrinStudioError(`Failed to open file: ${failure}`, ErrorKind.External);
+    if (failure) throw externalError(`Failed to open file: ${failure}`);
   });
 }

@@ -1,6 +1,6 @@
 import { extname, resolve } from "node:path";
 import { createLoggedIpcHandle } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { isInsideMediaFolder } from "../files/media-manifest.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -20,20 +20,15 @@ const missionArtifactPath = /[\\/]\.morvint[\\/]missions[\\/][^\\/]+[\\/]artifac
 export function registerOpenFilePath(shell: () => Pick<Shell, "openPath">): void {
   const handle = createLoggedIpcHandle("shell_handlers");
   handle("open-file-path", async function openFilePath(_event, path) {
-    if (typeof path !== "string" || path === "")
-      throw new VelkrinStudioError("No file path provided.", ErrorKind.External);
+    if (typeof path !== "string" || path === "") throw externalError("No file path provided.");
     const file = resolve(path);
     if (!isInsideMediaFolder(file) && !missionArtifactPath.test(file))
-      throw new VelkrinStudioError(
-        "Can only open files within .morvint/media directories.",
-        ErrorKind.External,
-      );
+      throw externalError("Can only open files within .morvint/media directories.");
     const extension = extname(file).toLowerCase();
     if (!openableMediaExtensions.has(extension))
       throw new Error(`File type '${extension}' is not allowed. Only media files can be opened.`);
     const failure = await shell().openPath(file);
-    if (failure)
-      throw new VelkrinStudioError(`Failed to open file: ${failure}`, ErrorKind.External);
+    if (failure) throw externalError(`Failed to open file: ${failure}`);
     log.debug("Opened file:", file);
   });
 }

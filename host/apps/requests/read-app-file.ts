@@ -1,6 +1,6 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { folderOfApp } from "../app-records.ts";
 import { readFileToOpen } from "../files/bounded-reader.ts";
@@ -19,7 +19,7 @@ export function registerReadAppFile(): void {
     } catch (error) {
       if (error instanceof VelkrinStudioError) throw error;
       log.error(`Error reading file ${filePath} for app ${appId}:`, error);
-      throw new VelkrinStudioError("Failed to read file", ErrorKind.External, { cause: error });
+      throw externalError("Failed to read file", error);
     }
   });
 }

@@ -1,6 +1,6 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, notFoundError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitListLocalBranches, gitRenameBranch } from "#host/git/index.ts";
 import { type FolderOperation, workInFolder } from "../work-in-folder.ts";
@@ -30,8 +30,7 @@ export function registerRenameBranch(): void {
 
 async function renameBranch(path: string, from: string, to: string): Promise<void> {
   const branches = await gitListLocalBranches({ path });
-  if (!branches.includes(from))
-    throw new VelkrinStudioError(`Branch '${from}' not found.`, ErrorKind.NotFound);
+  if (!branches.includes(from)) throw notFoundError(`Branch '${from}' not found.`);
   if (branches.includes(to)) throw new Error(`Branch '${to}' already exists. Cannot rename.`);
   await gitRenameBranch({ path, oldBranch: from, newBranch: to });
 }

@@ -2,7 +2,12 @@ import { appendFile, mkdir, readdir, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { and, eq, isNull } from "drizzle-orm";
 import { slugifyAppName } from "#bridge/shared/app-names.ts";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  errorMessage,
+  preconditionError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { type AppRecord, chats, db } from "#host/core/database/index.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
@@ -65,9 +70,8 @@ export async function applyAppTemplate(services: Servers, request: TemplateReque
 
 async function assertUnchanged(folder: string): Promise<void> {
   if ((await listUncommittedPaths({ path: folder })).length === 0) return;
-  throw new VelkrinStudioError(
+  throw preconditionError(
     "Cannot change templates after local modifications. Please commit or discard your changes first.",
-    ErrorKind.Precondition,
   );
 }
 

@@ -1,6 +1,6 @@
 import { basename, join } from "node:path";
 import { shippedTemplateId } from "#bridge/shared/built-in-templates.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { readSettings } from "#host/core/settings/index.ts";
@@ -24,10 +24,7 @@ export async function copyTemplateIntoApp({
     return;
   }
   const { githubUrl } = await templateCatalog.getTemplateById(templateId);
-  if (!githubUrl) {
-    const message = `Template ${templateId} has no GitHub URL`;
-    throw new VelkrinStudioError(message, ErrorKind.External);
-  }
+  if (!githubUrl) throw externalError(`Template ${templateId} has no GitHub URL`);
   await fetchTemplateRepo(githubUrl, (folder) => copyRepoContents(folder, fullAppPath));
 }
 

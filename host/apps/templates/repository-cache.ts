@@ -2,7 +2,12 @@ import { existsSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { z } from "zod";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  conflictError,
+  externalError,
+  notFoundError,
+  validationError,
+} from "#bridge/shared/errors.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -37,12 +42,9 @@ export async function fetchTemplateRepo<T>(
 
 function parseRepositoryUrl(text: string): Repository {
   const url = new URL(text);
-  if (url.protocol !== "https:")
-    throw new VelkrinStudioError("Repository URL must use HTTPS.", ErrorKind.External);
-  if (url.host !== "github.com") {
-    const message = "Repository URL must be a GitHub URL (https://github.com/...).";
-    throw new VelkrinStudioError(message, ErrorKind.Validation);
-  }
+  if (url.protocol !== "https:") throw externalError("Repository URL must use HTTPS.");
+  if (url.host !== "github.com")
+    throw validationError("Repository URL must be a GitHub URL (https://github.com/...).");
   const [organisation, repository, ...rest] = url.pathname.split("/").filter(Boolean);
   if (!organisation || !repository || rest.length > 0)
     throw new Error("Repository URL must have the form https://github.com/org/repo.");
@@ -85,8 +87,7 @@ async function requestHead({ organisation, name }: Repository): Promise<string> 
     throw new Error(`GitHub API request failed with status ${status}: ${statusText}`);
   }
   const commit = commitSchema.safeParse(await response.json());
-  if (!commit.success)
-    throw new VelkrinStudioError("SHA not found in GitHub API response.", ErrorKind.NotFound);
+  if (!commit.success) throw notFoundError("SHA not found in GitHub API response.");
   return commit.data.sha;
 }
 
@@ -104,9 +105,8 @@ async function cloneAnew({ organisation, name }: Repository, folder: string): Pr
     log.error(`Failed to clone ${url}:`, stderr);
     // Git's own words also name the folder of the cache.
     const reason = /^fatal: (?:unable to access '[^']*': )?(.*)$/m.exec(stderr)?.[1];
-    throw new VelkrinStudioError(
+    throw conflictError(
       `The template ${organisation}/${name} could not be fetched${reason ? ` (${reason})` : ""}.`,
-      ErrorKind.Conflict,
     );
   }
   await rm(folder, { recursive: true, force: true });

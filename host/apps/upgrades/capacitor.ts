@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/index.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
@@ -97,6 +97,6 @@ async function commit(path: string): Promise<void> {
   } catch (error) {
     log.error("Failed to commit Capacitor changes:", error);
     const message = `Failed to commit Capacitor changes. Please commit them manually. Error: ${String(error)}`;
-    throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+    throw externalError(message, error);
   }
 }

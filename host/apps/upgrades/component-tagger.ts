@@ -1,6 +1,11 @@
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  errorMessage,
+  externalError,
+  VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
@@ -44,10 +49,7 @@ export async function installComponentTagger(
   options: { installDependencies: false } | { installDependencies?: true; toolchain: AppToolchain },
 ): Promise<void> {
   const configPath = findViteConfigPath(appPath);
-  if (!configPath) {
-    const message = "Could not find vite.config.js or vite.config.ts";
-    throw new VelkrinStudioError(message, ErrorKind.External);
-  }
+  if (!configPath) throw externalError("Could not find vite.config.js or vite.config.ts");
   const configName = basename(configPath);
   const config = addTaggerToViteConfig(
     (await readProjectText(appPath, configName)) ?? "",

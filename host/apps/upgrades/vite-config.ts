@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 
 export const componentTaggerPackage = "@velkrin-studio-sh/react-vite-component-tagger";
 
@@ -18,7 +18,7 @@ export function addTaggerToViteConfig(config: string, fileName: string): string 
   const start = findPluginListStart(text);
   if (start === undefined) {
     const message = `Could not find 'plugins: [' in ${fileName}. Manual installation required.`;
-    throw new VelkrinStudioError(message, ErrorKind.External);
+    throw externalError(message);
   }
   if (text.includes(taggerCall)) return text;
   return `${text.slice(0, start)}${taggerCall}, ${text.slice(start)}`;

@@ -1,6 +1,6 @@
 import type { JSXElement, ObjectExpression, Span } from "oxc-parser";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { toStyleProperties } from "#bridge/shared/preview-page/style-properties.ts";
 import { findImage, hasStaticText, isStyledDynamically } from "./analyze.ts";
 import { findAttribute, type SourceFile, staticText, tagName, unwrap } from "./source-file.ts";
@@ -19,9 +19,8 @@ export function editElement(
   { styles, textContent, imageSrc, lineNumber }: VisualEditingChange,
 ): TextEdit[] {
   const refuse = (reason: string) =>
-    new VelkrinStudioError(
+    preconditionError(
       `<${tagName(file, element)}> at ${file.relativePath}:${lineNumber} ${reason}.`,
-      ErrorKind.Precondition,
     );
   const edits: TextEdit[] = [];
   const properties = toStyleProperties(styles);

@@ -1,6 +1,6 @@
 import type { JSXAttribute, JSXElement, Node } from "oxc-parser";
 import type { ElementMark, VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError, preconditionError, validationError } from "#bridge/shared/errors.ts";
 import {
   type ComponentLocation,
   parseComponentId,
@@ -19,7 +19,7 @@ export interface SourceFile {
 export function locateComponent(componentId: string): ComponentLocation {
   const location = parseComponentId(componentId);
   if (location && /\.[jt]sx$/.test(location.relativePath)) return location;
-  throw new VelkrinStudioError(`Invalid component id: ${componentId}`, ErrorKind.Validation);
+  throw validationError(`Invalid component id: ${componentId}`);
 }
 
 export async function readSourceFile(folder: string, path: string): Promise<SourceFile> {
@@ -27,11 +27,7 @@ export async function readSourceFile(folder: string, path: string): Promise<Sour
   const code = await readFileToOpen({ rootPath: folder, filePath: fullPath, displayPath: path });
   const { parseSync, Visitor } = await import("oxc-parser");
   const { program, errors } = parseSync(path, code);
-  if (errors[0])
-    throw new VelkrinStudioError(
-      `${path} has a syntax error: ${errors[0].message}`,
-      ErrorKind.Precondition,
-    );
+  if (errors[0]) throw preconditionError(`${path} has a syntax error: ${errors[0].message}`);
   const elements = new Map<number, JSXElement>();
   new Visitor({ JSXElement: (element) => void elements.set(element.start, element) }).visit(
     program,
@@ -65,9 +61,8 @@ export function findElement(
   const twins = mark && beginningWith(file, mark.code);
   const element = twins ? twins.length === mark.count && twins[mark.index] : inPlace;
   if (element && (!name || name === tagName(file, element))) return element;
-  throw new VelkrinStudioError(
+  throw conflictError(
     `${name ? `<${name}>` : "The component"} is no longer at ${file.relativePath}:${lineNumber}. Refresh the preview and select it again.`,
-    ErrorKind.Conflict,
   );
 }
 

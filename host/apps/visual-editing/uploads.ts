@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import {
   maxUploadImageBytes,
   uploadImageName,
@@ -26,13 +26,9 @@ export class ImageUploads {
   }: NonNullable<VisualEditingChange["imageUpload"]>): Promise<string> {
     const endings = uploadImageTypes.get(mimeType);
     const bytes = Buffer.from(base64Data.replace(/^data:[^,]*,/, ""), "base64");
-    if (!endings)
-      throw new VelkrinStudioError(`Unsupported image type: ${mimeType}`, ErrorKind.Validation);
+    if (!endings) throw validationError(`Unsupported image type: ${mimeType}`);
     if (bytes.length === 0 || bytes.length > maxUploadImageBytes)
-      throw new VelkrinStudioError(
-        `${fileName} is empty or larger than 7.5 MB.`,
-        ErrorKind.Validation,
-      );
+      throw validationError(`${fileName} is empty or larger than 7.5 MB.`);
 
     const { name, ext } = posix.parse(uploadImageName(fileName).replace(/^\.+/, ""));
     // The ending decides how the file is served.

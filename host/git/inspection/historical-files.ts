@@ -1,5 +1,5 @@
 import { isUtf8 } from "node:buffer";
-import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError, notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { locateEntry, removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
 import { findEntry as findOnDisk } from "#host/base/safe-paths.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
@@ -86,10 +86,7 @@ async function findEntry({ path: repo, revision, filePath }: FileAtRevision): Pr
   const file = checkPath(repo, filePath);
   const args = ["ls-tree", "-z", "--end-of-options", commit, "--", file];
   const [record] = splitRecords(await inspect(repo, args, "Failed to inspect historical Git path"));
-  if (record === undefined) {
-    const message = `File does not exist at commit ${commit}: ${file}`;
-    throw new VelkrinStudioError(message, ErrorKind.NotFound);
-  }
+  if (record === undefined) throw notFoundError(`File does not exist at commit ${commit}: ${file}`);
   const [, mode = "", type = "", oid = "", found = ""] =
     /^(\d+) (\w+) (\w+)\t(.*)$/s.exec(record) ?? [];
   if (toGitPath(found) !== file)
@@ -108,10 +105,8 @@ async function readBlob(
     "Failed to inspect historical file size",
   );
   const size = sizeRun.stdout.trim();
-  if (!/^\d+$/.test(size)) {
-    const message = `Git returned an invalid size for historical file: ${file}`;
-    throw new VelkrinStudioError(message, ErrorKind.External);
-  }
+  if (!/^\d+$/.test(size))
+    throw externalError(`Git returned an invalid size for historical file: ${file}`);
   if (Number(size) > maxFileBytes) {
     throw validationError(
       `Historical file is too large to ${purpose} safely: ${file} (${size} bytes; ${maxFileBytes} byte limit)`,

@@ -1,5 +1,10 @@
 import { relative } from "node:path";
-import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  conflictError,
+  externalError,
+  notFoundError,
+  validationError,
+} from "#bridge/shared/errors.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 import { toGitPath } from "../arguments.ts";
 import { detailOf, runGitReadOnly } from "../run.ts";
@@ -11,7 +16,7 @@ export async function inspect(repo: string, args: string[], failure: string, opt
   const result = await runGitReadOnly(args, repo, options);
   if (result.exitCode === 0) return result;
   const detail = detailOf(result) || "Unknown Git error";
-  throw new VelkrinStudioError(`${failure}: ${detail}`, ErrorKind.Conflict);
+  throw conflictError(`${failure}: ${detail}`);
 }
 
 /** The complete records of an output that is separated by NUL characters. */
@@ -27,12 +32,10 @@ export async function resolveRevision(repo: string, revision: string): Promise<s
     throw validationError(`Invalid Git revision: ${JSON.stringify(revision)}`);
   const args = ["rev-parse", "--verify", "--end-of-options", `${revision}^{commit}`];
   const { exitCode, stdout } = await runGitReadOnly(args, repo);
-  if (exitCode !== 0)
-    throw new VelkrinStudioError(`Git revision not found: ${revision}`, ErrorKind.NotFound);
+  if (exitCode !== 0) throw notFoundError(`Git revision not found: ${revision}`);
   const hash = stdout.trim();
   if (/^[0-9a-f]{40,64}$/i.test(hash)) return hash;
-  const message = `Git returned an invalid commit ID for revision: ${revision}`;
-  throw new VelkrinStudioError(message, ErrorKind.External);
+  throw externalError(`Git returned an invalid commit ID for revision: ${revision}`);
 }
 
 /** Returns a path from outside as git names it. */

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { VersionPreviewExit } from "#bridge/contracts/version.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import type { BackgroundWork, ClosedWork } from "#host/apps/services.ts";
 import type { MachineDefinition, RemoteSender } from "#host/machines/definition.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
@@ -89,7 +89,7 @@ export class VersionPreviewCoordinator implements BackgroundWork {
     if (!holdsVersion.has(this.#stateOf(appId))) return;
     const message =
       "The app is at an earlier version, and could not return to the latest one. Exit the version, then try again.";
-    throw new VelkrinStudioError(message, ErrorKind.Precondition);
+    throw preconditionError(message);
   }
 
   async #close(appId: number): Promise<void> {

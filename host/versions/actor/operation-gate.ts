@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { AppOperationGate } from "#host/apps/operation-gate.ts";
 
 export class VersionOperationGate extends AppOperationGate {
@@ -8,7 +8,6 @@ export class VersionOperationGate extends AppOperationGate {
   assertReadyForIntent(appId: number): void {
     this.assertAcceptingOperations(appId);
     if (!this.reconciling.has(appId)) return;
-    const message = "Version preview is reconciling after restart";
-    throw new VelkrinStudioError(message, ErrorKind.Precondition);
+    throw preconditionError("Version preview is reconciling after restart");
   }
 }

@@ -1,5 +1,5 @@
 import { and, eq, gt, inArray } from "drizzle-orm";
-import { ErrorKind, isVelkrinStudioError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, isVelkrinStudioError, notFoundError } from "#bridge/shared/errors.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -174,7 +174,7 @@ export class AppDatabase {
       .set({ databaseTime: null })
       .where(and(inArray(messages.chatId, chatsOfApp), gt(messages.databaseTime, timestamp)))
       .run();
-    if (!parentId) throw new VelkrinStudioError("Preserve branch ID not found", ErrorKind.NotFound);
+    if (!parentId) throw notFoundError("Preserve branch ID not found");
     // Neon refuses it for a while.
     const retry = { retryBranchWithChildError: true };
     deleteNeonBranch({ projectId, branchId: parentId }, retry).catch(fail);

@@ -1,5 +1,5 @@
 import { and, asc, eq, isNull, lt } from "drizzle-orm";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 
 type Message = typeof messages.$inferSelect;
@@ -29,12 +29,11 @@ export function readForkPoint({
   messageId,
 }: Record<"appId" | "chatId" | "messageId", number>): ForkPoint {
   const chat = db.select().from(chats).where(eq(chats.id, chatId)).get();
-  if (!chat) throw new VelkrinStudioError("Chat not found", ErrorKind.NotFound);
-  if (chat.appId !== appId)
-    throw new VelkrinStudioError("Chat does not belong to this app", ErrorKind.Validation);
+  if (!chat) throw notFoundError("Chat not found");
+  if (chat.appId !== appId) throw validationError("Chat does not belong to this app");
   const all = listMessages(chatId);
   const index = all.findIndex(({ id }) => id === messageId);
-  if (index < 0) throw new VelkrinStudioError("Message not found", ErrorKind.NotFound);
+  if (index < 0) throw notFoundError("Message not found");
 
   // A summary is dated back, and a later one tells of what happened after the message.
   const isLaterSummary = (message: Message) =>

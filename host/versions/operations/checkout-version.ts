@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -38,9 +38,8 @@ export function checkoutVersion({
   return workInFolder(appId, request, async (path, app) => {
     // It would go on in the old version, and its work would belong to no branch.
     if (purpose === "preview" && hasStartedAppChatStream(appId)) {
-      throw new VelkrinStudioError(
+      throw preconditionError(
         "Cannot view an earlier version while an answer is being written. Stop it or wait for its end.",
-        ErrorKind.Precondition,
       );
     }
     // A checkout drops the state of a merge without a word.

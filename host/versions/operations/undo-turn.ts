@@ -1,7 +1,12 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import {
+  conflictError,
+  notFoundError,
+  preconditionError,
+  validationError,
+} from "#bridge/shared/errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { findChatAppId, hasVersions, loadApp } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
@@ -172,10 +177,7 @@ async function runForgottenSql(record: AppRecord, broughtBack: MessageRow[]): Pr
 async function changeFiles(path: string, request: TurnChange) {
   const { chatId, messageId } = request;
   const undoable = await findUndoable(path, request);
-  if (!undoable) {
-    const message = "It is not known what this answer has changed.";
-    throw new VelkrinStudioError(message, ErrorKind.Precondition);
-  }
+  if (!undoable) throw preconditionError("It is not known what this answer has changed.");
   if (messageId === undefined) {
     const undone = findUndone(chatId);
     const { busy, ...end } = await takeBack(path, request, undoable);
@@ -209,7 +211,7 @@ async function takeBack(
   const replaced = [...new Set([...overlapping, ...(keepsDoubtful ? [] : doubtful)])];
   if (replaced.length > 0 && !overwrite) {
     const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;
-    throw new VelkrinStudioError(message, ErrorKind.Conflict);
+    throw conflictError(message);
   }
   const carry = () => carryOut(path, reversal);
   const places = steps.map((step) => step.path);
@@ -257,12 +259,11 @@ async function findUndoable(path: string, request: TurnRequest): Promise<Undoabl
 function findUndone(chatId: number) {
   const undone = findUndoneTurn(chatId);
   if (undone) return undone;
-  throw new VelkrinStudioError("There is no answer to bring back.", ErrorKind.NotFound);
+  throw notFoundError("There is no answer to bring back.");
 }
 
 function requireChatOfApp({ appId, chatId }: TurnRequest): void {
-  if (findChatAppId(chatId) !== appId)
-    throw new VelkrinStudioError("Chat does not belong to this app", ErrorKind.Validation);
+  if (findChatAppId(chatId) !== appId) throw validationError("Chat does not belong to this app");
 }
 
 /** Refuses an answer that is not, or no longer, the last one. */
@@ -270,7 +271,7 @@ function findAnswer(request: TurnRequest): MessageRow {
   const last = listMessages(request.chatId).at(-1);
   const isOver = streamsOfChat(request.chatId).length === 0;
   if (last && last.id === request.messageId && isOver) return last;
-  throw new VelkrinStudioError("The chat has gone on. Please try again.", ErrorKind.Conflict);
+  throw conflictError("The chat has gone on. Please try again.");
 }
 
 function findFirstMessageId(request: TurnRequest): number {

@@ -1,7 +1,7 @@
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { ContractInput } from "#bridge/shared/contract.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { conflictError } from "#bridge/shared/errors.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { type KeptFiles, replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -85,7 +85,7 @@ async function continueRebase(path: string): Promise<void> {
     const files = await gitConflictedFiles({ path });
     if (files.length === 0) throw error;
     const message = `The rebase goes on with conflicts in ${files.join(", ")}. Resolve them, then commit again.`;
-    throw new VelkrinStudioError(message, ErrorKind.Conflict, { cause: error });
+    throw conflictError(message, error);
   }
 }
 

@@ -1,6 +1,6 @@
 import { type VersionChange, versionContracts } from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitChangedFilesOfCommit, gitReadBlobs } from "#host/git/index.ts";
@@ -24,8 +24,7 @@ export function registerGetVersionChanges(): void {
     } catch (error) {
       if (error instanceof VelkrinStudioError) throw error;
       log.error(`Failed to read version ${input.versionId} of app ${input.appId}:`, error);
-      const message = `Failed to get version changes: ${errorMessage(error)}`;
-      throw new VelkrinStudioError(message, ErrorKind.External, { cause: error });
+      throw externalError(`Failed to get version changes: ${errorMessage(error)}`, error);
     }
   });
 }

@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
@@ -42,7 +42,7 @@ function assertInside(folder: string, filePath: string): void {
   try {
     safeJoin(folder, filePath);
   } catch (error) {
-    throw new VelkrinStudioError("Invalid file path", ErrorKind.Validation, { cause: error });
+    throw validationError("Invalid file path", error);
   }
 }
 

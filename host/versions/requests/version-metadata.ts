@@ -1,6 +1,6 @@
 import { type VersionMetadata, versionContracts } from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { notFoundError } from "#bridge/shared/errors.ts";
 import { db, versions } from "#host/core/database/index.ts";
 import { gitCommitExists } from "#host/git/index.ts";
 import { requireRepository } from "../repository.ts";
@@ -21,7 +21,7 @@ async function upsertVersionMetadata(
   // As the log spells it, or the row would never be found again.
   const commitHash = versionId.toLowerCase();
   if (!(await gitCommitExists({ path: requireRepository(appId), commitHash })))
-    throw new VelkrinStudioError("Version not found", ErrorKind.NotFound);
+    throw notFoundError("Version not found");
   const { isFavorite, note } = db
     .insert(versions)
     .values({ appId, commitHash, ...change })

@@ -1,4 +1,4 @@
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { hasCapacitorConfig } from "../../upgrades/capacitor.ts";
 import { locateApp } from "../../upgrades/locate-app.ts";
 
@@ -6,6 +6,6 @@ import { locateApp } from "../../upgrades/locate-app.ts";
 export function mobileProjectPath(appId: number): string {
   const { appPath } = locateApp(appId);
   if (!hasCapacitorConfig(appPath))
-    throw new VelkrinStudioError("Capacitor is not installed in this app", ErrorKind.Precondition);
+    throw preconditionError("Capacitor is not installed in this app");
   return appPath;
 }

@@ -4,7 +4,7 @@ import { dirname } from "node:path";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { CheckedInput } from "#bridge/shared/contract.ts";
-import { ErrorKind, validationError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -29,10 +29,7 @@ async function createSymlink(input: CheckedInput<typeof symlinkContracts.create>
 
   const source = await locateEntry(folders[0], sourcePath);
   const sourceStats = statSync(source.fullPath, { throwIfNoEntry: false });
-  if (!sourceStats) {
-    const message = `Source path does not exist: ${sourcePath}`;
-    throw new VelkrinStudioError(message, ErrorKind.NotFound);
-  }
+  if (!sourceStats) throw notFoundError(`Source path does not exist: ${sourcePath}`);
   const target = await locateEntry(folders[1], targetPath, { followFinalSymlink: false });
   if (lstatSync(target.fullPath, { throwIfNoEntry: false })) {
     throw validationError(

@@ -1,7 +1,7 @@
 import { lstatSync } from "node:fs";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry, removeProjectEntry } from "#host/base/project-folder.ts";
 import { projectFolder } from "./project-folder.ts";
@@ -16,7 +16,7 @@ export function registerRemoveSymlink(): void {
       followFinalSymlink: false,
     });
     if (!lstatSync(fullPath, { throwIfNoEntry: false })?.isSymbolicLink())
-      throw new VelkrinStudioError(`Not a symlink: ${path}`, ErrorKind.Validation);
+      throw validationError(`Not a symlink: ${path}`);
     await removeProjectEntry(folder, relativePath);
     log.info(`Removed link ${relativePath} of project ${appId}`);
   });

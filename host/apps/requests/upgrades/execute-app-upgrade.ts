@@ -1,7 +1,7 @@
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { createLoggedContractHandler } from "#bridge/host/registrar.ts";
-import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { externalError, validationError } from "#bridge/shared/errors.ts";
 import { listAppUpgradeDefinitions } from "../../upgrades/definitions.ts";
 import { locateApp } from "../../upgrades/locate-app.ts";
 import type { AppToolchain } from "../../upgrades/toolchain.ts";
@@ -11,11 +11,10 @@ import { workInFolder } from "../../work-in-folder.ts";
 export function registerExecuteAppUpgrade(toolchain: AppToolchain): void {
   const register = createLoggedContractHandler("app_upgrade_handlers");
   register(upgradeContracts.executeAppUpgrade, async ({ sender }, { appId, upgradeId }) => {
-    if (!upgradeId) throw new VelkrinStudioError("upgradeId is required", ErrorKind.Validation);
+    if (!upgradeId) throw validationError("upgradeId is required");
     const { appName } = locateApp(appId);
     const upgrade = listAppUpgradeDefinitions(toolchain).find(({ id }) => id === upgradeId);
-    if (!upgrade)
-      throw new VelkrinStudioError(`Unknown upgrade id: ${upgradeId}`, ErrorKind.External);
+    if (!upgrade) throw externalError(`Unknown upgrade id: ${upgradeId}`);
     await workInFolder(appId, { operation: "upgrade-app", resources: ["repository"] }, (appPath) =>
       upgrade.apply({ appName, appPath }),
     );
