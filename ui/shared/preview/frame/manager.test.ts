@@ -79,6 +79,7 @@ test.each<[string, string, string | undefined]>([
 });
 
 const pageError: Event = { type: "IFRAME_ERROR", source: "preview-app", message: "page" };
+const stuck: Event = { type: "IFRAME_ERROR", source: "stuck-page", message: "stuck" };
 const syncError: Event = { type: "SYNC_ERROR", message: "sync" };
 
 test.each<[Event[], string | undefined]>([
@@ -108,9 +109,22 @@ test.each<[string, Event[], number]>([
   ["takes updates", [{ type: "PAGE_TAKES_UPDATES" }], 0],
   ["has failed since", [{ type: "PAGE_TAKES_UPDATES" }, { type: "PAGE_NEEDS_RELOAD" }], 1],
   ["is another one by now", [{ type: "PAGE_TAKES_UPDATES" }, { type: "IFRAME_LOADED" }], 1],
+  ["is stuck", [{ type: "PAGE_TAKES_UPDATES" }, stuck], 1],
 ])("a changed app is loaded anew when its page %s", (_, events, reloads) => {
   const { iframeEpoch, error } = openFrame(pageError, ...events, { type: "APP_UPDATED" }).state();
   expect([iframeEpoch, error]).toEqual([reloads, undefined]);
+});
+
+test("a stuck page is loaded anew if the app has changed since it last took an update", () => {
+  const { send, state } = openFrame({ type: "PAGE_TAKES_UPDATES" }, { type: "APP_UPDATED" }, stuck);
+  expect([state().iframeEpoch, state().error]).toEqual([1, undefined]);
+  send(
+    { type: "PAGE_TAKES_UPDATES" },
+    { type: "APP_UPDATED" },
+    { type: "PAGE_TAKES_UPDATES" },
+    stuck,
+  );
+  expect([state().iframeEpoch, state().error?.message]).toEqual([1, "stuck"]);
 });
 
 test("picking and restoring a selection wait for the page's selector", () => {

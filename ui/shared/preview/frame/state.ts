@@ -27,6 +27,8 @@ export interface PreviewIframeState {
   iframeEpoch: number;
   /** The page takes in what changes in the app's files, and so keeps its state. */
   takesUpdates: boolean;
+  /** The page has not said yet that it has taken in the last change. */
+  awaitsUpdate: boolean;
   selectorReady: boolean;
   picking: boolean;
   /** The boxes of the selected components must be drawn in the page again. */
@@ -42,6 +44,7 @@ export const initialPreviewIframeState: PreviewIframeState = {
   currentUrlSource: "none",
   iframeEpoch: 0,
   takesUpdates: false,
+  awaitsUpdate: false,
   selectorReady: false,
   picking: false,
   restoreQueued: false,

@@ -19,7 +19,12 @@ type Result = TransitionResult<State, Command>;
 const maxHistory = 100;
 
 /** A new page has to announce again what it can do. */
-const newPage = { takesUpdates: false, selectorReady: false, picking: false };
+const newPage = {
+  takesUpdates: false,
+  awaitsUpdate: false,
+  selectorReady: false,
+  picking: false,
+};
 
 const restoreOverlays: Command = { type: "restore-overlays" };
 const stopPicking: Command[] = [
@@ -113,10 +118,13 @@ const transitions: {
 
   RELOAD_REQUESTED: reload,
   APP_UPDATED: (state) =>
-    state.takesUpdates ? ignoredTransition(state, "page-takes-updates") : reload(state),
+    state.takesUpdates
+      ? changeOrIgnore("page-takes-updates", state, { awaitsUpdate: true })
+      : reload(state),
   PAGE_TAKES_UPDATES: (state) =>
     change(state.error?.source === "preview-app" ? withoutError(state) : state, {
       takesUpdates: true,
+      awaitsUpdate: false,
     }),
   PAGE_NEEDS_RELOAD: (state) =>
     changeOrIgnore("already-needs-reload", state, { takesUpdates: false }),
@@ -128,7 +136,15 @@ const transitions: {
     return changeOrIgnore("already-replaced", state, { ...newPage, history, position: 0 });
   },
 
-  IFRAME_ERROR: (state, { message, source }) => showError(state, { message, source }),
+  IFRAME_ERROR(state, { message, source }) {
+    if (source !== "stuck-page") return showError(state, { message, source });
+    // A page in an endless loop takes no update. The one that it has missed may end the loop.
+    if (state.awaitsUpdate) return reload(state);
+    return changeOrIgnore("same-preview-error", state, {
+      error: { message, source },
+      takesUpdates: false,
+    });
+  },
   APP_ERROR: (state, { message }) => showError(state, { message, source: "velkrin-studio-app" }),
   SYNC_ERROR: (state, { message }) =>
     state.error && state.error.source !== "velkrin-studio-sync"
@@ -136,7 +152,8 @@ const transitions: {
       : showError(state, { message, source: "velkrin-studio-sync" }),
   SYNC_RECOVERED: (state) => clearErrorOf(state, "velkrin-studio-sync"),
   PAGE_RECOVERED: (state) => clearErrorOf(state, "stuck-page"),
-  IFRAME_LOADED: (state) => change(withoutError(state), { takesUpdates: false }),
+  IFRAME_LOADED: (state) =>
+    change(withoutError(state), { takesUpdates: false, awaitsUpdate: false }),
   APP_ERROR_CLEARED: clearError,
   DISMISS: clearError,
 
