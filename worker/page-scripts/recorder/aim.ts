@@ -13,7 +13,7 @@ import {
   retarget,
 } from "./elements.ts";
 import { elementInTheMiddle, type Point } from "./hit-test.ts";
-import { selectorFor } from "./locator.ts";
+import { labelLocator, selectorFor } from "./locator.ts";
 
 /** Nobody hits the middle of an icon exactly. */
 const middleRadius = 10;
@@ -38,10 +38,14 @@ export function aimOfClick(target: Element, at: Point | undefined): Aim | undefi
   if (control.matches("select") || isInputOfType(control, "range", "color", "file"))
     return undefined;
   // Many checkboxes are covered by what their label draws.
-  const element =
-    at && isToggle(control) && !isHitInTheMiddle(control) ? retarget(target) : control;
-  const position = at && element.contains(target) ? positionIn(element, at) : undefined;
-  return { element, target, locator: selectorFor(element), ...(position && { position }) };
+  const isCovered = at && isToggle(control) && !isHitInTheMiddle(control);
+  const element = isCovered ? retarget(target) : control;
+  const locator = selectorFor(element);
+  const label = isCovered && locator.kind === "css" ? control.closest("label") : null;
+  const byLabel = label && labelLocator(control);
+  const aim = byLabel ? { element: label, locator: byLabel } : { element, locator };
+  const position = at && aim.element.contains(target) ? positionIn(aim.element, at) : undefined;
+  return { ...aim, target, ...(position && { position }) };
 }
 
 /** Playwright clicks in the middle. A place is needed where that would do or hit something else. */

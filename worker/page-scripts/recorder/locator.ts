@@ -30,6 +30,18 @@ export function selectorFor(element: Element): RecorderLocator {
   }
 }
 
+/** For a label that shows only an icon: by what names the checkbox in it. */
+export function labelLocator(control: Element): RecorderLocator | undefined {
+  for (const name of ["data-testid", "aria-label", "title", "id", "value"]) {
+    const text = control.getAttribute(name);
+    if (!text || (name === "id" && !isStableId(text))) continue;
+    const value = `label:has([${name}=${JSON.stringify(text)}])`;
+    if (allElements().filter((one) => one.matches(value)).length === 1)
+      return { kind: "css", value };
+  }
+  return undefined;
+}
+
 function chooseLocator(element: Element): RecorderLocator {
   const texts: TextCache = new Map();
   let elements: Element[] | undefined;

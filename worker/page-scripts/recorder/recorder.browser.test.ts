@@ -7,6 +7,7 @@ import {
   chromium,
   expect as expectPage,
   type Frame,
+  type FrameLocator,
   type Locator,
   type Page,
 } from "@playwright/test";
@@ -348,6 +349,16 @@ test("what a code editor takes by an unseen field is typed again key by key", as
   ]);
 });
 
+test("a label that shows only an icon is found by its checkbox", async () => {
+  const tool = (name: string) => `<label><input type="radio" name="tool" aria-label="${name}"
+    style="position: absolute; opacity: 0; pointer-events: none"><svg width="20" height="20"><rect width="20" height="20"/></svg></label>`;
+  await record(tool("Line") + tool("Oval"));
+  await page.locator("rect").last().click();
+  expect(await takeStatements()).toEqual([
+    `await page.locator("label:has([aria-label=\\"Oval\\"])").check();`,
+  ]);
+});
+
 test("what a field with a mask writes itself is typed again key by key", async () => {
   await record(`<input aria-label="Phone" value="+1 "
     onkeypress="event.preventDefault(); if (event.key >= '0') this.value += event.key">`);
@@ -589,16 +600,31 @@ test("a click in a frame of the app is recorded, and one in a foreign page is sa
       Object.defineProperty(text.defaultView, "parent", { value: undefined });
     </script>`);
   const all: string[] = [];
-  await page.frameLocator("[title=Checkout]").getByRole("button").click();
+  const takeUntil = (count: number) =>
+    expect
+      .poll(async () => {
+        all.push(...(await takeStatements()));
+        return all.length;
+      })
+      .toBe(count);
+  // The recorder of a frame marks what is pointed at once it has begun.
+  const clickIn = async (frame: string, element: (page: FrameLocator) => Locator) => {
+    const inside = page.frameLocator(frame);
+    let x = 1;
+    await expect
+      .poll(async () => {
+        await element(inside).hover({ position: { x: (x = 5 - x), y: 5 } });
+        return inside.locator("html > div").count();
+      })
+      .toBe(1);
+    await element(inside).click();
+  };
+  await clickIn("[title=Checkout]", (inside) => inside.getByRole("button"));
   await page.frameLocator("[srcdoc]").getByRole("button").click();
-  await page.frameLocator("[title=Text]").getByText("Dear").click();
+  await takeUntil(2);
+  await clickIn("[title=Text]", (inside) => inside.getByText("Dear"));
   await panel.keyboard.type("est");
-  await expect
-    .poll(async () => {
-      all.push(...(await takeStatements()));
-      return all.length;
-    })
-    .toBe(4);
+  await takeUntil(4);
   expect(all).toEqual([
     expect.stringMatching(
       /^await page\..*\.contentFrame\(\)\.getByRole\("button", .*\.click\(\);$/,
