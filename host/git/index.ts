@@ -1,7 +1,7 @@
 /** The git layer: every run of git in the host goes through it. */
 export { safeRef } from "./arguments.ts";
 export { gitFindOnOtherBranches, gitReadBlobs } from "./blobs.ts";
-export { gitListIgnoredFiles, gitListUnchanged } from "./contents.ts";
+export { gitListIgnoredFiles, gitListUnchanged, gitReadLaterChanges } from "./contents.ts";
 export {
   gitCreateBranch,
   gitDeleteBranch,

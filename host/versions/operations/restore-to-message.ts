@@ -9,6 +9,7 @@ import {
   gitCommitExists,
   gitCommitUpon,
   gitCurrentBranch,
+  gitReadLaterChanges,
   gitResolveRef,
 } from "#host/git/index.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
@@ -71,11 +72,17 @@ async function findVersion(
         "Could not restore the codebase because the target version no longer exists in the repository.",
     };
   const files: Parameters<typeof gitCommitUpon>[0]["files"] = new Map();
-  for (const record of uncommittedTurns)
-    for (const { path: file, before, after } of (await readRecord(record)) ?? [])
+  // A merge or a sync makes a version without the uncommitted files.
+  const isChangedSince = await gitReadLaterChanges({ path, version });
+  for (const { requestId, source } of uncommittedTurns) {
+    const changes = (await readRecord(requestId)) ?? [];
+    for (const { path: file, before, after } of changes.filter(
+      (change) => isChangedSince(source, change.path) === false,
+    ))
       if (hasContent(after) && !isUnkept(after))
         files.set(file, { mode: after.mode, source: locateContent(after.id) });
       else if (!after && hasContent(before)) files.set(file, null);
+  }
   if (files.size === 0) return { version };
   const message = "The files as an answer has found them";
   return { version: await gitCommitUpon({ path, commit: version, files, message }) };

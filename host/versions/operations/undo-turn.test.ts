@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { and, eq, gt } from "drizzle-orm";
 import { expect, onTestFinished, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
@@ -9,6 +10,7 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { updateApp } from "#host/apps/app-records.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
+import { db, messages as messageRows } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
@@ -386,6 +388,47 @@ test("a chat continues from a message with the uncommitted code of that moment",
   expect(app.git("log", "-1", "--format=%s")).toBe(
     'Reverted all changes back to before the prompt "Agent: b.txt"',
   );
+});
+
+test("a forked chat knows which turns of the first one came later", async () => {
+  const { app, chat, read, preview, agentWrites } = await setUp();
+  for (const [hour, name] of ["a", "b", "c"].entries()) {
+    await agentWrites(`${name}.txt`, name);
+    // The times of messages are whole seconds.
+    db.update(messageRows)
+      .set({ createdAt: new Date(2000, 1, 1, hour) })
+      .where(and(eq(messageRows.chatId, chat.id), gt(messageRows.createdAt, new Date(2001, 1))))
+      .run();
+  }
+  const restore = async (chatId: number, index: number, restoreCodebase: boolean) => {
+    const shown = (await (await TestChat.open(host.window, chatId)).load()).messages;
+    const place = { chatId, messageId: shown[index]!.id, restoreCodebase };
+    return (await preview.run({ type: "RESTORE_TO_MESSAGE", ...place })).createdChatId!;
+  };
+  await restore(await restore(chat.id, 4, false), 2, true);
+  expect(["a.txt", "b.txt", "c.txt"].map(read)).toEqual(["a", null, null]);
+  expect(app.git("status", "--short")).toBe("");
+});
+
+test("code that a merge has left uncommitted belongs to a later moment, too", async () => {
+  const { app, chat, read, preview, agentWrites } = await setUp();
+  await agentWrites("old.txt", "old");
+  commit(app, {});
+  rmSync(join(app.folder, "old.txt"));
+  commit(app, {});
+  await agentWrites("a.txt", "a");
+  app.write({ "merged.txt": "m" });
+  app.git("add", "merged.txt");
+  app.git("commit", "-qm", "Merged");
+  await agentWrites("b.txt", "b");
+  const { messages } = await chat.load();
+  await preview.run({
+    type: "RESTORE_TO_MESSAGE",
+    chatId: chat.id,
+    messageId: messages[4]!.id,
+    restoreCodebase: true,
+  });
+  expect(["old.txt", "a.txt", "merged.txt", "b.txt"].map(read)).toEqual([null, "a", "m", null]);
 });
 
 test("what others have changed in the version of an answer can be left out", async () => {
