@@ -123,7 +123,8 @@ async function drag(source: Locator, target: Locator, places: Record<"from" | "t
     return { x: (box?.x ?? 0) + x, y: (box?.y ?? 0) + y };
   };
   await source.hover({ position: places.from });
-  await target.scrollIntoViewIfNeeded();
+  // No further than needed: the other end has to stay in sight.
+  await target.evaluate((element) => element.scrollIntoView({ block: "nearest", inline: "nearest" }));
   // What was dropped before may still be on its way.
   await rest(300);
   const from = await placeIn(source, places.from);

@@ -34,6 +34,8 @@ export default defineConfig({
   reporter: [["list"], ["json", { outputFile: "test-results/results.json" }]],${server ? serverOption(server) : ""}
   use: {
     baseURL: preview ?? \`http://localhost:\${port}\`,${channel ? `\n    // A CI has the browser that \`npx playwright install\` downloads.\n    channel: ci && !preview ? undefined : "${channel}",` : ""}
+    // As in the preview, a page is narrower by its scroll bar.
+    launchOptions: { ignoreDefaultArgs: ["--hide-scrollbars"] },
     screenshot: "only-on-failure",
     trace: "retain-on-failure",
   },
