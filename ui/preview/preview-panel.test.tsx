@@ -293,6 +293,25 @@ test("only the app's own page writes to its console", async () => {
   await expect.element(page.getByText("1 log")).toBeVisible();
 });
 
+test("the error of a former page is not the last message of the next one", async () => {
+  host.accept(miscContracts.addLog);
+  await renderPanel();
+  await started();
+  const appUrl = "http://localhost:1/";
+  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
+  const frame = page.getByTestId("preview-iframe-element");
+  await expect.element(frame).toBeVisible();
+  const { contentWindow: source } = frame.element() as HTMLIFrameElement;
+  const report = (data: object) => dispatchEvent(new MessageEvent("message", { source, data }));
+  report({ type: "console-log", level: "error", args: ["broken"] });
+  await expect.element(page.getByText("[ERROR] broken")).toBeVisible();
+  report({
+    type: "velkrin-studio-document-loaded",
+    payload: { newUrl: appUrl, historyEffect: "replace" },
+  });
+  await expect.element(page.getByText("The page has been loaded again.")).toBeVisible();
+});
+
 test("a reload replaces the frame and keeps what the user is typing above it", async () => {
   await renderPanel();
   await started();

@@ -2,6 +2,7 @@ import { useRef } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { clampConsoleEntry, type ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { LogLine } from "./log-entries.ts";
 
 const batchMs = 50;
@@ -10,11 +11,12 @@ const batchMs = 50;
 const maxBatch = 1000;
 
 /**
- * Returns a function that writes to the app's console and to the host's log, which the agent
- * reads. Lines go in batches: a page that logs in a loop must not stall the window.
+ * `log` writes to the app's console and to the host's log, which the agent reads. Lines go in batches:
+ * a page that logs in a loop must not stall the window.
  */
-export function usePageLog(appId: number): (line: LogLine) => void {
+export function usePageLog(appId: number) {
   const { previewConsole } = useAppRunRemoteManager();
+  const { t } = useTranslator("home");
   const batch = useRef<ConsoleEntry[]>([]);
 
   const flush = () => {
@@ -27,8 +29,24 @@ export function usePageLog(appId: number): (line: LogLine) => void {
     // The console has the entry even when the host's log does not take it.
     for (const entry of entries.slice(-maxBatch)) ipcClient.misc.addLog(entry).catch(() => {});
   };
-  return (line) => {
-    const entry = clampConsoleEntry({ ...line, appId, timestamp: Date.now() });
-    if (batch.current.push(entry) === 1) setTimeout(flush, batchMs);
+  return {
+    log(line: LogLine) {
+      const entry = clampConsoleEntry({ ...line, appId, timestamp: Date.now() });
+      if (batch.current.push(entry) === 1) setTimeout(flush, batchMs);
+    },
+    /** The error of a former page would seem to be that of this one, as long as nothing follows it. */
+    noteLoad() {
+      const last = previewConsole.getSnapshot(appId).at(-1);
+      if (last?.type !== "client" || last.level !== "error") return;
+      const message = t("preview.page.pageLoadedAgain");
+      const entry = {
+        appId,
+        type: "client",
+        level: "info",
+        message,
+        timestamp: Date.now(),
+      } as const;
+      previewConsole.append(appId, [entry]);
+    },
   };
 }

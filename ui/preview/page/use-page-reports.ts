@@ -22,7 +22,7 @@ const patienceMs = 30_000;
 export function usePageReports(appId: number, appUrl: string) {
   const { t } = useTranslator("home");
   const send = usePreviewIframeSend(appId);
-  const log = usePageLog(appId);
+  const { log, noteLoad } = usePageLog(appId);
   /** The document that is loading has announced itself, and with that cleared the last error. */
   const hasAnnounced = useRef(false);
   const hasAnswered = useRef(false);
@@ -56,6 +56,7 @@ export function usePageReports(appId: number, appUrl: string) {
   usePreviewPageMessages({
     "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect } }) {
       hasAnnounced.current = hasAnswered.current = true;
+      noteLoad();
       stuckPage.watch();
       send({ type: "IFRAME_LOADED" });
       ifInApp(newUrl, (url) =>

@@ -336,6 +336,7 @@ export const preview = {
   page: {
     previewApp: "Preview for App {{appId}}",
 
+    pageLoadedAgain: "The page has been loaded again.",
     pageStoppedResponding: "The page has stopped responding.",
     serverHasNotSentPage: "The app's server has not sent its page yet.",
   },

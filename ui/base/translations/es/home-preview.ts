@@ -336,6 +336,7 @@ export const preview: Translation<typeof english> = {
   },
   page: {
     previewApp: "Vista previa de la app {{appId}}",
+    pageLoadedAgain: "La página se ha vuelto a cargar.",
     pageStoppedResponding: "La página ha dejado de responder.",
     serverHasNotSentPage: "El servidor de la app aún no ha enviado su página.",
   },

@@ -334,6 +334,7 @@ export const preview: Translation<typeof english> = {
   },
   page: {
     previewApp: "Prévia do app {{appId}}",
+    pageLoadedAgain: "A página foi carregada de novo.",
     pageStoppedResponding: "A página parou de responder.",
     serverHasNotSentPage: "O servidor do app ainda não enviou a página.",
   },
