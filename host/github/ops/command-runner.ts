@@ -120,17 +120,21 @@ export class GitHubOpsCommandRunner {
       entityKey: appId,
       operationId: this.#context.ids.next("github-operation:recovery"),
     };
-    const probed = { recoveryInvocationRef, verificationAttempt };
+    const end = () => ({
+      recoveryInvocationRef,
+      verificationAttempt,
+      rebaseInProgress: this.#isRebaseInProgress(),
+    });
     if (type === "probe-conflicts") {
       const files = await gitConflictedFiles({ path: folderOfApp(appId) });
-      return { type: "CONFLICTS", files, ...probed };
+      return { type: "CONFLICTS", files, ...end() };
     }
     if (verificationAttempt) {
       const accept = () => acceptResolvedConflicts(folderOfApp(appId));
       await this.#holding(claimsOf(appId, "verify-resolution"), accept);
       this.#refreshApp();
     }
-    return { type: "GIT_STATE", rebaseInProgress: this.#isRebaseInProgress(), ...probed };
+    return { type: "GIT_STATE", ...end() };
   }
 
   #isRebaseInProgress = () => isRebaseInProgress({ path: folderOfApp(this.#appId) });
@@ -143,7 +147,7 @@ export class GitHubOpsCommandRunner {
     else if (verificationAttempt === probe.verificationAttempt)
       this.#context.send({ type: "CONFLICT_VERIFICATION_FAILED", verificationAttempt, message });
     if (probe.type === "probe-conflicts" && probe.settleOnError)
-      this.#context.send({ type: "CONFLICTS", files: [] });
+      this.#context.send({ type: "CONFLICTS", files: [], rebaseInProgress: false });
   }
 
   async #holding<T>(claims: AppOperationRequest, work: () => Promise<T>): Promise<T> {

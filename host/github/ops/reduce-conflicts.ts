@@ -51,11 +51,13 @@ export function onGitState(state: GitHubOpsState, event: EventOf<"GIT_STATE">): 
   let next: GitHubOpsState = state;
   if (state.type === "conflicted") next = { ...state, origin: originNow(state, rebaseInProgress) };
   else if (state.type === "rebase-paused" && !rebaseInProgress) next = { ...state, type: "idle" };
-  else if (state.type === "idle" && rebaseInProgress) {
-    const banner = state.banner?.kind === "error" ? state.banner : rebasePausedBanner;
-    next = { type: "rebase-paused", banner };
-  }
+  else if (state.type === "idle") next = idleOrPaused(state.banner, rebaseInProgress);
   return appliedTransition(next, [{ type: "probe-conflicts", verificationAttempt }]);
+}
+
+function idleOrPaused(banner: GitHubOpsBanner | null, isRebasing: boolean): GitHubOpsState {
+  if (!isRebasing) return { type: "idle", banner };
+  return { type: "rebase-paused", banner: banner?.kind === "error" ? banner : rebasePausedBanner };
 }
 
 /** A rebase may have been started or finished by someone else. */
@@ -68,15 +70,16 @@ function originNow({ origin, resolution }: Conflicted, isRebasing: boolean): Git
 }
 
 export function onConflicts(state: GitHubOpsState, event: EventOf<"CONFLICTS">): DomainResult {
-  const { files, verificationAttempt } = event;
+  const { files, rebaseInProgress, verificationAttempt } = event;
   if (isOfOtherVerification(state, verificationAttempt))
     return ignoredTransition(state, "stale-op");
   if (state.type === "running" && state.awaitingConflicts && files.length === 0) {
     const { banner } = state;
     const notices = banner ? [{ type: "notify-error", message: banner.message } as const] : [];
-    return appliedTransition({ type: "idle", banner }, notices);
+    return appliedTransition(idleOrPaused(banner, rebaseInProgress), notices);
   }
-  const next = files.length > 0 ? withConflicts(state, files) : withoutConflicts(state);
+  const next =
+    files.length > 0 ? withConflicts(state, files) : withoutConflicts(state, rebaseInProgress);
   return deepEqual(state, next) ? ignoredTransition(state, "no-change") : appliedTransition(next);
 }
 
@@ -104,7 +107,7 @@ function withConflicts(state: GitHubOpsState, files: string[]): GitHubOpsState {
   }
 }
 
-function withoutConflicts(state: GitHubOpsState): GitHubOpsState {
+function withoutConflicts(state: GitHubOpsState, isRebasing: boolean): GitHubOpsState {
   if (state.type === "switch-blocked") {
     if (state.resume?.type !== "conflicted") return blocked(state, false, state.resume);
     return blocked(
@@ -114,7 +117,7 @@ function withoutConflicts(state: GitHubOpsState): GitHubOpsState {
     );
   }
   if (state.type !== "conflicted") return state;
-  if (!state.resolution) return { type: "idle", banner: state.banner };
+  if (!state.resolution) return idleOrPaused(state.banner, isRebasing);
   if (state.resolution !== "checking") return state;
   return syncContinuationOf(state.origin)
     ? { ...state, resolution: "ready-to-sync", banner: null }

@@ -28,6 +28,7 @@ interface GitHubOpsFailure {
 }
 
 interface ProbeResult {
+  rebaseInProgress: boolean;
   recoveryInvocationRef?: GitHubOpInvocationRef;
   verificationAttempt?: number;
 }
@@ -42,7 +43,7 @@ interface OpResult {
 export type GitHubOpsHostEvent =
   | ({ type: "OP_SUCCEEDED"; note?: string } & OpResult)
   | ({ type: "OP_FAILED"; failure: GitHubOpsFailure } & OpResult)
-  | ({ type: "GIT_STATE"; rebaseInProgress: boolean } & ProbeResult)
+  | ({ type: "GIT_STATE" } & ProbeResult)
   | ({ type: "CONFLICTS"; files: string[] } & ProbeResult)
   | { type: "CONFLICT_VERIFICATION_FAILED"; verificationAttempt: number; message: string }
   | { type: "CONFLICT_RESOLUTION_CLAIM_EXPIRED"; claimId: string };

@@ -5,7 +5,7 @@ import {
   gitHubOpsStateSchema,
 } from "#bridge/shared/machines/github-ops.ts";
 import { validateTransitionResult } from "#bridge/shared/state/transition.ts";
-import type { GitHubOpsEvent, StateOf } from "./state.ts";
+import type { EventOf, GitHubOpsEvent, StateOf } from "./state.ts";
 import { transitionGitHubOps } from "./transition.ts";
 
 const invocationRef = { kind: "github-operation", entityKey: 1, operationId: "o" } as const;
@@ -34,7 +34,7 @@ const blocked = (blockingOp: "merge" | "rebase"): GitHubOpsState => ({
   banner: error,
   resume: { type: "conflicted", files: ["a"], origin: { type: "pull" } },
 });
-const noConflicts: GitHubOpsEvent = { type: "CONFLICTS", files: [] };
+const noConflicts: EventOf<"CONFLICTS"> = { type: "CONFLICTS", files: [], rebaseInProgress: false };
 const gitState = (rebaseInProgress: boolean, verificationAttempt?: number): GitHubOpsEvent => ({
   type: "GIT_STATE",
   rebaseInProgress,
@@ -120,6 +120,12 @@ test.each<[string, GitHubOpsState, GitHubOpsEvent, object]>([
     { type: "rebase-paused", banner: { code: "REBASE_IN_PROGRESS" } },
   ],
   [
+    "a rebase whose conflicts were resolved in a terminal can be continued",
+    conflicted(),
+    { ...noConflicts, rebaseInProgress: true },
+    { type: "rebase-paused", banner: { code: "REBASE_IN_PROGRESS" } },
+  ],
+  [
     "a rebase that someone else ended is left",
     paused,
     gitState(false),
@@ -159,6 +165,7 @@ test("conflicts that a probe finds get its invocation, which an abort has to nam
   const found: GitHubOpsEvent = {
     type: "CONFLICTS",
     files: ["a"],
+    rebaseInProgress: false,
     recoveryInvocationRef: invocationRef,
   };
   expect(step({ type: "idle", banner: null }, found).state).toMatchObject({
