@@ -63,6 +63,8 @@ function keepFilesOf(folder: string) {
       (await gitIsPathClean({ path: folder, filepath }).catch(() => false));
     if (!isHeld) await keepFiles(files);
   };
+  /** For files that were not replaced after all. */
+  const forget = (files: string[]) => files.forEach((file) => names.delete(file));
   const note = () => {
     if (names.size === 0) return undefined;
     return `Changes in ${nameSome([...names.keys()])} were replaced. They are kept in the folder ${places.join(" and ")}`;
@@ -73,7 +75,14 @@ function keepFilesOf(folder: string) {
     names.clear();
     for (const place of places) await rm(place, { recursive: true, force: true });
   };
-  return { keepFiles, keepUnversioned, note, dropIfUntouched, place: () => places[0] ?? null };
+  return {
+    keepFiles,
+    keepUnversioned,
+    forget,
+    note,
+    dropIfUntouched,
+    place: () => places[0] ?? null,
+  };
 }
 
 async function moveAway(source: string, target: string): Promise<void> {

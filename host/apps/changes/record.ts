@@ -31,6 +31,8 @@ export interface RecordPlace {
   record: string;
   /** The arguments and, once it has ended, the output of a command: what they name is its own work. */
   command?: { words: string };
+  /** Files that another program has changed meanwhile, as the change itself has found. */
+  others?: readonly string[];
 }
 
 interface Step extends RecordPlace {
@@ -155,12 +157,10 @@ function nextFile(record: string): string {
   return join(folderOf(record), `${lastStep}.json`);
 }
 
-async function beginStep(
-  { folder, record, command }: RecordPlace,
-  places: readonly string[],
-): Promise<Step> {
+async function beginStep(place: RecordPlace, places: readonly string[]): Promise<Step> {
+  const { folder, record } = place;
   const before = await keepEntries(folder, places, { mustKeepAll: places !== wholeProject });
-  const step = { folder, record, command, places, before, file: nextFile(record) };
+  const step = { ...place, places, before, file: nextFile(record) };
   await beginRecord(record);
   unfinished.add(step.file);
   await store(step.file, { folder, places, before: [...before] });
@@ -168,10 +168,10 @@ async function beginStep(
 }
 
 /** Never fails: the change is there. What can't be noted now is when the record is read. */
-async function endStep({ file, folder, places, before, command }: Omit<Step, "record">) {
+async function endStep({ file, folder, places, before, command, others }: Omit<Step, "record">) {
   try {
     const after = await keepEntries(folder, places, { mustKeepAll: false });
-    const changes = compareEntries(before, after);
+    const changes = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
     const isLong = places[0] === "" && Date.now() - Number(basename(file, ".json")) > longMs;
     const results = new Set(isLong ? await listResults(folder, changes) : []);
     for (const change of isLong ? changes : [])

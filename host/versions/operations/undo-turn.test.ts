@@ -372,6 +372,24 @@ test("what a redo leaves to a program that saves a file all the time comes with 
   expect(read("list.txt")).toMatch(/^A\nb\nc\nd\ne\d+\n$/);
 });
 
+test("a redo takes back nothing that another program has saved during the undo", async () => {
+  const { app, chat, read, undo, redo, agentWrites } = await setUp();
+  await agentWrites("log.txt", "a\n");
+  let count = 0;
+  const save = () => app.write({ "log.txt": `${count++}` });
+  save();
+  const program = setInterval(save, 1);
+  onTestFinished(() => clearInterval(program));
+  const { message } = await undo({ overwrite: true });
+  clearInterval(program);
+  expect(message).toBe(
+    "These files stay as they are: log.txt (saved by another program meanwhile)",
+  );
+  const last = read("log.txt");
+  await redo();
+  expect([read("log.txt"), (await chat.texts()).length]).toEqual([last, 2]);
+});
+
 test("a chat continues from a message with the uncommitted code of that moment", async () => {
   const { app, chat, read, preview, agentWrites } = await setUp();
   await agentWrites("a.txt", "a");

@@ -213,19 +213,25 @@ async function takeBack(
     const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;
     throw conflictError(message);
   }
-  const carry = () => carryOut(path, reversal);
+  const busy: string[] = [];
+  const carry = async () => {
+    const end = await carryOut(path, reversal);
+    busy.push(...end.busy);
+    return end.changed;
+  };
   const places = steps.map((step) => step.path);
-  const { result, warning } = await replaceFiles(path, async ({ keepFiles }) => {
+  const { result, warning } = await replaceFiles(path, async ({ keepFiles, forget }) => {
     await keepFiles(replaced);
-    const { changed: files, busy } = record
-      ? (await recordChange({ folder: path, record }, places, carry)).result
+    const files = record
+      ? (await recordChange({ folder: path, record, others: busy }, places, carry)).result
       : await carry();
+    forget(busy);
     const isVersioned = hasVersions(appId, path);
     const revertCommit = isVersioned && commit ? await gitRevertCommit({ path, commit }) : null;
     if (isVersioned) await gitUnstagePaths({ path, files });
-    return { files, busy, revertCommit };
+    return { files, revertCommit };
   });
-  const { files, busy, revertCommit } = result;
+  const { files, revertCommit } = result;
   const notes = [
     warning,
     describeStaying("too large to be kept, or kept too long ago", lost),
