@@ -434,7 +434,7 @@ const trickyControls = `
   <input aria-label="Tag" aria-activedescendant="old" oninput="setTimeout(offer, 300, this)" onkeydown="if (event.key === 'Enter') choose(this)">
   <div role="listbox" id="tags"><i role="option" id="old">Open old</i> <i role="option" id="new">Add new</i></div>
   <textarea aria-label="Message" onkeydown="if (event.key === 'Enter') { note('send', this.value); event.preventDefault() }"></textarea>
-  <input aria-label="Fruit" oninput="setTimeout(suggest, 300, this.value)" onkeydown="follow(event)"><ul id="fruits"></ul>
+  <input aria-label="Fruit" oninput="setTimeout(suggest, 300, this.value)" onkeydown="follow(event)"><div id="fruits"></div>
   <i id="cell" tabindex="0" onkeydown="edit(event)">3</i>
   <button onmousedown="event.preventDefault()" onclick="document.execCommand('bold')">Bold</button>
   <div id="letter" contenteditable onblur="note(this.innerHTML)">Dear Ada</div>
@@ -480,8 +480,8 @@ const trickyControls = `
       for (const tag of tags.children) tag.title = tag.id === field.value ? "Marked" : "";
     };
     const choose = (field) => note(field.ariaActiveDescendantElement?.innerText);
-    // A list that names none of its entries at the field.
-    const suggest = (text) => { fruits.innerHTML = \`<li>\${text}ple</li><li>\${text}ricot</li>\`; };
+    // A list of plain elements, which names none of them at the field.
+    const suggest = (text) => { fruits.innerHTML = \`<p>\${text}ple</p><p>\${text}ricot</p>\`; };
     const follow = ({ key }) => {
       if (key === "ArrowDown") fruits.firstChild?.remove();
       if (key === "Enter") note("fruit", fruits.innerText);

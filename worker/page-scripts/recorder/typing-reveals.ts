@@ -27,8 +27,12 @@ export class TypingReveals {
     this.#note(this.#observer.takeRecords());
     for (const node of this.#added) {
       if (!(node instanceof Element) || !node.isConnected) continue;
-      const all = [node, ...node.querySelectorAll(entries)].filter((one) => one.matches(entries));
-      const entry = all.find(isElementVisible) ?? all.find((one) => one.role === "option");
+      const all = [node, ...node.querySelectorAll("*")];
+      const known = all.filter((one) => one.matches(entries));
+      const entry =
+        known.find(isElementVisible) ??
+        known.find((one) => one.role === "option") ??
+        all.find((one) => isOneOfSeveral(one) && isElementVisible(one));
       if (entry) return [entry, ...entry.querySelectorAll("*")];
     }
     return [];
@@ -39,3 +43,7 @@ export class TypingReveals {
     for (const { addedNodes } of changes) this.#added.push(...addedNodes);
   }
 }
+
+/** Many lists are plain elements. A clock is no list. */
+const isOneOfSeveral = ({ localName, nextElementSibling, textContent }: Element): boolean =>
+  nextElementSibling?.localName === localName && /^\D*\p{L}\D*$/u.test(textContent);
