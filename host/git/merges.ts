@@ -165,11 +165,6 @@ export async function gitRebaseContinue({ path }: Repository): Promise<void> {
   const message =
     "Failed to continue rebase. Make sure conflicts are resolved and changes are staged";
   await rebase(path, "--continue", message);
-  if (isRebaseInProgress({ path }))
-    throw preconditionGitError(
-      "The rebase has stopped again, for you to change a commit. Go on when you are ready.",
-      GitErrorCode.RebaseInProgress,
-    );
 }
 
 async function rebase(path: string, step: string, message: string): Promise<void> {

@@ -2,7 +2,7 @@ import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { type AppOperationRequest, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
-import { gitRebaseAbort, gitRebaseContinue } from "#host/git/index.ts";
+import { gitRebaseAbort } from "#host/git/index.ts";
 import {
   createAppBranch,
   deleteAppBranch,
@@ -10,7 +10,7 @@ import {
   renameAppBranch,
   switchAppBranch,
 } from "../repository/branches.ts";
-import { abort, acceptResolvedConflicts, cancelMerge } from "../repository/conflicts.ts";
+import { abort, cancelMerge, continueRebase } from "../repository/conflicts.ts";
 import { connectExistingGitHubRepo, createGitHubRepo } from "../repository/connect.ts";
 import { disconnectGitHubRepo } from "../repository/link.ts";
 import {
@@ -82,8 +82,7 @@ async function runOp(appId: number, op: GitHubOp): Promise<string | void> {
     case "rebase":
       return rebaseOntoRemote(appId);
     case "rebase-continue":
-      await acceptResolvedConflicts(folderOfApp(appId));
-      return gitRebaseContinue({ path: folderOfApp(appId) });
+      return continueRebase(folderOfApp(appId));
     case "rebase-abort":
       return abort(appId, gitRebaseAbort);
     case "merge-abort":

@@ -6,10 +6,13 @@ import {
   gitConcludeMerge,
   gitConflictedFiles,
   gitConflictMarkers,
+  GitErrorCode,
   gitMergeAbort,
+  gitRebaseContinue,
   gitStagePaths,
   isMergeInProgress,
   isRebaseInProgress,
+  preconditionGitError,
   runGitChecked,
 } from "#host/git/index.ts";
 
@@ -28,6 +31,17 @@ export async function acceptResolvedConflicts(path: string): Promise<void> {
   if (isRebaseInProgress({ path }))
     await runGitChecked(["add", "--update"], path, "Failed to stage the resolved files");
   else await gitConcludeMerge({ path });
+}
+
+/** Takes along what was changed where the rebase had stopped. */
+export async function continueRebase(path: string): Promise<void> {
+  await acceptResolvedConflicts(path);
+  await gitRebaseContinue({ path });
+  if (isRebaseInProgress({ path }))
+    throw preconditionGitError(
+      "The rebase has stopped again, for you to change a commit. Go on when you are ready.",
+      GitErrorCode.RebaseInProgress,
+    );
 }
 
 type Abort = (...args: Parameters<typeof gitMergeAbort>) => Promise<string | null | void>;

@@ -40,7 +40,7 @@ export function registerCommitAndDiscard(): void {
         await gitStageAll({ path });
       else await gitStageOnly({ path, filepaths: [...filesToStage, ...ours] });
       const commitHash = await gitCommit({ path, message, byUser: !isSafeguard });
-      if (isRebaseInProgress({ path })) await continueRebase(path);
+      await finishRebase(path);
       return commitHash;
     }),
   );
@@ -78,9 +78,10 @@ async function discard(
   return { keptIn: place(), changedSince, stillIgnored };
 }
 
-async function continueRebase(path: string): Promise<void> {
+/** It may stop at each of its commits, where there may be nothing to commit. */
+async function finishRebase(path: string): Promise<void> {
   try {
-    await gitRebaseContinue({ path });
+    while (isRebaseInProgress({ path })) await gitRebaseContinue({ path });
   } catch (error) {
     const files = await gitConflictedFiles({ path });
     if (files.length === 0) throw error;

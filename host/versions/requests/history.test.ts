@@ -158,9 +158,9 @@ test("commits what the user was shown, and leaves what has come since", async ()
   ]);
 });
 
-test.each(["merge", "rebase"])(
+test.each([["merge"], ["rebase", "--interactive"]])(
   "without GitHub, a commit finishes a %s, and a discard takes it back",
-  async (command) => {
+  async (...command) => {
     const app = host.addApp({ "a.txt": "one" });
     const appId = app.id;
     app.git("branch", "other");
@@ -168,7 +168,9 @@ test.each(["merge", "rebase"])(
     app.git("switch", "--quiet", "other");
     const theirs = commit(app, { "a.txt": "theirs" });
     app.git("switch", "--quiet", "-");
-    const start = () => expect(() => app.git(command, "other")).toThrow();
+    // The rebase stops once more at its end.
+    app.git("config", "sequence.editor", String.raw`printf 'break\n' >>`);
+    const start = () => expect(() => app.git(...command, "other")).toThrow();
     start();
     const files = await window.request(gitContracts.getUncommittedFiles, { appId });
     await window.request(gitContracts.discardChanges, { appId, files });
