@@ -22,8 +22,8 @@ type Target = Pick<Aim, "element" | "locator">;
 export class Drag {
   readonly #source: Aim;
   readonly #start: Point;
-  /** In the source. What was used before may close or show something now, and so move it. */
-  readonly #from: Point;
+  /** The source's. What was used before may close or show something now, and so move it. */
+  readonly #box: DOMRect;
   readonly #observer = new MutationObserver((changes) => this.#changes.push(...changes));
   readonly #changes: MutationRecord[] = [];
   #places: Map<Element, DOMRect> | undefined;
@@ -34,7 +34,7 @@ export class Drag {
   constructor(source: Aim, start: Point) {
     this.#source = source;
     this.#start = start;
-    this.#from = within(source.element.getBoundingClientRect(), start);
+    this.#box = source.element.getBoundingClientRect();
   }
 
   move({ x, y }: Point): void {
@@ -55,7 +55,9 @@ export class Drag {
   #measure(): void {
     if (this.#places) return;
     const elements = allElements();
-    this.#places = new Map(elements.map((element) => [element, element.getBoundingClientRect()]));
+    // Some lists take the pressed row out of the page, and carry a copy of it.
+    this.#places = new Map([[this.#source.element, this.#box]]);
+    for (const element of elements) this.#places.set(element, element.getBoundingClientRect());
     const byText = Map.groupBy(
       elements.filter(({ childElementCount }) => childElementCount === 0),
       ({ textContent }) => normalizeWhiteSpace(textContent),
@@ -89,7 +91,7 @@ export class Drag {
     if (!isDropped && !isOwn && (!isMoved || isInside)) return undefined;
     const to = (!isOwn && this.#targetAt(point)) || this.#source;
     const at = within(this.#places!.get(to.element)!, point);
-    return { kind: "drag", locator, from: this.#from, to: to.locator, at };
+    return { kind: "drag", locator, from: within(this.#box, this.#start), to: to.locator, at };
   }
 
   /** Undefined where the drop counts from where the drag began. */

@@ -230,6 +230,22 @@ test("a drag counts from where it began if what it moves is below the pointer at
   expect(JSON.stringify(second)).not.toContain("drop-here");
 });
 
+test("a drag is recorded also where its row is taken out of the list before the pointer moves", async () => {
+  await record(
+    `<ul style="user-select: none" onpointermove="this.title = event.clientY"><li>One</li>
+      <li onpointerdown="setTimeout(() => this.replaceWith('-'))">Two</li></ul>`,
+  );
+  await page.getByText("Two").hover();
+  await panel.mouse.down();
+  await page.getByText("Two").waitFor({ state: "detached" });
+  const { x, y } = (await page.getByText("One").boundingBox())!;
+  await panel.mouse.move(x + 5, y + 5, { steps: 5 });
+  await panel.mouse.up();
+  expect(await takeStatements()).toEqual([
+    expect.stringContaining('drag(page.getByText("Two", { exact: true }), page.getByText("One", {'),
+  ]);
+});
+
 test("a drag that ends outside of the page is said to be missing", async () => {
   await record(
     `<p style="width: 99px" onpointermove="this.style.left = event.clientX + 'px'">Card</p>`,
