@@ -5,9 +5,10 @@ import { overlayTag } from "./error-overlay.ts";
 /** The server's word on a module may come after that of Vite's client. */
 const serverDelayMs = 1_000;
 
-/** What the clients of other frameworks leave in the page: that of webpack, and that of Turbopack. */
-const otherClients = /^(?:webpackHotUpdate|TURBOPACK_CHUNK_UPDATE_LISTENERS)/;
+/** What other clients leave in the page: those of webpack and Turbopack, and any that updates React. */
+const otherClients = /^(?:webpackHotUpdate|TURBOPACK_CHUNK_UPDATE_LISTENERS|\$RefreshReg\$)/;
 
+let isOfVite = false;
 let hasFailed = false;
 let checked = Promise.resolve();
 
@@ -27,7 +28,7 @@ export function noteFailure(): void {
 export function reportHotUpdates(): void {
   void whenLoaded().then(() => {
     const hasClient = Object.keys(window).some((name) => otherClients.test(name));
-    if (hasClient && !hasFailed) postToPanel({ type: "morvint-page-takes-updates" });
+    if (hasClient && !isOfVite && !hasFailed) postToPanel({ type: "morvint-page-takes-updates" });
   });
   for (const level of ["debug", "log", "error"] as const) {
     const original = console[level].bind(console);
@@ -40,6 +41,7 @@ export function reportHotUpdates(): void {
 }
 
 function follow(line: string): void {
+  isOfVite = true;
   const isConnected = line.startsWith("[vite] connected.");
   if (isConnected) checked = whenLoaded().then(checkModules).catch(noteFailure);
   if (isConnected || /^\[vite\] (?:css )?hot updated:/.test(line)) {
