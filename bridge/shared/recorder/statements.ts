@@ -202,6 +202,16 @@ function stepStatements(actions: readonly RecordedAction[]): string[] {
   return steps.map(({ action, answers }) => recordedActionStatement(action, answers));
 }
 
+/** Playwright clicks as soon as a page from a server shows, and the scripts that take the click may come later. */
+const withLoading = (statement: string): string[] =>
+  statement.startsWith("await page.goto(")
+    ? [
+        statement,
+        "// Before its scripts have loaded, a page may take no clicks. Some never stop loading.",
+        'await page.waitForLoadState("networkidle", { timeout: 5000 }).catch(() => {});',
+      ]
+    : [statement];
+
 export function renderRecordedSpec(spec: {
   testName: string;
   includeSignIn: boolean;
@@ -217,7 +227,7 @@ export function renderRecordedSpec(spec: {
     // A hand needs its time, and Playwright ends a test after 30 seconds.
     ...(drags ? ["test.slow();", "", dragFunction, ""] : []),
     `test(${quote(spec.testName)}, async ({ page }) => {`,
-    ...spec.bodyStatements.map((statement) => `  ${statement}`),
+    ...spec.bodyStatements.flatMap(withLoading).map((line) => `  ${line}`),
     "});",
     "",
   ].join("\n");

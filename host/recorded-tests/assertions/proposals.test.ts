@@ -95,6 +95,8 @@ import { test, expect } from "@playwright/test";
 
 test("Buy it", async ({ page }) => {
   await page.goto("/");
+  // Before its scripts have loaded, a page may take no clicks. Some never stop loading.
+  await page.waitForLoadState("networkidle", { timeout: 5000 }).catch(() => {});
   await page.getByText("<Buy $& go>").click();
   ${urlCheck("/cart")}
 });
