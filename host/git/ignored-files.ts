@@ -2,7 +2,7 @@
 import { lstat, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { conflictError, ErrorKind } from "#bridge/shared/errors.ts";
+import { conflictError } from "#bridge/shared/errors.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
@@ -101,7 +101,7 @@ async function listIgnoredBy(
     const write = ["checkout-index", "-z", "--stdin", `--prefix=${folder}/`];
     const stdin = rules.map(({ file }) => file).join("\0");
     await withTemporaryIndex(path, ref, (env) =>
-      runGitChecked(write, path, "Failed to read .gitignore", ErrorKind.External, { env, stdin }),
+      runGitChecked(write, path, "Failed to read .gitignore", { env, stdin }),
     );
     const command = [`--work-tree=${folder}`, "check-ignore", "--no-index"];
     return await selectIgnored(path, files, command);

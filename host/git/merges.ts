@@ -83,7 +83,7 @@ export async function gitMerge({
   const failure =
     during === "pull" ? "Failed to pull from remote" : `Failed to merge branch ${branch}`;
   try {
-    await runGitChecked(args, path, failure, undefined, { withHooks: true });
+    await runGitChecked(args, path, failure, { withHooks: true });
   } catch (error) {
     if (!isMergeInProgress({ path }))
       throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);

@@ -1,6 +1,6 @@
 import { rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { ErrorKind, preconditionError } from "#bridge/shared/errors.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
 import { gitCheckout, gitCommitExists, gitKeepStrayCommits } from "./refs.ts";
 import {
@@ -78,8 +78,7 @@ async function writeCommitted(path: string, files: readonly string[]): Promise<v
 export async function unstagePaths(path: string, files: readonly string[]): Promise<void> {
   if (files.length === 0) return;
   const args = ["--literal-pathspecs", "reset", "--quiet", ...pathsFromStdin];
-  const options = { stdin: files.join("\0") };
-  await runGitChecked(args, path, "Failed to unstage files", ErrorKind.External, options);
+  await runGitChecked(args, path, "Failed to unstage files", { stdin: files.join("\0") });
 }
 
 /** Git knows none, so those that a file leaves go with it. */

@@ -1,4 +1,4 @@
-import { ErrorKind, errorMessage, validationError } from "#bridge/shared/errors.ts";
+import { errorMessage, validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { safeRef } from "./arguments.ts";
 import { gitAuthEnv } from "./credentials.ts";
@@ -67,8 +67,7 @@ export async function gitFetch({
 }: Connection & { remote?: string }): Promise<void> {
   // Else the branches of a repository that the app was linked to before would pass for this one's.
   const args = ["fetch", "--prune", "--no-prune-tags", safeRef(remote)];
-  const options = { env: gitAuthEnv(token) };
-  await runGitChecked(args, path, "Failed to fetch from remote", ErrorKind.External, options);
+  await runGitChecked(args, path, "Failed to fetch from remote", { env: gitAuthEnv(token) });
 }
 
 export async function gitPush({
@@ -113,9 +112,8 @@ export async function gitFetchBranch({
   branch,
   token,
 }: Connection & { branch: string }): Promise<void> {
-  const options = { env: gitAuthEnv(token) };
   const args = ["fetch", "origin", safeRef(branch)];
-  await runGitChecked(args, path, "Failed to pull from remote", ErrorKind.External, options);
+  await runGitChecked(args, path, "Failed to pull from remote", { env: gitAuthEnv(token) });
 }
 
 /** The second half: merges what was fetched last. A merge with conflicts stays in progress. */

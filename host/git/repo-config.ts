@@ -1,6 +1,6 @@
 import { stat, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { ErrorKind, errorMessage } from "#bridge/shared/errors.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { toGitPath } from "./arguments.ts";
 import { excludePackagesAndSecrets } from "./local-excludes.ts";
@@ -69,7 +69,7 @@ async function configureLineEndings(path: string): Promise<void> {
   for (const [name, value] of lineEndings) {
     if (known.get(name) === value) continue;
     const message = `Failed to configure git line ending ${name}`;
-    await runGitChecked(["config", "--local", name, value], path, message, ErrorKind.External);
+    await runGitChecked(["config", "--local", name, value], path, message);
   }
 }
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import {
   conflictError,
-  ErrorKind,
+  externalError,
   preconditionError,
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
@@ -133,11 +133,10 @@ export async function runGitChecked(
   args: readonly string[],
   cwd: string,
   message = `Git command failed: ${args.join(" ")}`,
-  kind: ErrorKind = ErrorKind.External,
   options?: GitRunOptions,
 ): Promise<void> {
   const result = await runGit(args, cwd, options);
-  if (result.exitCode !== 0) throw new VelkrinStudioError(`${message}. ${detailOf(result)}`, kind);
+  if (result.exitCode !== 0) throw externalError(`${message}. ${detailOf(result)}`);
 }
 
 /** Runs git for its output; a failure reads "<message>: <git's words>" and is a conflict. */

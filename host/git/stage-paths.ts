@@ -1,5 +1,4 @@
 import { posix } from "node:path";
-import { ErrorKind } from "#bridge/shared/errors.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { readGit, runGitChecked } from "./run.ts";
 import { openEmptyRepositories } from "./temporary-index.ts";
@@ -54,5 +53,5 @@ async function updateIndex(path: string, options: string[], files: string[]): Pr
   if (files.length === 0) return;
   const args = ["update-index", ...options, "-z", "--stdin"];
   const stdin = files.map((file) => `${withoutSlash(file)}\0`).join("");
-  await runGitChecked(args, path, "Failed to stage files", ErrorKind.External, { stdin });
+  await runGitChecked(args, path, "Failed to stage files", { stdin });
 }

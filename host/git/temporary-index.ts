@@ -1,7 +1,6 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { ErrorKind } from "#bridge/shared/errors.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
@@ -42,9 +41,7 @@ export async function withTemporaryIndex<T>(
   const folder = await mkdtemp(join(tmpdir(), "git-index-"));
   try {
     const env = { GIT_INDEX_FILE: join(folder, "index") };
-    await runGitChecked(["read-tree", commit ?? "--empty"], path, failure, ErrorKind.External, {
-      env,
-    });
+    await runGitChecked(["read-tree", commit ?? "--empty"], path, failure, { env });
     return await work(env);
   } finally {
     await rm(folder, { recursive: true, force: true });
@@ -71,9 +68,8 @@ export async function openEmptyRepositories(path: string, untracked: string[]): 
   const files = await withTemporaryIndex(path, null, async (env) => {
     // Git looks into a folder in which the index has a file.
     const stdin = empty.map((folder) => `100644 ${object}\t${folder}.git-keep\0`).join("");
-    const options = { env, stdin };
     const update = ["update-index", "-z", "--index-info"];
-    await runGitChecked(update, path, failure, ErrorKind.External, options);
+    await runGitChecked(update, path, failure, { env, stdin });
     const list = ["ls-files", "-z", "--others", "--exclude-standard", "--", ...empty];
     return (await readGit(["--literal-pathspecs", ...list], path, failure, { env })).split("\0");
   });
@@ -95,7 +91,7 @@ export async function writeTree(
   if (removed.length + added.length === 0) return gitResolveRef({ path, ref: `${version}^{tree}` });
   return withTemporaryIndex(path, version, async (env) => {
     const update = (args: string[], lines: string[]) =>
-      runGitChecked(["update-index", ...args], path, failure, ErrorKind.External, {
+      runGitChecked(["update-index", ...args], path, failure, {
         env,
         stdin: lines.map((line) => `${line}\0`).join(""),
       });

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { conflictError, ErrorKind, externalError } from "#bridge/shared/errors.ts";
+import { conflictError, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
@@ -49,7 +49,7 @@ export async function gitInit({
   const message = `Failed to initialize git repository with branch '${branch}'`;
   // GitHub knows no other names of commits, whatever git or the user prefers.
   const env = { GIT_DEFAULT_HASH: "sha1" };
-  await runGitChecked(["init", "-b", safeRef(branch)], path, message, ErrorKind.External, { env });
+  await runGitChecked(["init", "-b", safeRef(branch)], path, message, { env });
 }
 
 export async function gitStageAll({ path }: Repository): Promise<void> {
@@ -116,14 +116,9 @@ export async function gitRestoreIndexEntries({
   filepath,
   entries,
 }: FileOfRepository & { entries: GitIndexEntry[] }): Promise<void> {
+  const failure = `Failed to restore the index entry for '${filepath}'`;
   const update = (args: string[], stdin?: string) =>
-    runGitChecked(
-      ["update-index", ...args],
-      path,
-      `Failed to restore the index entry for '${filepath}'`,
-      ErrorKind.External,
-      { stdin },
-    );
+    runGitChecked(["update-index", ...args], path, failure, { stdin });
   await update(["--force-remove", "--", filepath]);
   if (entries.length === 0) return;
   const lines = entries.map(({ mode, oid, stage }) => `${mode} ${oid} ${stage}\t${filepath}\0`);
@@ -153,9 +148,7 @@ export async function gitCommit({
   // Not by the option, which hooks would inherit: their own patterns would match nothing.
   if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));
   const failure = "Failed to create commit";
-  const options = { withHooks: true };
-  if (byUser)
-    await runGitChecked(await commitAuthorArgs(args), path, failure, ErrorKind.External, options);
+  if (byUser) await runGitChecked(await commitAuthorArgs(args), path, failure, { withHooks: true });
   else await makeOwnCommit(path, args, failure);
   return gitResolveRef({ path });
 }

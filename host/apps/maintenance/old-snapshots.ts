@@ -15,7 +15,7 @@ export async function dropOldSnapshots(): Promise<void> {
     try {
       const list = ["for-each-ref", "--format=delete %(refname)", "refs/morvint*", "refs/morvint/"];
       const { stdout: stdin } = await runGit(list, folder);
-      await runGitChecked(["update-ref", "--stdin"], folder, undefined, undefined, { stdin });
+      await runGitChecked(["update-ref", "--stdin"], folder, undefined, { stdin });
       await rm(index, { force: true });
     } catch (error) {
       logger.warn(`Failed to remove old snapshots from ${folder}:`, error);
