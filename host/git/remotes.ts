@@ -1,12 +1,9 @@
-import { errorMessage, validationError } from "#bridge/shared/errors.ts";
-import { createLogger } from "#host/base/logging.ts";
+import { validationError } from "#bridge/shared/errors.ts";
 import { safeRef } from "./arguments.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { classifyGitError, GitErrorCode } from "./errors.ts";
 import { gitMerge } from "./merges.ts";
 import { gitFailure, readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
-
-const log = createLogger("git_utils");
 
 interface Connection {
   path: string;
@@ -21,19 +18,14 @@ export async function gitSetOriginRemote({
   path: string;
   url: string;
 }): Promise<void> {
-  try {
-    if (url.startsWith("-")) throw validationError("Invalid remote URL");
-    await forgetFormerRemote(path);
-    await forgetRedirections(path, url);
-    const updated = await runGit(["remote", "set-url", "origin", url], path);
-    if (updated.exitCode === 0) return;
-    if (!updated.stderr.includes("No such remote"))
-      throw gitFailure("Failed to update remote", updated);
-    await readGit(["remote", "add", "origin", url], path, "Failed to add remote");
-  } catch (error) {
-    log.error("Error setting up remote:", error);
-    throw error;
-  }
+  if (url.startsWith("-")) throw validationError("Invalid remote URL");
+  await forgetFormerRemote(path);
+  await forgetRedirections(path, url);
+  const updated = await runGit(["remote", "set-url", "origin", url], path);
+  if (updated.exitCode === 0) return;
+  if (!updated.stderr.includes("No such remote"))
+    throw gitFailure("Failed to update remote", updated);
+  await readGit(["remote", "add", "origin", url], path, "Failed to add remote");
 }
 
 /**
@@ -88,7 +80,6 @@ export async function gitPush({
   const result = await runGit(args, path, { env: gitAuthEnv(token), withHooks: true });
   if (result.exitCode === 0) return;
   const error = gitFailure("Git push failed", result);
-  log.error("Error during git push:", errorMessage(error));
   throw classifyGitError(error, [GitErrorCode.NonFastForward, GitErrorCode.DivergentBranches]);
 }
 

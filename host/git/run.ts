@@ -6,7 +6,7 @@ import {
   conflictError,
   externalError,
   preconditionError,
-  VelkrinStudioError,
+  type VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
 import { resolveStartCommand } from "#host/base/start-command.ts";
 import { endWhenStuck } from "#host/base/stuck-programs.ts";

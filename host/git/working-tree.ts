@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { conflictError, externalError } from "#bridge/shared/errors.ts";
+import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { safeRef, toGitPath } from "./arguments.ts";
@@ -59,10 +59,8 @@ export async function gitStageAll({ path }: Repository): Promise<void> {
   if (exitCode !== 0) await gitStagePaths({ path, filepaths: ["."] });
 }
 
-async function gitIsIgnored({ path, filepath }: FileOfRepository): Promise<boolean> {
-  const result = await runGit(["check-ignore", "--", filepath], path);
-  if (result.exitCode > 1) throw conflictError(result.stderr);
-  if (result.exitCode === 0) return true;
+async function isIgnored(path: string, filepath: string): Promise<boolean> {
+  if ((await runGit(["check-ignore", "--", filepath], path)).exitCode === 0) return true;
   // An old version may track what its branch ignores.
   return (await runGit(literally("ls-files", "-t", "--", filepath), path)).stdout.startsWith("S ");
 }
@@ -70,21 +68,12 @@ async function gitIsIgnored({ path, filepath }: FileOfRepository): Promise<boole
 /** Stages one file, or its removal; does nothing with a file that git ignores. */
 export async function gitStageFile({ path, filepath }: FileOfRepository): Promise<void> {
   const file = toGitPath(filepath);
-  if (file !== "." && (await isKnownAsIgnored(path, file))) {
+  if (file !== "." && (await isIgnored(path, file))) {
     log.debug(`Skipping staging of ignored file '${file}' (file is in .gitignore)`);
     return;
   }
   await ensureRepoConfig({ path });
   await runGitChecked(literally("add", "--", file), path, `Failed to stage file '${file}'`);
-}
-
-async function isKnownAsIgnored(path: string, filepath: string): Promise<boolean> {
-  try {
-    return await gitIsIgnored({ path, filepath });
-  } catch {
-    log.warn(`Failed to check if file '${filepath}' is ignored, proceeding with staging`);
-    return false;
-  }
 }
 
 export async function gitUnstageFile({ path, filepath }: FileOfRepository): Promise<void> {

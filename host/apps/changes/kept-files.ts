@@ -75,14 +75,8 @@ function keepFilesOf(folder: string) {
     names.clear();
     for (const place of places) await rm(place, { recursive: true, force: true });
   };
-  return {
-    keepFiles,
-    keepUnversioned,
-    forget,
-    note,
-    dropIfUntouched,
-    place: () => places[0] ?? null,
-  };
+  const place = () => places[0] ?? null;
+  return { keepFiles, keepUnversioned, forget, note, dropIfUntouched, place };
 }
 
 async function moveAway(source: string, target: string): Promise<void> {
