@@ -56,9 +56,10 @@ export class EmbeddedFrames {
     for (let index = 0; index < window.length; index++) this.#tell(window[index], command);
   }
 
-  /** A page of another origin never receives the token. */
+  /** A page of another origin never receives the token. Some editors replace the functions of theirs. */
   #tell(frame: Window | undefined, command: RecorderCommand): void {
-    frame?.postMessage({ ...command, token: this.#token }, location.origin);
+    const options: WindowPostMessageOptions = { targetOrigin: location.origin };
+    if (frame) window.postMessage.call(frame, { ...command, token: this.#token }, options);
   }
 
   #receive(event: MessageEvent<FrameMessage>): void {

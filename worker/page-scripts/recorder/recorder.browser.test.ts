@@ -614,6 +614,7 @@ test("a click in a frame of the app is recorded, and one in a foreign page is sa
       text.close();
       // As some editors do.
       Object.defineProperty(text.defaultView, "parent", { value: undefined });
+      text.defaultView.postMessage = () => {};
     </script>`);
   const all: string[] = [];
   const takeUntil = (count: number) =>
