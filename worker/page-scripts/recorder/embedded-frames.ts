@@ -52,6 +52,11 @@ export class EmbeddedFrames {
     this.#token = undefined;
   }
 
+  /** A press on the button of an editor ends what is typed in its frame, which may keep the focus. */
+  settle(): void {
+    this.#tellAll({ type: "flush-velkrin-studio-recorder", requestId: "" });
+  }
+
   #tellAll(command: RecorderCommand): void {
     for (let index = 0; index < window.length; index++) this.#tell(window[index], command);
   }

@@ -607,7 +607,7 @@ test("a replay does again what was done, also with controls that hide, cover and
 test("a click in a frame of the app is recorded, and one in a foreign page is said to be missing", async () => {
   await record(`<iframe title="Checkout" src="/embedded"></iframe>
     <iframe srcdoc="<button>Foreign</button>" sandbox></iframe>
-    <iframe title="Text"></iframe>
+    <iframe title="Text"></iframe><b onmousedown="event.preventDefault()">Bold</b>
     <script>
       const text = document.querySelector("[title=Text]").contentDocument;
       text.write("<body contenteditable><p>Dear</p>");
@@ -641,7 +641,10 @@ test("a click in a frame of the app is recorded, and one in a foreign page is sa
   await takeUntil(2);
   await clickIn("[title=Text]", (inside) => inside.getByText("Dear"));
   await panel.keyboard.type("est");
-  await takeUntil(4);
+  await page.getByText("Bold").click();
+  await takeUntil(5);
+  await panel.keyboard.type("!");
+  await takeUntil(6);
   expect(all).toEqual([
     expect.stringMatching(
       /^await page\..*\.contentFrame\(\)\.getByRole\("button", .*\.click\(\);$/,
@@ -651,6 +654,8 @@ test("a click in a frame of the app is recorded, and one in a foreign page is sa
     expect.stringMatching(
       /Text.*\.contentFrame\(\)\.locator\("body"\)\.pressSequentially\("est"\);$/,
     ),
+    'await page.getByText("Bold", { exact: true }).click();',
+    expect.stringContaining('pressSequentially("!")'),
   ]);
 });
 

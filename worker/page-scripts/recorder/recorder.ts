@@ -38,7 +38,10 @@ export class Recorder {
     const [pointer, keyboard] = [this.#pointer, this.#keyboard];
     this.#listen("pointerover", (event, target) => pointer.onOver(event, target));
     this.#listen("pointermove", (event, target) => pointer.onMove(event, target));
-    this.#listen("pointerdown", (event, target) => pointer.onDown(event, target));
+    this.#listen("pointerdown", (event, target) => {
+      this.#frames.settle();
+      pointer.onDown(event, target);
+    });
     this.#listen("pointerup", (event) => pointer.onUp(event));
     this.#listen("dragstart", () => pointer.onDragStart());
     this.#listen("drop", (event) => pointer.onDrop(event));
@@ -74,6 +77,7 @@ export class Recorder {
   settle(): void {
     this.#pointer.loseDrag();
     this.#steps.settle();
+    this.#steps.typedField = undefined;
     this.#frames.follow();
   }
 
