@@ -43,7 +43,8 @@ beforeAll(async () => {
     "picky.js": `import.meta.hot.accept(() => import.meta.hot.invalidate());`,
     "heading.js": `import { title } from "./title.js";
       document.querySelector("h1").textContent = title;
-      if (title === "Broken") setTimeout(() => { throw new Error("This page is broken."); });
+      if (title === "Broken")
+        import.meta.hot.on("vite:afterUpdate", () => setTimeout(() => { throw new Error("Broken"); }));
       import.meta.hot.accept();`,
     "last.js": "",
   });
