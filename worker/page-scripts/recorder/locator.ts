@@ -58,7 +58,9 @@ function chooseLocator(element: Element): RecorderLocator {
   const inRow = parts.locateInRow();
   if (inRow) return inRow;
   const path: RecorderLocator = { kind: "css", value: cssPath(element) };
-  return isUnsure(path) ? (parts.locateNearText() ?? indexed ?? path) : path;
+  // An id that counts elements of the same name says no more than their order, and may begin at random.
+  const isCounted = indexed !== undefined && /\d$/.test(path.value);
+  return isUnsure(path) || isCounted ? (parts.locateNearText() ?? indexed ?? path) : path;
 }
 
 /** Nothing when there are more than `most`. */

@@ -181,7 +181,8 @@ async function expectFound(element: Locator, code: string): Promise<void> {
 test("an element without a name of its own is found also beside what was added since", async () => {
   const icon = '<button class="use p-2 icon-look"><svg width="9" height="9"></svg></button>';
   const section = (title: string) =>
-    `<section><h3>${title}</h3><div><p>Text</p>${icon}${icon}<i class="use" id="f-${title}-k3d9x2">x</i></div></section>`;
+    `<section><h3>${title}</h3><div><p>Text</p>${icon}${icon}<i class="use" id="f-${title}-k3d9x2">x</i>
+      <input class="use" id="abcdef-${title.length}" aria-label="Digit"></div></section>`;
   const row = (name: string) =>
     `<tr><td>${name}</td><td class="use">open</td><td>${icon}</td></tr>`;
   await record(`<nav>Billing, Team</nav><main>${section("Billing")}${section("Team")}
