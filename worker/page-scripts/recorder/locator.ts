@@ -142,16 +142,18 @@ function* buildCandidates(element: Element, texts: TextCache): Generator<Candida
         ![...other.children].some(hasText) &&
         !(other.shadowRoot && hasText(other.shadowRoot)),
     };
-    // Beside its text, too, an entry of a list is known by it.
-    yield {
-      locator: {
-        kind: "css",
-        value: `${element.localName}:has(> :text-is(${JSON.stringify(text)}))`,
-      },
-      matches: (other) =>
-        other.localName === element.localName &&
-        [...other.children].some((child) => hasText(child) && ![...child.children].some(hasText)),
-    };
+    // Beside its text, too, an entry of a list is known by it. A number may be the value that is set.
+    if (/\p{L}/u.test(text)) {
+      yield {
+        locator: {
+          kind: "css",
+          value: `${element.localName}:has(> :text-is(${JSON.stringify(text)}))`,
+        },
+        matches: (other) =>
+          other.localName === element.localName &&
+          [...other.children].some((child) => hasText(child) && ![...child.children].some(hasText)),
+      };
+    }
   }
 }
 
