@@ -7,15 +7,19 @@ const note = /^[^/]+\.(?:md|txt)$/i;
 const moduleFile = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|css|s[ac]ss|less)$/;
 /** A development server hands these out as they are, and follows none of them. */
 const staticFolder = /(?:^|\/)(?:public|static)\//;
+/** What a build or a test run leaves. A page that takes updates is not made of it. */
+const result = /^(?:build|coverage|dist|out)\//;
 
-const isModule = (path: string) => moduleFile.test(path) && !staticFolder.test(path);
+const isModule = (path: string) =>
+  result.test(path) || (moduleFile.test(path) && !staticFolder.test(path));
 
 /** Tells whether the app's open pages need to be loaded anew for what a turn has changed. */
 export async function findSoleChanges(requestId: string): Promise<ChatResponseEnd["updatedOnly"]> {
-  const changes = (await readRecord(requestId)) ?? [];
+  const changes = await readRecord(requestId);
+  if (!changes) return undefined;
   const files = changes.filter(({ before, after }) => hasContent(before) || hasContent(after));
-  const paths = files.map(({ path }) => path);
-  const others = paths.filter((path) => !note.test(path));
-  if (paths.length === 0 || !others.every(isModule)) return undefined;
-  return others.length === 0 ? "notes" : "modules";
+  const others = files.map(({ path }) => path).filter((path) => !note.test(path));
+  if (!others.every(isModule)) return undefined;
+  // A command without any changes may have installed packages, which are in no record.
+  return files.length > 0 && others.length === 0 ? "notes" : "modules";
 }
