@@ -169,7 +169,10 @@ test("a model that can restore files is told how to take its answer back", async
       })
     )
       .filter(({ role }) => role === "user")
-      .map(({ content }) => /git_restore_file: ([\w-]+)/.exec(JSON.stringify(content))?.[1]);
+      .map(
+        ({ content }) =>
+          /answer, for git_restore_file: ([\w-]+)/.exec(JSON.stringify(content))?.[1],
+      );
   const tools = ["read_file", "search_replace"];
   expect(await prompts(tools)).toEqual([undefined, undefined, undefined]);
   const told = [undefined, "before-request-1", undefined];

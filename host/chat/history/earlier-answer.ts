@@ -135,7 +135,7 @@ export const nameRevisionBefore = (
 ): string[] =>
   requestId && hasTool("git_restore_file")
     ? [
-        `The revision before your last answer, for git_show_file and git_restore_file: before-${requestId}`,
+        `The revision before your last answer, for ${["git_show_file", "git_restore_file"].filter(hasTool).join(" and ")}: before-${requestId}`,
       ]
     : [];
 
