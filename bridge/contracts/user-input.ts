@@ -7,6 +7,9 @@ export type ConsentDecision = z.infer<typeof consentDecisionSchema>;
 
 const optionsRequired = "options are required for radio and checkbox questions";
 
+/** How many options of a question the user sees. */
+export const maxOfferedOptions = 3;
+
 /** One question that a running turn asks the user. */
 export const userInputQuestionSchema = z
   .object({

@@ -172,6 +172,18 @@ test("the questionnaire reaches the user only when the window can show it", asyn
   expect(turn.onToolCallFailed).toHaveBeenLastCalledWith("planning_questionnaire", reason);
 });
 
+test("a model is told which of its options the user has not seen", async () => {
+  const turn = startTestTurn(host, host.addApp());
+  const options = ["Calm", "Playful", "Plain", "Dark"];
+  const [answer] = await Promise.all([
+    turn.call("planning_questionnaire", {
+      questions: [{ id: "look", type: "radio", question: "Which look?", options }],
+    }),
+    turn.nextRequest({ kind: "questionnaire", answers: { look: "Calm" } }),
+  ]);
+  expect(JSON.parse(answer)).toEqual({ look: "Calm", optionsNotShown: ["Dark"] });
+});
+
 test("list_mcp_servers lists the enabled servers, also one that fails or is silent", async ({
   onTestFinished,
 }) => {

@@ -1,4 +1,4 @@
-import type { UserInputQuestion } from "#bridge/contracts/user-input.ts";
+import { maxOfferedOptions, type UserInputQuestion } from "#bridge/contracts/user-input.ts";
 
 /** What the user has entered for one question. */
 export interface DraftAnswer {
@@ -7,8 +7,6 @@ export interface DraftAnswer {
   /** The text answer, or what stands in the "Other..." field. */
   text: string;
 }
-
-const maxOfferedOptions = 3;
 
 /** None for a question that is answered with a text. */
 export const offeredOptions = ({ type, options = [] }: UserInputQuestion) =>

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { userInputQuestionSchema } from "#bridge/contracts/user-input.ts";
+import { maxOfferedOptions, userInputQuestionSchema } from "#bridge/contracts/user-input.ts";
 import { defineTool, notAvailable, skipped } from "../../tool-set/tool.ts";
 
 /** Models give a text question an empty list of options, which the windows' schema refuses. */
@@ -21,6 +21,10 @@ export const planningQuestionnaireTool = defineTool({
     if (!requestQuestionnaire) return notAvailable;
     const answers = (await requestQuestionnaire(questions, { abortSignal, toolCallId })) ?? {};
     if (Object.keys(answers).length === 0) throw skipped("No response received from the user.");
-    return answers;
+    // Or the model would take an option that the user has not seen for one that he declined.
+    const optionsNotShown = questions.flatMap(({ options = [] }) =>
+      options.slice(maxOfferedOptions),
+    );
+    return optionsNotShown.length === 0 ? answers : { ...answers, optionsNotShown };
   },
 });
