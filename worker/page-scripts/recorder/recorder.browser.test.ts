@@ -310,6 +310,20 @@ test.each([
   },
 );
 
+test("a menu that fills once the pointer has left its title is opened by the title", async () => {
+  await record(`<nav style="padding: 20px"><b>Edit</b></nav><menu></menu><script>
+    const [bar, menu] = document.querySelectorAll("nav, menu");
+    bar.onmouseover = ({ target }) => target === bar && setTimeout(() => (menu.innerHTML = "<li>Redo"));
+  </script>`);
+  await page.getByText("Edit").hover();
+  await page.locator("nav").hover({ position: { x: 200, y: 30 } });
+  await page.getByText("Redo").click();
+  expect(await takeStatements()).toEqual([
+    'await page.getByText("Edit", { exact: true }).hover();',
+    'await page.getByText("Redo", { exact: true }).click();',
+  ]);
+});
+
 test("on a map that moves a marker with the pointer, a click is one on the map", async () => {
   await record(`
     <style>a, a:hover { display: block } #map { height: 300px } i { position: fixed; padding: 9px }</style>
