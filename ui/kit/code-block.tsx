@@ -23,8 +23,8 @@ export const CodeBlock = memo(function CodeBlock({
   caption = language,
   className,
 }: CodeBlockProps) {
-  // The first column of a diff says what its line is, and may be blank.
-  const text = language === "diff" ? code.trimEnd() : code.trim();
+  // The blank beginning of the first line is its indentation, or the first column of a diff.
+  const text = code.replace(/^(?:[^\S\n]*\n)+/, "").trimEnd();
   return (
     <div dir="ltr" className={cn("min-w-0 overflow-clip rounded-2 border bg-sunken", className)}>
       {text && (

@@ -114,7 +114,7 @@ test("Copy takes the code without the blank lines around it and says so for a wh
   const writeText = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
   const screen = await render(<CodeBlock code={"\n\n  npm test\n"} />);
   await screen.getByRole("button", { name: "Copy" }).click();
-  expect(writeText).toHaveBeenCalledExactlyOnceWith("npm test");
+  expect(writeText).toHaveBeenCalledExactlyOnceWith("  npm test");
   await expect.element(screen.getByRole("button", { name: "Copied" })).toBeVisible();
   await expect
     .element(screen.getByRole("button", { name: "Copy" }), { timeout: 3000 })
