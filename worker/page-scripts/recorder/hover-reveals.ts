@@ -29,9 +29,7 @@ export class HoverReveals {
   }
 
   noteHover(element: Element): void {
-    // Between the titles of a menu bar, what shows late is still due to the title that was left.
-    if (!element.contains(this.#reached?.element ?? null))
-      this.#reached = { element, time: performance.now() };
+    if (this.#reached?.element !== element) this.#reached = { element, time: performance.now() };
   }
 
   /** What shows from now on is not due to the pointer's place. */

@@ -310,13 +310,16 @@ test.each([
   },
 );
 
-test("a menu that fills once the pointer has left its title is opened by the title", async () => {
+test("a menu that opens before the pointer is said to be over its title is opened by the title", async () => {
+  // React tells a component that the pointer enters it when that leaves what is beside it.
   await record(`<nav style="padding: 20px"><b>Edit</b></nav><menu></menu><script>
     const [bar, menu] = document.querySelectorAll("nav, menu");
-    bar.onmouseover = ({ target }) => target === bar && setTimeout(() => (menu.innerHTML = "<li>Redo"));
+    bar.onpointerout = ({ relatedTarget: title }) => {
+      if (title?.localName === "b") menu.innerHTML = "<li>Redo";
+    };
   </script>`);
-  await page.getByText("Edit").hover();
   await page.locator("nav").hover({ position: { x: 200, y: 30 } });
+  await page.getByText("Edit").hover();
   await page.getByText("Redo").click();
   expect(await takeStatements()).toEqual([
     'await page.getByText("Edit", { exact: true }).hover();',

@@ -37,6 +37,10 @@ export class Recorder {
     this.#keyboard.reveals.watch(this.#listening.signal);
     const [pointer, keyboard] = [this.#pointer, this.#keyboard];
     this.#listen("pointerover", (event, target) => pointer.onOver(event, target));
+    // Some apps already react to where the pointer goes, as React does.
+    this.#listen("pointerout", (event) => {
+      if (event.relatedTarget instanceof Element) pointer.onOver(event, event.relatedTarget);
+    });
     this.#listen("pointermove", (event, target) => pointer.onMove(event, target));
     this.#listen("pointerdown", (event, target) => {
       this.#frames.settle();
