@@ -43,12 +43,22 @@ export default defineConfig({
 `;
 }
 
+const startCommand = "npm run start";
+
+/**
+ * Plain servers print nothing, and take the port that they are given. A `dev` script may start several
+ * servers, which would all take it.
+ */
+const givenPort = `
+        env: { PORT: String(port) },
+        url: \`http://localhost:\${port}\`,`;
+
 /** Other than an address, a server may print that a port is taken. */
 const serverOption = (command: string) => String.raw`
   webServer: preview
     ? undefined
     : {
-        command: ${JSON.stringify(command)},
+        command: ${JSON.stringify(command)},${command === startCommand ? givenPort : ""}
         wait: {
           stdout:
             /(localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\]|port):? ?(?<test_server_port>\d+)\b(?! is)[^]/i,

@@ -1,8 +1,12 @@
+import { execFile } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import { writeFiles } from "#testing/host.ts";
+import { givePlaywright } from "#testing/playwright.ts";
+import { reserveAppPorts } from "#testing/ports.ts";
 import { ensurePlaywrightConfig, renderPlaywrightConfig } from "./config-file.ts";
 import { configFileName, ensurePlaywrightTestScript } from "./project-files.ts";
 import type { BrowserChannel } from "./system-browser.ts";
@@ -37,6 +41,26 @@ test.each([
   const { folder, read } = project(files);
   await ensurePlaywrightConfig(folder, undefined, () => {});
   expect(read("playwright.config.ts")).toBe(expected);
+});
+
+test("a plain run of Playwright starts a server that prints nothing", async () => {
+  const { folder } = project({
+    "package.json": JSON.stringify({ scripts: { start: "node server.cjs" } }),
+    "server.cjs": `require("http").createServer((_, answer) => answer.end("Hi")).listen(process.env.PORT)`,
+    "e2e-tests/page.spec.ts": `import { expect, test } from "@playwright/test";
+      test("page", async ({ request }) => expect(await (await request.get("/")).text()).toBe("Hi"));`,
+  });
+  await ensurePlaywrightConfig(folder, undefined, () => {});
+  givePlaywright(folder);
+  const { env: ports, release } = await reserveAppPorts();
+  onTestFinished(release);
+  const [port] = ports.MORVINT_APP_PORTS.split("-");
+  const env = { ...process.env, TEST_SERVER_PORT: port };
+  const { stdout } = await promisify(execFile)("node_modules/.bin/playwright", ["test"], {
+    cwd: folder,
+    env,
+  });
+  expect(stdout).toContain("1 passed");
 });
 
 test.each([
