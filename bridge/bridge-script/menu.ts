@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import { ownMenuClass } from "../shared/preview-page/own-menu.ts";
 import { MenuList } from "./menu-list.ts";
 import type { MenuRow } from "./settings.ts";
 
@@ -38,6 +39,7 @@ export function openMenu(options: {
 }): void {
   closeOpenMenu();
   const host = document.createElement("div");
+  host.className = ownMenuClass;
   const ended = new AbortController();
   const close = () => {
     host.remove();

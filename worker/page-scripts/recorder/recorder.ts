@@ -1,3 +1,4 @@
+import { ownMenuClass } from "#bridge/shared/preview-page/own-menu.ts";
 import { deepTarget } from "./elements.ts";
 import { EmbeddedFrames, type OwnScript } from "./embedded-frames.ts";
 import { removeHoverBox } from "./hover-box.ts";
@@ -91,7 +92,8 @@ export class Recorder {
   ): void {
     const onEvent = (event: DocumentEventMap[Type]) => {
       const target = deepTarget(event);
-      if (target && (event.isTrusted || this.#allowUntrusted)) listener(event, target);
+      if (!target || target.className === ownMenuClass) return;
+      if (event.isTrusted || this.#allowUntrusted) listener(event, target);
     };
     document.addEventListener(type, onEvent, { capture: true, signal: this.#listening?.signal });
   }
