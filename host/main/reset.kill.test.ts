@@ -86,7 +86,9 @@ test("a reset leaves no file, no row, no program and no phone, and spares the us
   await window.request(importContracts.importApp, { path: own, appName: "Mine", skipCopy: true });
 
   await window.request(systemContracts.resetAll, undefined);
-  await expect.poll(startedPrograms).toEqual([]);
+  // The shell that would end them if this process were killed ends with it.
+  const watcher = expect.stringContaining("while read -r line");
+  await expect.poll(startedPrograms).toEqual([watcher]);
   expect([getAppsFolder(), getWorkspacesFolder()].flatMap((folder) => readdirSync(folder))).toEqual(
     [],
   );

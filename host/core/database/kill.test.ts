@@ -42,8 +42,10 @@ test("a killed host loses nothing that was stored, and leaves nothing half done"
     child.stdout.setEncoding("utf8").on("data", (text: string) => (output += text));
     const closed = once(child, "close");
     await once(child.stdout, "data");
-    // The first rounds end while the tables are still being created.
+    // The first rounds end while the tables are still being created, the others after some chats.
     await wait(round * 10);
+    const least = round < rounds / 2 ? 1 : round;
+    while (output.split(" ").length < least) await once(child.stdout, "data");
     child.kill("SIGKILL");
     await closed;
     // The last number may be cut off.
