@@ -86,7 +86,9 @@ function callCode(action: Step): string {
   if (action.kind === "drag") return dragCall(action);
   const target = "locator" in action && action.locator && playwrightLocatorCode(action.locator);
   if (action.kind === "waitFor" && action.active) {
-    const active = `page.${target}.evaluate((field) => field.ariaActiveDescendantElement?.textContent)`;
+    // After fast typing, some lists only mark their entry, and don't name it at the field.
+    const entry = `(field.ariaActiveDescendantElement ?? field.ariaControlsElements?.[0]?.querySelector("[aria-selected=true]"))`;
+    const active = `page.${target}.evaluate((field) => ${entry}?.textContent)`;
     return `expect(async () => expect(await ${active}).toBe(${quote(action.active)})).toPass()`;
   }
   return `page.${target ? `${target}.` : ""}${callOf(action)}`;

@@ -339,6 +339,21 @@ test("a menu that opens before the pointer is said to be over its title is opene
   ]);
 });
 
+test("a replay also waits for an entry that its list then only marks", async () => {
+  await record(`<input role="combobox" aria-label="Day" aria-controls="days" aria-activedescendant="mo">
+    <ul id="days" role="listbox"><li id="mo" role="option" aria-selected="true">Monday</li></ul>`);
+  await page.getByLabel("Day").press("Enter");
+  const [wait] = await takeStatements();
+  expect(wait).toContain("Monday");
+  await page.locator("input").evaluate((field) => field.removeAttribute("aria-activedescendant"));
+  // oxlint-disable-next-line no-implied-eval -- The generated code is what is tested.
+  const run = new Function("page", "expect", `return (async () => { ${wait} })()`) as (
+    frame: Frame,
+    expect: typeof expectPage,
+  ) => Promise<void>;
+  await run(page, expectPage);
+});
+
 test("on a map that moves a marker with the pointer, a click is one on the map", async () => {
   await record(`
     <style>a, a:hover { display: block } #map { height: 300px } i { position: fixed; padding: 9px }</style>
