@@ -33,8 +33,7 @@ export class Drag {
 
   constructor(source: Aim, start: Point) {
     this.#source = source;
-    // The browser tells the place of a press in parts of a pixel, and that of a move in whole ones.
-    this.#start = { x: Math.floor(start.x), y: Math.floor(start.y) };
+    this.#start = start;
     this.#box = source.element.getBoundingClientRect();
   }
 
