@@ -1,4 +1,11 @@
-// Runs before every screen test file. Where it finds these two, React's development build records
-// each render for the browser's developer tools, which nobody has open. Its warnings stay.
+// Runs before every screen test file.
+import { userEvent } from "vitest/browser";
+
+// Where it finds these two, React's development build records each render for the browser's developer
+// tools, which nobody has open. Its warnings stay.
 Reflect.deleteProperty(console, "timeStamp");
 Reflect.deleteProperty(console, "createTask");
+
+// The pointer rests where the file before has left it, and would choose what appears below it.
+const position = { x: innerWidth - 1, y: innerHeight - 1 };
+await userEvent.hover(document.documentElement, { position, force: true });
