@@ -1,5 +1,6 @@
 import { Check, Copy } from "lucide-react";
 import { memo } from "react";
+import { trimLines } from "#bridge/shared/trim-lines.ts";
 import { Button } from "./button.tsx";
 import { ClippedText } from "./clipped-text.tsx";
 import { cn } from "./cn.ts";
@@ -23,8 +24,7 @@ export const CodeBlock = memo(function CodeBlock({
   caption = language,
   className,
 }: CodeBlockProps) {
-  // The blank beginning of the first line is its indentation, or the first column of a diff.
-  const text = code.replace(/^(?:[^\S\n]*\n)+/, "").trimEnd();
+  const text = trimLines(code);
   return (
     <div dir="ltr" className={cn("min-w-0 overflow-clip rounded-2 border bg-sunken", className)}>
       {text && (

@@ -98,6 +98,15 @@ async function renderPanel(width = 700) {
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const intentTypes = () => runs.intents().map(({ type }) => type);
 const started = () => expect.poll(intentTypes).toEqual(["START"]);
+/** Waits until the app has started and its page is on screen. */
+async function showPage() {
+  await started();
+  const appUrl = "http://localhost:1/";
+  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
+  const frame = page.getByTestId("preview-iframe-element");
+  await expect.element(frame).toBeVisible();
+  return { appUrl, frame };
+}
 const output = (...events: Partial<AppOutputEvent>[]) =>
   host.send(
     miscEvents.appOutputBatch,
@@ -274,11 +283,7 @@ test("problems are checked only on request, and a changed report selects all of 
 test("only the app's own page writes to its console", async () => {
   host.accept(miscContracts.addLog);
   await renderPanel();
-  await started();
-  const appUrl = "http://localhost:1/";
-  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
-  const frame = page.getByTestId("preview-iframe-element");
-  await expect.element(frame).toBeVisible();
+  const { frame } = await showPage();
   const other = document.body.appendChild(document.createElement("iframe"));
   for (const { contentWindow: source } of [other, frame.element() as HTMLIFrameElement]) {
     const data = {
@@ -296,11 +301,7 @@ test("only the app's own page writes to its console", async () => {
 test("the error of a former page is not the last message of the next one", async () => {
   host.accept(miscContracts.addLog);
   await renderPanel();
-  await started();
-  const appUrl = "http://localhost:1/";
-  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
-  const frame = page.getByTestId("preview-iframe-element");
-  await expect.element(frame).toBeVisible();
+  const { appUrl, frame } = await showPage();
   const { contentWindow: source } = frame.element() as HTMLIFrameElement;
   const report = (data: object) => dispatchEvent(new MessageEvent("message", { source, data }));
   report({ type: "console-log", level: "error", args: ["broken"] });
@@ -341,11 +342,7 @@ test("a reload replaces the frame and keeps what the user is typing above it", a
 
 test("the app's page stays the same one while the panel shows another mode", async () => {
   const store = await renderPanel();
-  await started();
-  const appUrl = "http://localhost:1/";
-  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
-  const frame = page.getByTestId("preview-iframe-element");
-  await expect.element(frame).toBeVisible();
+  const { frame } = await showPage();
   const first = frame.element();
   store.set(previewModeAtom, "code");
   await expect.element(page.getByText("Files")).toBeVisible();
@@ -357,11 +354,7 @@ test("the app's page stays the same one while the panel shows another mode", asy
 
 test("a running app does not wait for another one that still starts", async () => {
   const store = await renderPanel();
-  await started();
-  const appUrl = "http://localhost:1/";
-  runs.setRun({ phase: "ready", url: { appUrl, originalUrl: appUrl, mode: "host" } });
-  const frame = page.getByTestId("preview-iframe-element");
-  await expect.element(frame).toBeVisible();
+  const { frame } = await showPage();
   store.set(selectedAppIdAtom, 2);
   await expect.poll(intentTypes).toEqual(["START", "START"]);
   await expect.element(frame).not.toBeInTheDocument();

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
+import { trimLines } from "#bridge/shared/trim-lines.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { listUnkept } from "#host/apps/changes/entries.ts";
@@ -53,9 +54,8 @@ export const executeCommandTool = defineTool({
     // Nobody knows which files the command has changed.
     scheduleCloudSandboxSync({ appId: call.appId, fullSync: true });
     announceFileChanges(call);
-    const outputs = [result.stdout, result.stderr]
-      .map(stripVTControlCharacters)
-      .map(withoutOuterGaps);
+    // In git's short status, " M" and "M " differ.
+    const outputs = [result.stdout, result.stderr].map(stripVTControlCharacters).map(trimLines);
     const end = describeEnd(result);
     const shown = fitLastLines(
       outputs.filter(Boolean).join("\n").split(/\r?\n/),
@@ -71,9 +71,6 @@ export const executeCommandTool = defineTool({
     return report;
   },
 });
-
-/** The first line keeps its indent: in that of git's short status, " M" and "M " differ. */
-const withoutOuterGaps = (text: string) => text.trimEnd().replace(/^(?:[^\S\n]*\n)+/, "");
 
 const toTimeout = (seconds = 300) => clamp(seconds, 1, 1800);
 
