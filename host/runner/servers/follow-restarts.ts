@@ -6,6 +6,8 @@ import { announcePreviewProxy } from "./preview-proxy.ts";
 import { isCurrentRun, type LocalRun } from "./running-apps.ts";
 
 const pollMs = 500;
+/** For a port whose processes can't be seen: they are those of another user, or of another machine. */
+const laterPollMs = 5_000;
 
 /**
  * Has the preview loaded anew whenever other processes answer on its port. Many programs that follow an
@@ -20,9 +22,11 @@ export async function followRestarts(run: LocalRun): Promise<void> {
     const port = Number(new URL(proxy.originalUrl).port);
     if (!(await isInUse(port))) continue;
     const found = (await listListeners()).filter((listener) => listener.port === port);
+    if (found.length === 0) {
+      await wait(laterPollMs, undefined, { ref: false });
+      continue;
+    }
     if (servers.length > 0) announcePreviewProxy(run);
-    // That of another user, or of another machine.
-    else if (found.length === 0) return;
     servers = found.map(({ pid }) => pid);
   }
 }
