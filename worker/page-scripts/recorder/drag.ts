@@ -90,7 +90,12 @@ export class Drag {
     const isMoved = this.#changes.length > 0 && (!isSelected || this.#hasMovedAny());
     if (!isDropped && !isOwn && (!isMoved || isInside)) return undefined;
     const to = (!isOwn && this.#targetAt(point)) || this.#source;
-    const at = within(this.#places!.get(to.element)!, point);
+    // The browser tells the place of a press in parts of a pixel, and that of a move in whole ones.
+    const end = {
+      x: Math.floor(point.x) + (this.#start.x % 1),
+      y: Math.floor(point.y) + (this.#start.y % 1),
+    };
+    const at = within(this.#places!.get(to.element)!, end);
     return { kind: "drag", locator, from: within(this.#box, this.#start), to: to.locator, at };
   }
 

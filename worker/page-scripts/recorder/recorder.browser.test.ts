@@ -247,6 +247,18 @@ test("a drag is recorded also where its row is taken out of the list before the 
   ]);
 });
 
+test("a drag is as long as the hand's, although a press is told more exactly than a move", async () => {
+  await record(`<p style="position: fixed; left: 20.9px; width: 99px"
+    onpointermove="if (event.buttons) this.style.left = event.clientX + 'px'">Card</p>`);
+  await panel.mouse.move(60.48, 40);
+  await panel.mouse.down();
+  await panel.mouse.move(100, 40);
+  await panel.mouse.move(140, 40);
+  await panel.mouse.up();
+  const [drag] = await takeActions();
+  expect(drag).toMatchObject({ from: { x: 30 }, at: { x: 110 } });
+});
+
 test("a drag that ends outside of the page is said to be missing", async () => {
   await record(
     `<p style="width: 99px" onpointermove="this.style.left = event.clientX + 'px'">Card</p>`,
