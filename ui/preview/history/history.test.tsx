@@ -8,6 +8,7 @@ import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { backFromStagedDiffAtom } from "#ui/shared/versions/commit/dialog-state.ts";
 import { stagedDiffFileAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { isPreviewPageLoadingAtom } from "#ui/shared/preview/state.ts";
 import { renderChat } from "#ui/transcript/test-support/render-chat.tsx";
 import { TestChat } from "#ui/transcript/test-support/test-chat.ts";
 import { HistoryToggle } from "./history-toggle.tsx";
@@ -229,6 +230,9 @@ test("while an old version is checked out, the chat says which, and leads back",
     },
   });
   host.answer(versionContracts.restorePreviewWindowInterest, () => ({ acquired: false }));
+  chat.store.set(isPreviewPageLoadingAtom, true);
+  await expect.element(screen.getByText("Opening Version 2…")).toBeVisible();
+  chat.store.set(isPreviewPageLoadingAtom, false);
   await expect.element(screen.getByText("Viewing Version 2")).toBeVisible();
   // Not only those up to the old one.
   await expect.element(screen.getByText("3 versions")).toBeVisible();

@@ -7,7 +7,11 @@ import { usePreviewIframe, usePreviewIframeManager } from "#ui/shared/preview/fr
 import { resolveIframeSrc } from "#ui/shared/preview/frame/state.ts";
 import { usePreviewPageMessages } from "#ui/shared/preview/page-messages.ts";
 import { useScreenshotManager } from "#ui/shared/preview/screenshot/provider.ts";
-import { closeVisualEditorAtom, previewIframeElementAtom } from "#ui/shared/preview/state.ts";
+import {
+  closeVisualEditorAtom,
+  isPreviewPageLoadingAtom,
+  previewIframeElementAtom,
+} from "#ui/shared/preview/state.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
 import { usePageReports } from "./use-page-reports.ts";
@@ -55,8 +59,12 @@ const permissions = "clipboard-write; fullscreen; autoplay; picture-in-picture";
 /** In pixels. A card that is filled with less would show a few giant letters. */
 const narrowestPicture = 320;
 
-interface FrameProps extends AppPageProps {
+interface NextFrameProps extends AppPageProps {
   initialSrc: string;
+}
+interface FrameProps extends NextFrameProps {
+  isDrawn: boolean;
+  onDrawn(): void;
 }
 
 /** By app, until its last page has ended. */
@@ -79,18 +87,24 @@ function endPage(appId: number, blankMs: number): void {
   endings.set(appId, ending);
 }
 
-function NextFrame(props: FrameProps) {
+function NextFrame(props: NextFrameProps) {
   const { appId } = props;
   const store = useStore();
   // The page that this one replaces ends only after this.
   const isReplacing = () => store.get(previewIframeElementAtom) !== null;
   const [mustWait, setMustWait] = useState(() => isReplacing() || endings.has(appId));
   useEffect(() => void Promise.resolve(endings.get(appId)).then(() => setMustWait(false)), [appId]);
-  return !mustWait && <Frame {...props} />;
+  const [isDrawn, setDrawn] = useState(false);
+  const setLoading = useSetAtom(isPreviewPageLoadingAtom);
+  useLayoutEffect(() => {
+    setLoading(!isDrawn);
+    return () => setLoading(false);
+  }, [isDrawn, setLoading]);
+  return !mustWait && <Frame {...props} isDrawn={isDrawn} onDrawn={() => setDrawn(true)} />;
 }
 
 /** One frame element. Its source never changes: that would load the page again. */
-function Frame({ appId, appUrl, initialSrc }: FrameProps) {
+function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   const { t } = useTranslator("home");
   const [src] = useState(initialSrc);
   const frame = useRef<HTMLIFrameElement>(null);
@@ -98,7 +112,6 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
   const { onLoad, hasAnswered } = usePageReports(appId, appUrl);
-  const [isDrawn, setDrawn] = useState(false);
   useSteadyTyping();
 
   useLayoutEffect(() => {
@@ -114,7 +127,7 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
 
   usePreviewPageMessages({
     "velkrin-studio-component-selector-initialized"() {
-      setDrawn(true);
+      onDrawn();
       screenshots.send(appId, { type: "SELECTOR_READY" });
     },
     "velkrin-studio-screenshot-response": ({ requestId, success, dataUrl }) => {
@@ -135,7 +148,7 @@ function Frame({ appId, appUrl, initialSrc }: FrameProps) {
         allow={permissions}
         onLoad={() => {
           onLoad();
-          setDrawn(true);
+          onDrawn();
           screenshots.send(appId, { type: "IFRAME_LOADED" });
         }}
         // A page without a background of its own expects white, also in a dark window. Before there

@@ -9,6 +9,9 @@ import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 /** The frame that shows the selected app, while there is one. */
 export const previewIframeElementAtom = atom<HTMLIFrameElement | null>(null);
 
+/** The selected app has a new page, of which nothing can be seen yet. */
+export const isPreviewPageLoadingAtom = atom(false);
+
 /** The component that is open in the visual editor, and where the page shows it. */
 export const visualEditingComponentAtom = atom<SelectedComponent | null>(null);
 export const visualEditingCoordinatesAtom = atom<ComponentBox | null>(null);

@@ -1,10 +1,11 @@
-import { useQuery } from "@tanstack/react-query";
+import { useAtomValue } from "jotai";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { isPreviewPageLoadingAtom } from "../preview/state.ts";
 import { isVersionCheckedOut, originBranchOf, selectViewedVersionId } from "./state.ts";
 import { useVersionPreview } from "./use-version-preview.ts";
-import { versionsQuery } from "#ui/base/data/use-versions.ts";
+import { useVersions } from "#ui/base/data/use-versions.ts";
 
 /** The old version that an app's folder holds, or whose diff is shown; null on the latest one. */
 export function useViewedVersion(appId: number | null) {
@@ -12,7 +13,8 @@ export function useViewedVersion(appId: number | null) {
   const { state, send, sendAndWaitForMutation, getState } = useVersionPreview(appId);
   const isCheckedOut = isVersionCheckedOut(state);
   const id = selectViewedVersionId(state);
-  const { data: versions = [] } = useQuery(versionsQuery(id ? appId : null, originBranchOf(state)));
+  const { versions } = useVersions(id ? appId : null, originBranchOf(state));
+  const isPageLoading = useAtomValue(isPreviewPageLoadingAtom);
   if (!id) return null;
 
   const leaveCheckout = async () => {
@@ -25,9 +27,18 @@ export function useViewedVersion(appId: number | null) {
       if (getState().type !== "recovery-required") showError(errorMessage(error));
     }
   };
+  const version = versionNumber(id, versions);
+  const label = () => {
+    const { type } = state;
+    if (type === "returning") return t("preview.returningToLatestVersion");
+    const isOpening = type === "resolving-origin" || type === "checking-out";
+    return isOpening || (type === "previewing" && isPageLoading)
+      ? t("preview.openingVersion", { version })
+      : t("preview.viewingVersion", { version });
+  };
   return {
     isCheckedOut,
-    label: t("preview.viewingVersion", { version: versionNumber(id, versions) }),
+    label: label(),
     exit() {
       // A version that is still being checked out has to be left as well.
       if (state.type === "viewing-diff") send({ type: "CLOSE_VERSION_DIFF" });

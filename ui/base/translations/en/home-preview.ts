@@ -4,6 +4,7 @@ export const preview = {
   code: "Code",
   diff: "Diff",
   viewingVersion: "Viewing Version {{version}}",
+  openingVersion: "Opening Version {{version}}…",
   exit: "Exit",
   exitVersionView: "Exit version view",
   configure: "Configure",

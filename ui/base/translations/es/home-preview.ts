@@ -7,6 +7,7 @@ export const preview: Translation<typeof english> = {
   code: "Código",
   diff: "Diferencias",
   viewingVersion: "Viendo la versión {{version}}",
+  openingVersion: "Abriendo la versión {{version}}…",
   exit: "Salir",
   exitVersionView: "Salir de la vista de versión",
   configure: "Configurar",

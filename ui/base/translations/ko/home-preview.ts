@@ -7,6 +7,7 @@ export const preview: Translation<typeof english> = {
   code: "코드",
   diff: "비교",
   viewingVersion: "버전 {{version}} 보는 중",
+  openingVersion: "버전 {{version}} 여는 중…",
   exit: "나가기",
   exitVersionView: "버전 보기 나가기",
   configure: "구성",

@@ -7,6 +7,7 @@ export const preview: Translation<typeof english> = {
   code: "Código",
   diff: "Diferenças",
   viewingVersion: "Vendo a versão {{version}}",
+  openingVersion: "Abrindo a versão {{version}}…",
   exit: "Sair",
   exitVersionView: "Sair da visualização da versão",
   configure: "Configurar",

@@ -7,6 +7,7 @@ export const preview: Translation<typeof english> = {
   code: "代码",
   diff: "差异",
   viewingVersion: "正在查看版本 {{version}}",
+  openingVersion: "正在打开版本 {{version}}…",
   exit: "退出",
   exitVersionView: "退出版本查看",
   configure: "配置",
