@@ -44,9 +44,7 @@ function createRunner(tool: AgentTool, options: LocalAgentToolOptions, maxLength
       }
       const begin = () => {
         abortSignal?.throwIfAborted();
-        // What was only read does not matter, and the changes of named files are recorded.
-        const canWait = tool.effect === "reads" || tool.scopedPaths !== undefined;
-        if (toolCallId) options.onToolCallBegun?.(toolCallId, { canWait });
+        if (toolCallId) options.onToolCallBegun?.(toolCallId);
       };
       const call = { ...options, abortSignal, toolCallId, begin, places, startedAt, maxLength };
       // Before anything is claimed: the user may take minutes.

@@ -66,7 +66,7 @@ export interface TurnToolContext {
   /** Files of the app changed, so the preview is reloaded after the turn. */
   onFilesChanged(): void;
   /** Nothing holds the call back any more, neither a question nor another call. */
-  onToolCallBegun(toolCallId: string, options: { canWait: boolean }): void;
+  onToolCallBegun(toolCallId: string): void;
   /** The result of this call says in words why it is no success, and its card must not show one. */
   onToolCallFailed(toolCallId: string, reason: CallFailure): void;
   /** A tool has called a model of its own; the tokens are added to those of the turn. */

@@ -29,6 +29,7 @@ import {
   needsAppBlueprint,
 } from "./system-prompt.ts";
 import type { Turn } from "./turn.ts";
+import { noteBegunCall } from "./unfinished-answers.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
@@ -155,7 +156,10 @@ async function buildTools(
     planAcceptInNewChat: request.planAcceptInNewChat === true,
     onTodosUpdate: (todos) => void (toolReports.todos = todos),
     onFilesChanged: () => void (toolReports.changedFiles = true),
-    onToolCallBegun: (toolCallId, options) => writer.markBegun(toolCallId, options),
+    onToolCallBegun(toolCallId) {
+      noteBegunCall(turn.requestId, toolCallId);
+      writer.markBegun(toolCallId);
+    },
     onToolCallFailed: (toolCallId, reason) => writer.markFailed(toolCallId, reason),
     onTokensUsed: (tokens) => turn.usage.add(tokens),
     endTurn: () => void (toolReports.endedTurn = true),

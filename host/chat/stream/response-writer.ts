@@ -1,5 +1,5 @@
 import type { TextStreamPart, ToolSet } from "ai";
-import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
+import { decodeXmlAttribute, escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { toolOutputOf } from "#host/models/text-stream.ts";
@@ -10,11 +10,17 @@ import { maxShare, type StreamedAnswer } from "./streamed-answer.ts";
 
 export type ModelStreamPart = TextStreamPart<ToolSet>;
 
-type WrittenAnswer = Pick<StreamedAnswer, "append" | "edit" | "replaceEnd">;
+type WrittenAnswer = Pick<StreamedAnswer, "append" | "replaceEnd" | "rewrite" | "text">;
 
 /** Stands in the tag of a call until the call begins. Answers of earlier versions tell of no beginning. */
 const notBegun = ' not-begun="true"';
-const notBegunTag = /(<velkrin-studio-mcp-tool-call [^>]*) not-begun="true"/g;
+
+/** Takes that out of the tags of these calls. */
+export const tellBegun = (text: string, begunCalls: ReadonlySet<string>): string =>
+  text.replaceAll(
+    /(<velkrin-studio-mcp-tool-call [^>]*call-id="([^"]*)") not-begun="true"/g,
+    (tag, opening: string, id: string) => (begunCalls.has(decodeXmlAttribute(id)) ? opening : tag),
+  );
 
 /** Writes the parts of the model's stream into the answer, as text and response tags. */
 export class ResponseWriter {
@@ -23,12 +29,13 @@ export class ResponseWriter {
   readonly #failures = new Map<string, CallFailure>();
   #isReasoning = false;
   #beginsParagraph = false;
-  /** Calls without a result: how the tag of each begins. */
-  readonly #openCalls = new Map<string, string>();
+  /** Calls without a result. */
+  readonly #openCalls = new Set<string>();
   /** Calls that have begun before they were read. */
   readonly #begunCalls = new Set<string>();
-  /** How the tags begin that still say of a call that it has not begun. */
-  #outdatedTags: string[] = [];
+  /** Calls that have begun, while their tags may still say that they have not. */
+  readonly #untoldCalls = new Set<string>();
+  #update: NodeJS.Timeout | undefined;
   #nextUpdateAt = 0;
   #heldTags = "";
 
@@ -42,10 +49,11 @@ export class ResponseWriter {
     else if (part.type === "text-delta") this.#writeText(part.text);
     else if (part.type === "text-end") this.#beginsParagraph = !this.markup.isCut;
     else if (part.type === "tool-call") {
-      const opening = `<velkrin-studio-mcp-tool-call${formatAttributes(toolAttributes(part))}`;
-      this.#openCalls.set(part.toolCallId, opening);
+      this.#openCalls.add(part.toolCallId);
       const mark = this.#begunCalls.delete(part.toolCallId) ? "" : notBegun;
-      this.#writeTags(`${opening}${mark}>\n${formatInput(part)}` + this.#takeHeldTags());
+      const attributes = formatAttributes(toolAttributes(part)) + mark;
+      const tag = `<velkrin-studio-mcp-tool-call${attributes}>\n${formatInput(part)}`;
+      this.#writeTags(tag + this.#takeHeldTags());
     } else if (part.type === "tool-result" || part.type === "tool-error") {
       this.#openCalls.delete(part.toolCallId);
       // Forgotten at once: some providers use an id again in the next step.
@@ -61,26 +69,21 @@ export class ResponseWriter {
     if (this.#openCalls.size > 0) this.#writeTags(this.#takeHeldTags());
   }
 
-  /**
-   * Call it before the tool does anything: after a kill, nobody else knows that it had begun. Where that
-   * does not matter, the tag may tell it later.
-   */
-  markBegun(toolCallId: string, { canWait = false } = {}): void {
-    const opening = this.#openCalls.get(toolCallId);
-    if (opening === undefined) this.#begunCalls.add(toolCallId);
-    else this.#outdatedTags.push(opening);
-    if (!canWait || performance.now() >= this.#nextUpdateAt) this.#updateTags();
+  /** In a long answer of many calls, their tags tell it a little later. */
+  markBegun(toolCallId: string): void {
+    const hasTag = this.#openCalls.has(toolCallId);
+    (hasTag ? this.#untoldCalls : this.#begunCalls).add(toolCallId);
+    const waitMs = Math.max(0, this.#nextUpdateAt - performance.now());
+    this.#update ??= setTimeout(() => this.#updateTags(), waitMs);
   }
 
-  /** All that follows such a tag is stored and sent again, which an answer of many files must not do for each. */
   #updateTags(): void {
-    const tags = new Set(this.#outdatedTags);
-    if (tags.size === 0) return;
+    clearTimeout(this.#update);
+    this.#update = undefined;
+    if (this.#untoldCalls.size === 0) return;
     const started = performance.now();
-    this.#outdatedTags = [];
-    this.#answer.edit((text) =>
-      text.replaceAll(notBegunTag, (tag, opening: string) => (tags.has(opening) ? opening : tag)),
-    );
+    this.#answer.rewrite(tellBegun(this.#answer.text, this.#untoldCalls));
+    this.#untoldCalls.clear();
     const now = performance.now();
     this.#nextUpdateAt = now + (now - started) / maxShare;
   }

@@ -3,7 +3,7 @@ import type { StreamingPatch } from "#bridge/shared/chat-turns/streaming-patch.t
 import { type ModelStreamPart, ResponseWriter } from "./response-writer.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => void vi.useRealTimers().restoreAllMocks());
 
 function startAnswer() {
   const patches: StreamingPatch[] = [];
@@ -67,35 +67,26 @@ test("tool calls become tags that nothing in them can break out of", () => {
 <think>Oh</think>`);
 });
 
-test("a call says that it has not begun, until its beginning is stored", () => {
-  const { answer, stored } = startAnswer();
+test("a call says that it has not begun until it begins; many calls of a long answer tell that together", () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  let now = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => now);
+  const answer = new StreamedAnswer({ send: () => void (now += 10), store() {} });
   const writer = new ResponseWriter(answer);
-  for (const toolCallId of ["1", "2"])
+  for (const toolCallId of ["1", "2", "3", "4"])
     writer.write({ type: "tool-call", toolName: "run", toolCallId, input: {} });
-  writer.write({ type: "text-delta", text: "Meanwhile" } as ModelStreamPart);
-  writer.markBegun("1");
-  expect(stored.at(-1)?.match(/(?<=call-id=)[^>]*/g)).toEqual(['"1"', '"2" not-begun="true"']);
-  expect(stored.at(-1)).toBe(answer.close());
-});
-
-test("where that can wait, the beginnings of many calls in a long answer are stored together", () => {
-  vi.useFakeTimers();
-  const stored: string[] = [];
-  const store = (text: string) => {
-    stored.push(text);
-    vi.advanceTimersByTime(10);
+  const waitingAfter = (ms: number) => {
+    vi.advanceTimersByTime(ms);
+    return Array.from(answer.text.matchAll(/(\d)" not-begun/g), ([, id]) => id).join("");
   };
-  const writer = new ResponseWriter(new StreamedAnswer({ send() {}, store }));
-  const ids = ["1", "2", "3", "4"];
-  for (const toolCallId of ids)
-    writer.write({ type: "tool-call", toolName: "run", toolCallId, input: {} });
-  const waiting = () => Array.from(stored.at(-1)!.matchAll(/(\d)" not-begun/g), ([, id]) => id);
-  const states = ids.map((id) => {
-    writer.markBegun(id, { canWait: id !== "3" });
-    return waiting();
-  });
+  writer.markBegun("1");
+  expect(waitingAfter(1)).toBe("234");
+  writer.markBegun("2");
+  writer.markBegun("3");
+  expect([waitingAfter(199), waitingAfter(1)]).toEqual(["234", "4"]);
+  writer.markBegun("4");
   writer.end();
-  expect([...states, waiting()]).toEqual([["2", "3", "4"], ["2", "3", "4"], ["4"], ["4"], []]);
+  expect(waitingAfter(0)).toBe("");
 });
 
 test("a result says whether its call failed, with which code, or was skipped", () => {

@@ -53,13 +53,17 @@ export class StreamedAnswer {
   /** Changes finished parts of the text, and throws unless that is stored. False once closed. */
   edit(change: (text: string) => string): boolean {
     if (this.#isClosed) return false;
-    const former = this.text;
-    const text = change(former);
+    const text = change(this.text);
     this.#targets.store(text);
-    let same = 0;
-    while (same < text.length && text[same] === former[same]) same++;
-    this.#replaceFrom(same, text.slice(same));
+    this.rewrite(text);
     return true;
+  }
+
+  /** All that follows the first change is sent again. */
+  rewrite(text: string): void {
+    let same = 0;
+    while (same < text.length && text[same] === this.text[same]) same++;
+    this.#replaceFrom(same, text.slice(same));
   }
 
   /** Stores the text now. A failure only delays it: the end of the turn stores it again. */

@@ -14,7 +14,12 @@ import { hang } from "#testing/services/server.ts";
 import { loadChatBacklog } from "../records/load-messages.ts";
 import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
 import { TokenUsage } from "./token-usage.ts";
-import { markInterruptedAnswers, recordUnfinishedAnswer } from "./unfinished-answers.ts";
+import { updateMessage } from "./turn.ts";
+import {
+  markInterruptedAnswers,
+  noteBegunCall,
+  recordUnfinishedAnswer,
+} from "./unfinished-answers.ts";
 
 const { model, host, openChat } = startTurnHost();
 
@@ -133,6 +138,21 @@ test("a provider that hangs can be cancelled", async () => {
   recordUnfinishedAnswer(db.select().from(messages).all().at(-1)?.requestId ?? "");
   markInterruptedAnswers();
   expect(await chat.texts()).toEqual(["Hello", "[Response cancelled by user]"]);
+});
+
+test("after a kill, a call that had just begun is not told as one that has not", async () => {
+  const { chat } = await openChat();
+  model.reply("Fine");
+  await chat.send("Hello");
+  const { id, requestId } = db.select().from(messages).all().at(-1)!;
+  const calls = ["1", "2"].map(
+    (call) => `<velkrin-studio-mcp-tool-call tool="write_file" call-id="${call}" not-begun="true">`,
+  );
+  updateMessage(id, { content: calls.join("\n") });
+  recordUnfinishedAnswer(requestId!);
+  noteBegunCall(requestId!, "1");
+  markInterruptedAnswers();
+  expect(await chat.answer()).toMatch(/call-id="1">\n.* call-id="2" not-begun="true">/);
 });
 
 test("a connection that breaks is named as that", async () => {

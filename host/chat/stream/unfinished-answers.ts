@@ -1,6 +1,15 @@
-// An empty file stands for each answer that is being written. One that the next start still finds
-// belongs to a host that was killed, and its text would otherwise look complete.
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+// A file stands for each answer that is being written, and names the tool calls that have begun. One that
+// the next start still finds belongs to a host that was killed: the answer's text would look complete, and
+// may not tell yet of the last calls.
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
@@ -9,6 +18,7 @@ import { readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
+import { tellBegun } from "./response-writer.ts";
 import { updateMessage } from "./turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -25,6 +35,13 @@ export function recordUnfinishedAnswer(requestId: string): void {
   }
 }
 
+/** Call it before the tool does anything. It throws unless that is noted. */
+export function noteBegunCall(requestId: string, toolCallId: string): void {
+  const file = join(folder(), requestId);
+  // A tool may outlast the turn.
+  if (existsSync(file)) appendFileSync(file, `${toolCallId}\n`);
+}
+
 export function forgetUnfinishedAnswer(requestId: string): void {
   rmSync(join(folder(), requestId), { force: true });
 }
@@ -32,6 +49,7 @@ export function forgetUnfinishedAnswer(requestId: string): void {
 /** Runs at the start, before any turn. */
 export function markInterruptedAnswers(): void {
   for (const requestId of existsSync(folder()) ? readdirSync(folder()) : []) {
+    const begunCalls = new Set(readFileSync(join(folder(), requestId), "utf8").split("\n"));
     const answers = db
       .select({ id: messages.id, content: messages.content })
       .from(messages)
@@ -40,7 +58,9 @@ export function markInterruptedAnswers(): void {
     for (const { id, content } of answers)
       // The host may have ended just after the user had cancelled the answer.
       if (!endsWithCancellationMarker(content))
-        updateMessage(id, { content: appendInterruptionMarker(content) });
+        updateMessage(id, {
+          content: appendInterruptionMarker(tellBegun(content, begunCalls)),
+        });
     // Notes what a command had done that was running.
     void readRecord(requestId);
     forgetUnfinishedAnswer(requestId);
