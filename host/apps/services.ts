@@ -9,7 +9,7 @@ export interface AppServices {
   /** Quits the application and starts it again. */
   restart(): void;
   servers: AppServers;
-  sandboxes: CloudSandboxSync;
+  tellRunningApp: TellRunningApp;
   turns: AppTurns;
   /** All else that works on apps: test runs, steps between versions, operations on GitHub and so on. */
   backgroundWork: readonly BackgroundWork[];
@@ -31,14 +31,12 @@ export interface AppServers {
   forget(appId: number | "all"): Promise<void> | void;
 }
 
-/** Takes changes of files to the cloud sandbox that an app runs in, if it runs in one. */
-export interface CloudSandboxSync {
-  scheduleCloudSandboxSync(change: {
-    appId: number;
-    changedPaths?: string[];
-    fullSync?: boolean;
-  }): void;
-}
+/** After the user has changed files: takes them to the app's cloud sandbox, or has its preview follow. */
+export type TellRunningApp = (change: {
+  appId: number;
+  changedPaths?: string[];
+  fullSync?: boolean;
+}) => void;
 
 export interface RunFence {
   /** Ends when all that has been admitted is over. */

@@ -31,7 +31,7 @@ const logger = createLogger("main");
 export function createAppsSubsystem(
   services: AppServices & { toolchain: AppToolchain; typeChecks: TypeChecks },
 ): Subsystem {
-  const { shell, sandboxes, toolchain, typeChecks } = services;
+  const { shell, tellRunningApp, toolchain, typeChecks } = services;
   return {
     registerHandlers() {
       registerAppHandlers(services);
@@ -42,7 +42,7 @@ export function createAppsSubsystem(
       registerImportHandlers(shell);
       registerAppUpgradeHandlers(toolchain);
       registerCapacitorHandlers(toolchain);
-      registerAppEnvVarHandlers(sandboxes);
+      registerAppEnvVarHandlers(tellRunningApp);
       registerPromptHandlers();
       registerAppBlueprintHandlers();
       registerAppCollectionHandlers();

@@ -85,7 +85,7 @@ export function createSubsystems(shell: () => Shell) {
       shell().quit();
     },
     servers: runner.servers,
-    sandboxes: runner.sandboxes,
+    tellRunningApp: runner.tellRunningApp,
     newFileContent: office.newFileContent,
     toolchain: runner.toolchain,
     cloud: cloud.apps,

@@ -1,11 +1,10 @@
 import { clearAppLogs } from "#host/apps/app-logs.ts";
-import type { AppServers, CloudSandboxSync } from "#host/apps/services.ts";
+import type { AppServers } from "#host/apps/services.ts";
 import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { appRunController, appRunMachine } from "./app-run/controller.ts";
 import { reconcileCloudSandboxes } from "./cloud/client.ts";
-import { scheduleCloudSandboxSync } from "./cloud/sync.ts";
 import { upgradeManagedNodeInBackground } from "./node/install.ts";
 import { refreshNodeSearchPath } from "./node/search-path.ts";
 import { managedPnpmMajor } from "./pnpm/managed-pnpm.ts";
@@ -21,6 +20,7 @@ import { startAppGarbageCollection, stopAppGarbageCollection } from "./servers/i
 import { runningApps } from "./servers/running-apps.ts";
 import { appRuntimeService } from "./servers/runtime-service.ts";
 import { stopRunningApp } from "./servers/stop.ts";
+import { tellRunningApp } from "./servers/tell-running-app.ts";
 import { connectTestEnvironment } from "./servers/test-environment.ts";
 import type { RunnerServices } from "./services.ts";
 import { ptySessionManager } from "./terminal/session-manager.ts";
@@ -37,14 +37,6 @@ const servers: AppServers = {
     if (appId === "all") ptySessionManager.killAll();
     else ptySessionManager.killForApp(appId);
     await appRunController.dispose(appId);
-  },
-};
-
-const sandboxes: CloudSandboxSync = {
-  scheduleCloudSandboxSync(change) {
-    scheduleCloudSandboxSync(change);
-    const run = runningApps.get(change.appId);
-    if (run && run.mode !== "cloud") run.output.announceChangedFiles();
   },
 };
 
@@ -84,7 +76,7 @@ export function createRunnerSubsystem(services: RunnerServices) {
       { name: "running-apps", run: stopAllAppsOnQuit },
     ],
   };
-  return { ...subsystem, servers, sandboxes, toolchain };
+  return { ...subsystem, servers, tellRunningApp, toolchain };
 }
 
 /** Takes no locks. What has not ended when the quit's time is up is killed as the host exits. */

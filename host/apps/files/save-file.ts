@@ -11,7 +11,7 @@ import { decodeText } from "#host/base/text-encoding.ts";
 import { gitService } from "#host/git/index.ts";
 import { hasVersions } from "../app-records.ts";
 import { replaceFiles } from "../changes/kept-files.ts";
-import type { CloudSandboxSync } from "../services.ts";
+import type { TellRunningApp } from "../services.ts";
 
 const log = createLogger("app_handlers");
 
@@ -28,7 +28,11 @@ export interface EditedFile {
 
 /** Writes a file that a person has edited, and stages it for their next commit. */
 export async function saveEditedFile(
-  { appId, folder, sandboxes }: { appId: number; folder: string; sandboxes: CloudSandboxSync },
+  {
+    appId,
+    folder,
+    tellRunningApp,
+  }: { appId: number; folder: string; tellRunningApp: TellRunningApp },
   { path, content, seen }: EditedFile,
 ) {
   const { relativePath } = await locateEntry(folder, path);
@@ -38,7 +42,7 @@ export async function saveEditedFile(
     throw externalError(`Failed to write file: ${errorMessage(error)}`, error);
   });
   await stageSaved(appId, folder, relativePath);
-  sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [relativePath] });
+  tellRunningApp({ appId, changedPaths: [relativePath] });
   return saved;
 }
 

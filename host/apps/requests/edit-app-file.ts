@@ -8,7 +8,7 @@ import type { AppServices } from "../services.ts";
 import { workInFolder, writeInFolder } from "../work-in-folder.ts";
 
 /** Saves a file that a person has edited. */
-export function registerEditAppFile({ sandboxes, cloud }: AppServices): void {
+export function registerEditAppFile({ tellRunningApp, cloud }: AppServices): void {
   registerContractHandler(appContracts.editAppFile, async (_event, input) => {
     const { appId, filePath } = await followProjectLink(input);
     return workInFolder(appId, "edit-app-file", async () => {
@@ -17,7 +17,7 @@ export function registerEditAppFile({ sandboxes, cloud }: AppServices): void {
       const { isNew, version, warning } = await writeInFolder(
         appId,
         "edit-app-file",
-        (folder) => saveEditedFile({ appId, folder, sandboxes }, { ...input, path: filePath }),
+        (folder) => saveEditedFile({ appId, folder, tellRunningApp }, { ...input, path: filePath }),
         (folder) => locateAll(folder, [filePath]),
       );
       const failure = await cloud.deploySavedFile(app, filePath.replaceAll("\\", "/"));

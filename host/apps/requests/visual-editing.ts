@@ -8,7 +8,7 @@ import { findElement, locateComponent, readSourceFile } from "../visual-editing/
 import { workInFolder, writeInFolder } from "../work-in-folder.ts";
 
 /** Tells the visual editor what it may change on a component, and writes its changes. */
-export function registerVisualEditingHandlers({ sandboxes }: AppServices): void {
+export function registerVisualEditingHandlers({ tellRunningApp }: AppServices): void {
   const { analyzeComponent, applyChanges } = visualEditingContracts;
   registerContractHandler(analyzeComponent, (_event, { appId, componentId }) =>
     workInFolder(appId, "analyze-component", async (folder) => {
@@ -20,7 +20,7 @@ export function registerVisualEditingHandlers({ sandboxes }: AppServices): void 
   registerContractHandler(applyChanges, (_event, { appId, changes }) =>
     writeInFolder(appId, "apply-visual-editing-changes", async (folder) => {
       for (const file of await planChanges(folder, changes))
-        await saveEditedFile({ appId, folder, sandboxes }, file);
+        await saveEditedFile({ appId, folder, tellRunningApp }, file);
     }),
   );
 }

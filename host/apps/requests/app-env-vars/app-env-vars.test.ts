@@ -8,7 +8,7 @@ import { registerAppEnvVarHandlers } from "./index.ts";
 
 const projects = temporaryProjects();
 const synced: unknown[] = [];
-registerAppEnvVarHandlers({ scheduleCloudSandboxSync: (change) => void synced.push(change) });
+registerAppEnvVarHandlers((change) => void synced.push(change));
 const window = new TestWindow();
 const { getAppEnvVars, revealAppEnvVar, changeAppEnvVars } = miscContracts;
 

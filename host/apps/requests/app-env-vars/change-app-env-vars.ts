@@ -9,11 +9,11 @@ import {
   rewriteEnvLocal,
   serializeEnvFile,
 } from "../../env-file.ts";
-import type { CloudSandboxSync } from "../../services.ts";
+import type { TellRunningApp } from "../../services.ts";
 import { writeInFolder } from "../../work-in-folder.ts";
 import { explained } from "./explained.ts";
 
-export function registerChangeAppEnvVars(sandboxes: CloudSandboxSync): void {
+export function registerChangeAppEnvVars(tellRunningApp: TellRunningApp): void {
   registerContractHandler(miscContracts.changeAppEnvVars, (_event, { appId, changes }) =>
     explained("Failed to set environment variables", async () => {
       for (const { to } of changes) {
@@ -26,7 +26,7 @@ export function registerChangeAppEnvVars(sandboxes: CloudSandboxSync): void {
       await writeInFolder(appId, "change-app-env-vars", (folder) =>
         rewriteEnvLocal(folder, (text) => changes.reduce(applyChange, text ?? "")),
       );
-      sandboxes.scheduleCloudSandboxSync({ appId, changedPaths: [".env.local"] });
+      tellRunningApp({ appId, changedPaths: [".env.local"] });
     }),
   );
 }

@@ -8,7 +8,7 @@ import { registerFileManagerHandlers } from "./index.ts";
 
 const projects = temporaryProjects();
 registerFileManagerHandlers({
-  sandboxes: { scheduleCloudSandboxSync: () => {} },
+  tellRunningApp: () => {},
   newFileContent: async () => "",
 });
 const window = new TestWindow();

@@ -9,10 +9,10 @@ import { createProjectChanger } from "./project.ts";
 
 /** Handles the requests by which a user manages the files of a project. */
 export function registerFileManagerHandlers({
-  sandboxes,
+  tellRunningApp,
   newFileContent,
-}: Pick<AppServices, "sandboxes" | "newFileContent">): void {
-  const changeProject = createProjectChanger(sandboxes);
+}: Pick<AppServices, "tellRunningApp" | "newFileContent">): void {
+  const changeProject = createProjectChanger(tellRunningApp);
   registerImportExternalFiles(changeProject);
   registerCreateFile(changeProject, newFileContent);
   registerCreateFolder(changeProject);

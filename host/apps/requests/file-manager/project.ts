@@ -2,7 +2,7 @@ import { posix } from "node:path";
 import type { ProjectEntry } from "#host/base/project-folder.ts";
 import { type KeptFiles, replaceFiles } from "../../changes/kept-files.ts";
 import { stageSaved } from "../../files/save-file.ts";
-import type { CloudSandboxSync } from "../../services.ts";
+import type { TellRunningApp } from "../../services.ts";
 import { writeInFolder } from "../../work-in-folder.ts";
 
 export interface Project {
@@ -18,14 +18,14 @@ export type ChangeProject = <T>(
   change: (project: Project) => Promise<T>,
 ) => ReturnType<typeof replaceFiles<T>>;
 
-export function createProjectChanger(sandboxes: CloudSandboxSync): ChangeProject {
+export function createProjectChanger(tellRunningApp: TellRunningApp): ChangeProject {
   return async (appId, change) => {
     const result = await writeInFolder(appId, "manage-files", (folder) => {
       const stage = (path: string) => stageSaved(appId, folder, path);
       return replaceFiles(folder, (kept) => change({ appId, folder, stage, kept }));
     });
     // Whole folders may have moved.
-    sandboxes.scheduleCloudSandboxSync({ appId, fullSync: true });
+    tellRunningApp({ appId, fullSync: true });
     return result;
   };
 }

@@ -22,7 +22,7 @@ function idleServices(): Omit<AppServices, "shell" | "applicationVersion" | "res
       fence: () => ({ seal: done, commit: nothing, abort: nothing, release: nothing }),
       forget: nothing,
     },
-    sandboxes: { scheduleCloudSandboxSync: nothing },
+    tellRunningApp: nothing,
     turns: {
       holdAppStreamStarts: () => nothing,
       holdAppUnavailable: () => nothing,

@@ -5,7 +5,7 @@ import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { followProjectLink } from "#host/apps/files/linked-file.ts";
 import { type EditedFile, saveEditedFile } from "#host/apps/files/save-file.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
-import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { tellRunningApp } from "#host/runner/servers/tell-running-app.ts";
 import { generateOfficeDocument, generateOfficeWorkbook } from "../codec/index.ts";
 import type { RequestedFile } from "./read-office-file.ts";
 
@@ -26,9 +26,6 @@ async function saveOfficeFile(
   const file = { appId: requestedAppId, filePath: relPath };
   const { appId, filePath: path } = await followProjectLink(file);
   return writeInFolder(appId, "office-write-file", (folder) =>
-    saveEditedFile(
-      { appId, folder, sandboxes: { scheduleCloudSandboxSync } },
-      { path, content, seen },
-    ),
+    saveEditedFile({ appId, folder, tellRunningApp }, { path, content, seen }),
   );
 }

@@ -1,0 +1,9 @@
+import type { TellRunningApp } from "#host/apps/services.ts";
+import { scheduleCloudSandboxSync } from "../cloud/sync.ts";
+import { runningApps } from "./running-apps.ts";
+
+export const tellRunningApp: TellRunningApp = (change) => {
+  scheduleCloudSandboxSync(change);
+  const run = runningApps.get(change.appId);
+  if (run && run.mode !== "cloud") run.output.announceChangedFiles();
+};
