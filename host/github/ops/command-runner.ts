@@ -6,11 +6,11 @@ import {
   type AppOperationRequest,
 } from "#host/apps/operation-coordinator.ts";
 import type { AppOperationGate } from "#host/apps/operation-gate.ts";
-import { gitConflictedFiles, gitErrorCodeOf, isRebaseInProgress } from "#host/git/index.ts";
+import { gitErrorCodeOf, isRebaseInProgress } from "#host/git/index.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { log } from "../log.ts";
-import { acceptResolvedConflicts } from "../repository/conflicts.ts";
+import { acceptResolvedConflicts, listOpenConflicts } from "../repository/conflicts.ts";
 import { sanitizeGitHubOpError } from "./error-text.ts";
 import { claimsOf, mayChangeFiles, performGitHubOp } from "./operations.ts";
 import { currentVerification } from "./reduce-conflicts.ts";
@@ -126,7 +126,7 @@ export class GitHubOpsCommandRunner {
       rebaseInProgress: this.#isRebaseInProgress(),
     });
     if (type === "probe-conflicts") {
-      const files = await gitConflictedFiles({ path: folderOfApp(appId) });
+      const files = await listOpenConflicts(folderOfApp(appId));
       return { type: "CONFLICTS", files, ...end() };
     }
     if (verificationAttempt) {

@@ -200,19 +200,26 @@ describe("a conflict", () => {
     expect(remote.git("show", "main:b.txt")).toBe("adapted");
   });
 
-  test("that was resolved by hand is concluded by the next sync, but not halfway", async () => {
-    const { app, ops, remote } = await divergedApp();
-    const save = (content: string) =>
-      host.window.request(appContracts.editAppFile, { appId: app.id, filePath: "a.txt", content });
-    await ops.run(sync);
-    await save("ours\n=======\ntheirs\n");
-    expect(app.git("status", "--porcelain")).toBe("UU a.txt");
-    await save("by hand\n");
-    await ops.send({ type: "RECONCILE_REQUESTED" });
-    await ops.reaches({ type: "idle" });
-    expect(await ops.run(sync)).toMatchObject(pushed);
-    expect(remote.git("show", "main:a.txt")).toBe("by hand");
-  });
+  test.each(["our", "another"])(
+    "that was resolved in %s editor is concluded by the next sync, but not halfway",
+    async (editor) => {
+      const { app, ops, remote } = await divergedApp();
+      const input = { appId: app.id, filePath: "a.txt" };
+      const save = async (content: string) => {
+        if (editor === "another") app.write({ "a.txt": content });
+        else await host.window.request(appContracts.editAppFile, { ...input, content });
+        await ops.send({ type: "RECONCILE_REQUESTED" });
+      };
+      await ops.run(sync);
+      await save("ours\n=======\ntheirs\n");
+      expect(app.git("status", "--porcelain")).toBe("UU a.txt");
+      expect(await ops.request(sync)).toMatchObject({ reason: "blocked-by-conflicts" });
+      await save("by hand\n");
+      await ops.reaches({ type: "idle" });
+      expect(await ops.run(sync)).toMatchObject(pushed);
+      expect(remote.git("show", "main:a.txt")).toBe("by hand");
+    },
+  );
 
   test("blocks a switch until the user confirms the abort; a forced push then replaces the remote", async () => {
     const { app, ops, remote, head } = await divergedApp();

@@ -16,17 +16,26 @@ import {
   runGitChecked,
 } from "#host/git/index.ts";
 
+/** The agent and most editors never stage: a conflict is resolved as soon as its file has no markers left. */
+async function readConflicts(path: string) {
+  const conflicts = { resolved: [] as string[], open: [] as string[] };
+  for (const filepath of await gitConflictedFiles({ path })) {
+    const isResolved = (await gitConflictMarkers({ path, filepath })) === "removed";
+    conflicts[isResolved ? "resolved" : "open"].push(filepath);
+  }
+  return conflicts;
+}
+
+export const listOpenConflicts = async (path: string) => (await readConflicts(path)).open;
+
 /**
- * Tells git about the conflicts that were resolved by editing their files, as the agent does: it
- * never stages or commits. With none left, a merge is committed and a rebase can be continued.
+ * Tells git about the conflicts that were resolved by editing their files. With none left, a merge is
+ * committed and a rebase can be continued.
  */
 export async function acceptResolvedConflicts(path: string): Promise<void> {
-  const conflicted = await gitConflictedFiles({ path });
-  const resolved: string[] = [];
-  for (const filepath of conflicted)
-    if ((await gitConflictMarkers({ path, filepath })) === "removed") resolved.push(filepath);
+  const { resolved, open } = await readConflicts(path);
   await gitStagePaths({ path, filepaths: resolved });
-  if (resolved.length < conflicted.length) return;
+  if (open.length > 0) return;
   // A rebase begins with a clean tree, and does not continue while any change is unstaged.
   if (isRebaseInProgress({ path }))
     await runGitChecked(["add", "--update"], path, "Failed to stage the resolved files");

@@ -1,7 +1,6 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import {
-  gitConcludeMerge,
   GitErrorCode,
   gitFetch,
   gitFetchBranch,
@@ -19,6 +18,7 @@ import {
   requireCurrentBranch,
 } from "#host/git/index.ts";
 import { log } from "../log.ts";
+import { acceptResolvedConflicts } from "./conflicts.ts";
 import { recordSyncBranch, remoteUrlOf, requireLink } from "./link.ts";
 
 interface Push {
@@ -120,8 +120,8 @@ async function pullIfOnRemote(
 ): Promise<void> {
   const merge = (step: (path: string) => Promise<void>) =>
     writeInFolder(appId, "github:pull", step);
-  // Git refuses to pull while a merge is open, also one that the user has resolved and staged.
-  await merge((path) => gitConcludeMerge({ path }));
+  // Git refuses to pull while a merge is open, also one that the user has resolved.
+  await merge(acceptResolvedConflicts);
   try {
     await gitFetchBranch(pull);
   } catch (error) {
