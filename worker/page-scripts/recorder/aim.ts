@@ -8,7 +8,6 @@ import {
   isContentEditable,
   isEditable,
   isInputOfType,
-  isToggle,
   resolveControl,
   retarget,
 } from "./elements.ts";
@@ -37,8 +36,8 @@ export function aimOfClick(target: Element, at: Point | undefined): Aim | undefi
   const control = aimedAt(target);
   if (control.matches("select") || isInputOfType(control, "range", "color", "file"))
     return undefined;
-  // Many checkboxes are covered by what their label draws.
-  const isCovered = at && isToggle(control) && !isHitInTheMiddle(control);
+  // Many checkboxes and some buttons are covered by what their label draws.
+  const isCovered = at && !isHitInTheMiddle(control);
   const element = isCovered ? retarget(target) : control;
   const locator = selectorFor(element);
   const label = isCovered && locator.kind === "css" ? control.closest("label") : null;

@@ -490,6 +490,7 @@ const trickyControls = `
   <div id="rows" style="height: 60px; overflow: auto; position: relative" onscroll="fill()"><div style="height: 20000px"></div></div>
   <ul id="todos"></ul>
   <label class="switch"><input type="checkbox" onchange="note('switch', this.checked)"><i></i></label>
+  <label class="switch"><button aria-label="Size" onclick="note('size')"></button><i>M</i></label>
   <input aria-label="Day" onclick="note('picker')">
   <input aria-label="Search" onkeyup="clearTimeout(this.t); this.t = setTimeout(() => note('search', this.value), 500)">
   <input aria-label="Tag" aria-activedescendant="old" oninput="setTimeout(offer, 300, this)" onkeydown="if (event.key === 'Enter') choose(this)">
@@ -568,7 +569,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   await row("Bread").getByRole("checkbox").click();
   await row("Eggs").hover();
   await row("Eggs").getByText("×").click();
-  await page.locator(".switch i").click();
+  for (const cover of await page.locator(".switch i").all()) await cover.click();
   await page.getByLabel("Day").click();
   await page.getByLabel("Search").pressSequentially("sofa");
   await page.getByText("search sofa").waitFor();
@@ -627,7 +628,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   } as const;
   const [, ...statements] = recordedBodyStatements(draft);
   const done = await page.locator("#log > li").allTextContents();
-  expect(done).toHaveLength(24);
+  expect(done).toHaveLength(25);
 
   const replay = await browser.newPage();
   replay.setDefaultTimeout(30_000);
