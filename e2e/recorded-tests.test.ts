@@ -145,7 +145,7 @@ test("a journey through the controls of the kit is recorded, without its passwor
   await frame().getByText("I know the rules").click();
   await control("button", "Questions").click({ button: "right" });
   await see(frame().locator("[popover=manual]")).toBeVisible();
-  // Only closes our own menu, which is no part of the app.
+  // Only closes our own menu. Neither click is one in the app.
   await control("button", "Show").click({ force: true });
   await control("switch").click();
   await control("radio").last().click();
@@ -161,7 +161,7 @@ test("a journey through the controls of the kit is recorded, without its passwor
   const steps = page.getByRole("list", { name: "Recorded steps" });
   await see(steps).toContainText('page.goto("/?day=1")');
   await see(steps).toContainText('.fill("REPLACE_WITH_PASSWORD")');
-  await see(page.getByText("20 steps recorded — not saved yet")).toBeVisible();
+  await see(page.getByText("19 steps recorded — not saved yet")).toBeVisible();
 });
 
 test("the agent proposes checks, and runs the spec that the approval writes", async () => {
@@ -174,8 +174,8 @@ test("the agent proposes checks, and runs the spec that the approval writes", as
   proposal.endWithToolCall("generate_test_assertions", {
     recordingId,
     testName: "Book a sauna",
-    steps: Array.from({ length: 20 }, (_, index) => `Use control ${index}`),
-    assertions: [{ afterStep: 19, description: "Every choice was noted", code }],
+    steps: Array.from({ length: 19 }, (_, index) => `Use control ${index}`),
+    assertions: [{ afterStep: 18, description: "Every choice was noted", code }],
   });
 
   const card = page.getByTestId("test-assertions-card");

@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import { ownMenuEvent } from "../shared/preview-page/own-menu.ts";
 import { selectedText } from "./selected-text.ts";
 import type { PageNotice } from "./settings.ts";
 import { type EditableWord, wordAtPoint } from "./word-at.ts";
@@ -13,10 +14,11 @@ export interface MenuPlace {
 /** Reports each wish for a context menu, unless the page shows one of its own. */
 export function followContextMenu(notify: (notice: PageNotice) => void): () => MenuPlace {
   let place: MenuPlace = { x: 0, y: 0, word: null };
-  addEventListener("contextmenu", (event) => {
+  const answer = (event: MouseEvent) => {
     // A page that could open the menu by script could paste the clipboard into itself.
     if (!event.isTrusted || event.defaultPrevented) return;
     event.preventDefault();
+    dispatchEvent(new Event(ownMenuEvent));
     const { clientX: x, clientY: y } = event;
     const [element] = event.composedPath();
     const editable = element instanceof HTMLElement && isEditable(element);
@@ -27,7 +29,10 @@ export function followContextMenu(notify: (notice: PageNotice) => void): () => M
       selection: selectedText(element),
       ...(place.word && { word: place.word.text }),
     });
-  });
+  };
+  // After all listeners of the page, of which each may answer it.
+  const answerLast = () => addEventListener("contextmenu", answer, { once: true });
+  addEventListener("contextmenu", answerLast, { capture: true });
   return () => place;
 }
 

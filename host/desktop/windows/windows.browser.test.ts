@@ -114,11 +114,14 @@ test("the menu of a text field acts on its text", async () => {
   });
 });
 
-test("a frame can't open the context menu by script", async () => {
+test("a frame can't open the context menu by script, and may answer a right click itself", async () => {
   const requests: boolean[] = [];
   const end = window.page.on("context-menu", ({ editable }) => void requests.push(editable));
   await studio.withPage(async (page) => {
-    await page.frameLocator("iframe").locator("button").dispatchEvent("contextmenu");
+    const button = page.frameLocator("iframe").locator("button");
+    await button.dispatchEvent("contextmenu");
+    await button.evaluate("addEventListener('contextmenu', (event) => event.preventDefault())");
+    await button.click({ button: "right" });
     await page.locator("textarea").click({ button: "right" });
     await eventually(() => expect(requests).toEqual([true]));
     await page.keyboard.press("Escape");

@@ -1,4 +1,4 @@
-import { ownMenuClass } from "#bridge/shared/preview-page/own-menu.ts";
+import { ownMenuClass, ownMenuEvent } from "#bridge/shared/preview-page/own-menu.ts";
 import { deepTarget } from "./elements.ts";
 import { EmbeddedFrames, type OwnScript } from "./embedded-frames.ts";
 import { removeHoverBox } from "./hover-box.ts";
@@ -53,6 +53,7 @@ export class Recorder {
     this.#listen("click", (event, target) => pointer.onClick(event, target));
     this.#listen("dblclick", (event, target) => pointer.onDoubleClick(event, target));
     this.#listen("contextmenu", (event, target) => pointer.onContextMenu(event, target));
+    addEventListener(ownMenuEvent, () => this.#steps.forget(), { signal: this.#listening.signal });
     this.#listen("input", (_event, target) => keyboard.onInput(target));
     this.#listen("change", () => keyboard.onChange());
     this.#listen("keydown", (event, target) => {
