@@ -17,6 +17,10 @@ const serviceWorkerPath = "/velkrinStudio-sw.js";
 /** Until the app has answered for a page. This process has no other app. */
 let isAppStarting = true;
 
+/** For an app's own API to start. */
+const backendPatienceMs = 5_000;
+const backendPauseMs = 200;
+
 /** A site that points its own name at this machine must not read the app through the proxy. */
 const isLoopbackHost = ({ headers }: IncomingMessage) =>
   /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/i.test(headers.host ?? "");
@@ -80,31 +84,59 @@ function forwardRequest(
     delete headers["if-none-match"];
   }
 
-  const outgoing = upstream.request(target, request.method, headers);
-  outgoing.on("error", ({ message, code }: NodeJS.ErrnoException) => {
-    // With a preview URL the frame loads before the server listens, and nothing else reloads it.
-    if (code === "ECONNREFUSED" && !response.headersSent) response.setHeader("refresh", "1");
-    sendText(response, 502, `Upstream error: ${message || code}`);
-  });
-  outgoing.on("response", (incoming) => {
-    // Some servers listen, and then answer with an error until their parts have started.
-    if (isPage && isAppStarting && incoming.statusCode === 503) response.setHeader("refresh", "1");
-    else if (isPage) isAppStarting = false;
-    if (isPage && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
-      sendInjected(incoming, response, injector).catch((error: unknown) =>
-        sendText(response, 500, `Injection failed: ${errorMessage(error)}`),
-      );
-      return;
-    }
-    response.writeHead(incoming.statusCode ?? 502, headersForFrame(incoming.headers));
-    // An event stream may stay silent for long, and the page waits for its head.
-    if (incoming.headers["content-length"] === undefined) response.flushHeaders();
-    incoming.on("error", () => response.destroy()).pipe(response);
-  });
-  response.on("close", () => {
-    if (!response.writableFinished) outgoing.destroy();
-  });
-  request.pipe(outgoing);
+  const patientUntil = performance.now() + backendPatienceMs;
+  const send = () => {
+    const outgoing = upstream.request(target, request.method, headers);
+    outgoing.on("error", ({ message, code }: NodeJS.ErrnoException) => {
+      // With a preview URL the frame loads before the server listens, and nothing else reloads it.
+      if (code === "ECONNREFUSED" && !response.headersSent) response.setHeader("refresh", "1");
+      sendText(response, 502, `Upstream error: ${message || code}`);
+    });
+    outgoing.on("response", (incoming) => {
+      incoming.on("error", () => response.destroy());
+      const pass = () => passOn(incoming, response, { isPage, injector });
+      if (request.method !== "GET" || !mayLackBackend(incoming)) pass();
+      else
+        incoming.once("readable", () => {
+          const start = incoming.read() as Buffer | null;
+          if (start) incoming.unshift(start);
+          if (start || performance.now() > patientUntil) pass();
+          else setTimeout(() => response.destroyed || send(), backendPauseMs);
+        });
+    });
+    response.on("close", () => {
+      if (!response.writableFinished) outgoing.destroy();
+    });
+    request.pipe(outgoing);
+  };
+  send();
+}
+
+/**
+ * Vite's server answers so, with no text, for an API to which it should pass a request, but which does
+ * not listen. Mostly it starts again after an edit, and a page that has just been loaded would stay empty.
+ */
+const mayLackBackend = ({ statusCode, headers }: IncomingMessage) =>
+  statusCode === 500 && headers["content-type"] === "text/plain";
+
+function passOn(
+  incoming: IncomingMessage,
+  response: ServerResponse,
+  { isPage, injector }: { isPage: boolean; injector: Injector },
+): void {
+  // Some servers listen, and then answer with an error until their parts have started.
+  if (isPage && isAppStarting && incoming.statusCode === 503) response.setHeader("refresh", "1");
+  else if (isPage) isAppStarting = false;
+  if (isPage && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
+    sendInjected(incoming, response, injector).catch((error: unknown) =>
+      sendText(response, 500, `Injection failed: ${errorMessage(error)}`),
+    );
+    return;
+  }
+  response.writeHead(incoming.statusCode ?? 502, headersForFrame(incoming.headers));
+  // An event stream may stay silent for long, and the page waits for its head.
+  if (incoming.headers["content-length"] === undefined) response.flushHeaders();
+  incoming.pipe(response);
 }
 
 async function sendInjected(

@@ -238,6 +238,25 @@ test("a page loads again while its server is unavailable after its start, and no
   expect(refreshes).toEqual(["1", undefined, undefined]);
 });
 
+test("a page waits for its API while that starts again, and is told of each other failure", async () => {
+  const asked: string[] = [];
+  const server = createServer(({ method, url }, response) => {
+    asked.push(`${method} ${url}`);
+    const isUp = asked.length > 3;
+    // As Vite's server does for an API that it does not reach.
+    if (!isUp) response.writeHead(500, { "content-type": "text/plain" }).end();
+    else response.writeHead(500, { "content-type": "text/plain" }).end("No such book");
+  });
+  await once(server.listen(0, "localhost"), "listening");
+  const { port } = server.address() as AddressInfo;
+  const { port: proxyPort } = await startProxy({ targetOrigin: `http://localhost:${port}` });
+  expect(await request("/lend", { port: proxyPort, method: "POST" })).toMatchObject({ body: "" });
+  const { status, body } = await request("/books", { port: proxyPort });
+  expect([status, body]).toEqual([500, "No such book"]);
+  expect(asked).toEqual(["POST /lend", "GET /books", "GET /books", "GET /books"]);
+  server.close();
+});
+
 test("without a free port the user is told which ones were tried", async () => {
   const [port, fallbackPortStart] = [appPort(), Number(proxy.port)];
   await expect(startProxy({ port, fallbackPortStart })).rejects.toThrow(
