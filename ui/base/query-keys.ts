@@ -83,7 +83,8 @@ export const queryKeys = {
     byApp: ({ appId }: App) => ["branches", appId] as const,
     current: ({ appId }: App) => ["branches", appId, "current"] as const,
     local: ({ appId }: App) => ["branches", appId, "local"] as const,
-    inventory: ({ appId }: App) => ["branches", appId, "inventory"] as const,
+    inventory: ({ appId, current }: App & { current: string | undefined }) =>
+      ["branches", appId, "inventory", current] as const,
   },
   uncommittedFiles: {
     all: ["uncommittedFiles"],

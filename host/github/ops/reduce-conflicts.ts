@@ -50,7 +50,9 @@ export function onGitState(state: GitHubOpsState, event: EventOf<"GIT_STATE">): 
 
   let next: GitHubOpsState = state;
   if (state.type === "conflicted") next = { ...state, origin: originNow(state, rebaseInProgress) };
-  else if (state.type === "rebase-paused" && !rebaseInProgress) next = { ...state, type: "idle" };
+  else if (state.type === "rebase-paused" && !rebaseInProgress)
+    // An error was about the rebase that is over.
+    next = { type: "idle", banner: state.banner?.kind === "error" ? null : state.banner };
   else if (state.type === "idle") next = idleOrPaused(state.banner, rebaseInProgress);
   return appliedTransition(next, [{ type: "probe-conflicts", verificationAttempt }]);
 }

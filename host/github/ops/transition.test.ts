@@ -126,10 +126,10 @@ test.each<[string, GitHubOpsState, GitHubOpsEvent, object]>([
     { type: "rebase-paused", banner: { code: "REBASE_IN_PROGRESS" } },
   ],
   [
-    "a rebase that someone else ended is left",
+    "a rebase that someone else ended is left, and what went wrong in it is forgotten",
     paused,
     gitState(false),
-    { type: "idle", banner: error },
+    { type: "idle", banner: null },
   ],
   [
     "a rebase that the chat finished goes on with a push",

@@ -19,7 +19,12 @@ export function registerBranchQueries(): void {
   registerContractHandler(versionContracts.getCurrentBranch, async (_event, { appId }) => {
     const path = folderOfApp(appId);
     const branch = hasRepository(path) ? await gitCurrentBranch({ path }) : null;
-    return { branch: branch ?? noBranch, hasMain: branch !== null && (await hasMain(path)) };
+    // Each window that shows an app asks every few seconds.
+    const isMain = branch === "main";
+    return {
+      branch: branch ?? noBranch,
+      hasMain: isMain || (branch !== null && (await hasMain(path))),
+    };
   });
 
   registerContractHandler(githubContracts.listLocalBranches, async (_event, { appId }) => {

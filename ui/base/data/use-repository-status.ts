@@ -3,19 +3,22 @@ import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 
+/** Other programs change the files and the branch too, and nobody announces that. */
+const pollMs = 5000;
+
 /** The branch is "<no-branch>" without a repository, and while an old version is checked out. */
 export function useCurrentBranch(appId: number | null) {
-  const { data, isLoading, refetch } = useQuery({
+  const { data } = useQuery({
     queryKey: queryKeys.branches.current({ appId: appId ?? 0 }),
     queryFn: appId === null ? skipToken : () => ipcClient.version.getCurrentBranch({ appId }),
+    // A failure is told once.
+    refetchInterval: ({ state }) => state.status === "success" && pollMs,
     meta: { showErrorToast: true },
   });
-  return { branchInfo: data, isLoading, refetchBranchInfo: refetch };
+  return { branchInfo: data };
 }
 
 const noFiles: readonly UncommittedFile[] = [];
-/** Other programs change the files too, and nobody announces that. */
-const pollMs = 5000;
 
 export function useUncommittedFiles(appId: number | null) {
   const {

@@ -10,6 +10,7 @@ import {
   type GitHubOpsState,
   gitHubOpsWindowMachine,
 } from "#bridge/shared/machines/github-ops.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
 import { defaultUserSettings } from "#bridge/shared/settings-record.ts";
 import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
@@ -26,6 +27,7 @@ const activeInvocationRef = { kind: "github-operation", entityKey: 1, operationI
 beforeEach(() => {
   const settings = { ...defaultUserSettings(""), githubAccessToken: { value: "token" } };
   host.answer(settingsContracts.getUserSettings, () => settings);
+  host.answer(versionContracts.getCurrentBranch, () => ({ branch: "main", hasMain: true }));
   host.answer(githubContracts.listLocalBranches, () => ({
     branches: ["main", "old"],
     current: "main",

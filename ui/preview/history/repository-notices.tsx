@@ -1,5 +1,3 @@
-import { useStore } from "jotai";
-import { useEffect } from "react";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -9,7 +7,6 @@ import { isVersionPaneTransitioning } from "#ui/shared/versions/state.ts";
 import { useCurrentBranch } from "#ui/base/data/use-repository-status.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useViewedVersion } from "#ui/shared/versions/use-viewed-version.ts";
-import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { BranchNotice } from "./branch-notice.tsx";
 import { UncommittedChangesBanner } from "./uncommitted-changes-banner.tsx";
@@ -19,18 +16,7 @@ export function RepositoryNotices({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   const { isStreaming } = useChatStream();
   const { state, isPaneVisible } = useVersionPreview(appId);
-  const { branchInfo, refetchBranchInfo } = useCurrentBranch(appId);
-  const store = useStore();
-  // A turn or a terminal may have switched the branch, and nobody announces that.
-  useEffect(() => {
-    const refetch = () => {
-      if (store.get(selectedChatIdAtom) !== null && !isStreaming)
-        void refetchBranchInfo({ cancelRefetch: false });
-    };
-    refetch();
-    return store.sub(selectedChatIdAtom, refetch);
-  }, [refetchBranchInfo, store, isStreaming]);
-
+  const { branchInfo } = useCurrentBranch(appId);
   const branch = isPaneVisible ? undefined : branchInfo?.branch;
   const viewed = useViewedVersion(appId);
   return (

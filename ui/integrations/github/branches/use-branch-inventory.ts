@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useCurrentBranch } from "#ui/base/data/use-repository-status.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 
 export interface BranchInventory {
@@ -11,8 +12,12 @@ export interface BranchInventory {
 const noBranches: BranchInventory = { branches: [], currentBranch: null };
 
 export function useBranchInventory(appId: number) {
+  // Another program that switches the branch may have made it, too.
+  const current = useCurrentBranch(appId).branchInfo?.branch;
   const { data = noBranches, isFetching } = useQuery({
-    queryKey: queryKeys.branches.inventory({ appId }),
+    queryKey: queryKeys.branches.inventory({ appId, current }),
+    enabled: current !== undefined,
+    placeholderData: (former, query) => (query?.queryKey[1] === appId ? former : undefined),
     async queryFn(): Promise<BranchInventory> {
       const [local, remote] = await Promise.all([
         ipcClient.github.listLocalBranches({ appId }),

@@ -15,6 +15,8 @@ export type GitHubOps = ReturnType<typeof useGitHubOps>;
 
 export const newGitHubOperationId = () => `github-operation:${crypto.randomUUID()}`;
 
+const reconcileMs = 5000;
+
 /** The git and GitHub operations of an app. Their outcome arrives as a new state, in every window. */
 export function useGitHubOps(appId: number, { reconcileOnMount = true } = {}) {
   const actor = useRemoteActor(gitHubOpsWindowMachine, gitHubOpsActorKey(appId));
@@ -37,7 +39,12 @@ export function useGitHubOps(appId: number, { reconcileOnMount = true } = {}) {
     const reconcile = () => send({ type: "RECONCILE_REQUESTED" });
     reconcile();
     window.addEventListener("focus", reconcile);
-    return () => window.removeEventListener("focus", reconcile);
+    // The application has a terminal of its own.
+    const timer = setInterval(reconcile, reconcileMs);
+    return () => {
+      window.removeEventListener("focus", reconcile);
+      clearInterval(timer);
+    };
   }, [reconcileOnMount, isReady, send]);
 
   return {
