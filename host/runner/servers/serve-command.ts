@@ -29,9 +29,14 @@ const programsForPage = { vite: "vite", parcel: "parcel" };
 const table = z.record(z.string(), z.unknown()).catch({});
 const manifestSchema = z.object({ scripts: table, dependencies: table, devDependencies: table });
 
-export async function findServer(appPath: string): Promise<Server> {
+/** Undefined for one that can't be read. */
+export async function readManifest(appPath: string) {
   const text = await readProjectText(appPath, "package.json").catch(() => null);
-  const manifest = manifestSchema.safeParse(parseJson(text ?? "{}")).data;
+  return manifestSchema.safeParse(parseJson(text ?? "{}")).data;
+}
+
+export async function findServer(appPath: string): Promise<Server> {
+  const manifest = await readManifest(appPath);
   // One that can't be read is named in the log, too, by whoever is to run the script.
   if (!manifest || manifest.scripts.dev) return { script: "dev" };
   // Unlike the plain one, it starts a server again that has changed.
