@@ -102,6 +102,12 @@ test("the agent sees which errors were there before", async () => {
   );
 });
 
+test("where there are no types to check, no call has failed", async () => {
+  const turn = startTestTurn(host, host.addApp({ "package.json": "{}" }));
+  expect(await turn.call("run_type_checks")).toMatch(/^Type checking is unavailable/);
+  expect(turn.onToolCallFailed).toHaveBeenCalledWith("run_type_checks", { wasSkipped: true });
+});
+
 test("the compiler's messages quote no private key that is linked as code", async () => {
   const app = host.addApp({ "tsconfig.json": tsconfig });
   installTypeScript(app.folder, 6);

@@ -4,7 +4,7 @@ import { z } from "zod";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { countOf } from "#bridge/shared/count-of.ts";
 import { fitLines } from "../../tool-set/fit.ts";
-import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
+import { defineTool, skipped, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 import {
   typeCheckFailureKind,
   typeCheckUnavailableMessage,
@@ -33,7 +33,7 @@ export const runTypeChecksTool = defineTool({
       } catch (error) {
         const kind = typeCheckFailureKind(error);
         if (!kind) throw error;
-        throw new Error(await typeCheckUnavailableMessage({ kind, appPath }), { cause: error });
+        throw skipped(await typeCheckUnavailableMessage({ kind, appPath }));
       }
     }),
 });
