@@ -132,7 +132,9 @@ test("the history tools see the chats of their own app only", async () => {
       { chatId: foreign, role: "user", content: "teal too" },
     ])
     .run();
-  const { call, chatId } = startTestTurn(host, app);
+  const { call, chatId, requestId } = startTestTurn(host, app);
+  const answer = { chatId, role: "assistant" as const, content: "I look for teal", requestId };
+  db.insert(messages).values(answer).run();
 
   expect(await call("search_chats", { query: "teal" })).toBe(
     `- Chat #${earlier} ("Colors") [1, user]: ...Make it TEAL please...`,

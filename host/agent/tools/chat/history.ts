@@ -1,4 +1,4 @@
-import { and, asc, desc, eq } from "drizzle-orm";
+import { and, asc, desc, eq, isNull, ne, or } from "drizzle-orm";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { describeMessage } from "#host/chat/history/transcript.ts";
@@ -24,7 +24,8 @@ function newestChats(appId: number, limit: number) {
     .all();
 }
 
-function messagesOf(chatId: number, order = asc) {
+/** Without the answer that is being written: it would tell the model that its own calls have not run. */
+function messagesOf(chatId: number, requestId: string, order = asc) {
   return db
     .select({
       role: messages.role,
@@ -32,7 +33,12 @@ function messagesOf(chatId: number, order = asc) {
       approvalState: messages.approvalState,
     })
     .from(messages)
-    .where(eq(messages.chatId, chatId))
+    .where(
+      and(
+        eq(messages.chatId, chatId),
+        or(isNull(messages.requestId), ne(messages.requestId, requestId)),
+      ),
+    )
     .orderBy(order(messages.id));
 }
 
@@ -54,7 +60,7 @@ export const readChatTool = defineTool({
     limit: z.number().describe("Default 20.").optional(),
   }),
   failure: () => "Error reading chat",
-  run({ chat_id, from = 1, limit = 20 }, { appId, chatId }) {
+  run({ chat_id, from = 1, limit = 20 }, { appId, chatId, requestId }) {
     const id = chat_id ?? chatId;
     const chat = db
       .select()
@@ -62,7 +68,7 @@ export const readChatTool = defineTool({
       .where(and(eq(chats.id, id), eq(chats.appId, appId)))
       .get();
     if (!chat) return `No chat #${id} found in this project.`;
-    const all = messagesOf(id).all();
+    const all = messagesOf(id, requestId).all();
     if (all.length === 0) return `Chat #${id} ("${titleOf(chat)}") has no messages.`;
 
     const start = clamp(Math.floor(from), 1, all.length) - 1;
@@ -89,13 +95,13 @@ export const searchChatsTool = defineTool({
   description: "Search this project's chat history by keyword.",
   input: z.object({ query: z.string() }),
   failure: () => "Error searching chats",
-  run({ query }, { appId }) {
+  run({ query }, { appId, requestId }) {
     const found = newestChats(appId, searchedChats);
     if (found.length === 0) return "No chats found for this project.";
     const wanted = query.toLowerCase();
     const lines: string[] = [];
     for (const chat of found) {
-      for (const [index, message] of messagesOf(chat.id).all().entries()) {
+      for (const [index, message] of messagesOf(chat.id, requestId).all().entries()) {
         if (!message.content.toLowerCase().includes(wanted)) continue;
         const text = describeMessage(message);
         const at = text.toLowerCase().indexOf(wanted);
@@ -122,9 +128,9 @@ export const exploreChatHistoryTool = defineTool({
     limit: z.number().optional(),
   }),
   failure: () => "Error exploring chat history",
-  run({ limit = 10 }, { appId }) {
+  run({ limit = 10 }, { appId, requestId }) {
     const lines = newestChats(appId, clamp(Math.floor(limit), 1, 25)).map((chat) => {
-      const lastTwo = messagesOf(chat.id, desc).limit(2).all().toReversed();
+      const lastTwo = messagesOf(chat.id, requestId, desc).limit(2).all().toReversed();
       const texts = lastTwo.map(
         (message) => `${message.role}: ${oneLine(describeMessage(message)).slice(0, 200)}`,
       );
