@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { detectAppFramework } from "./framework.ts";
+import { detectAppFramework, hasOwnServer } from "./framework.ts";
 import { temporaryProjects } from "./test-support/test-projects.ts";
 
 const projects = temporaryProjects();
@@ -15,4 +15,14 @@ test.each([
   [{ "package.json": "{" }, null],
 ])("%j is %s", async (files, framework) => {
   expect(await detectAppFramework(projects.folder("app", files))).toBe(framework);
+});
+
+test.each([
+  ["express", true],
+  ["@sveltejs/kit", true],
+  ["vue", false],
+])("an app with %s brings a server along: %s", async (name, expected) => {
+  expect(await hasOwnServer(projects.folder(`with-${name.replace("/", "-")}`, uses(name)))).toBe(
+    expected,
+  );
 });

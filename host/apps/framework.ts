@@ -22,6 +22,16 @@ export async function detectAppFramework(folder: string): Promise<AppFrameworkTy
   }
 }
 
+/** Each of them runs code of the app outside of the browser. */
+const serverPackage =
+  /^(?:express|fastify|hono|koa|polka|@hapi\/hapi|@nestjs\/core|@sveltejs\/kit|@remix-run\/node|@react-router\/(?:node|serve)|@tanstack\/(?:react|solid)-start)$/;
+
+/** Whether an app that Vite builds brings a server of its own along. */
+export async function hasOwnServer(folder: string): Promise<boolean> {
+  const dependencies = await readDependencies(folder).catch(() => ({}));
+  return Object.keys(dependencies).some((name) => serverPackage.test(name));
+}
+
 /** The first number in the declared version range: 15 for "^15.2.0". */
 export async function getNextMajorVersion(folder: string): Promise<number | null> {
   const range = await readDependencies(folder).then(

@@ -9,7 +9,8 @@ export interface SystemPromptOptions {
   chatMode?: ChatMode;
   themePrompt?: string;
   frameworkType?: AppFrameworkType | null;
-  hasSupabaseProject?: boolean;
+  /** Supabase, or a server of its own, runs code of the app outside of the browser. */
+  hasServer?: boolean;
   testingEnabled?: boolean;
   /** The gateway adds a part about commits to earlier answers. */
   usesGateway?: boolean;
@@ -19,7 +20,7 @@ export interface SystemPromptOptions {
   appPath?: string;
 }
 
-/** A plain Vite app has nowhere to run server code, unless Supabase runs it. */
-export function lacksServer({ frameworkType, hasSupabaseProject }: SystemPromptOptions): boolean {
-  return frameworkType === "vite" && !hasSupabaseProject;
+/** A plain Vite app has nowhere to run server code. */
+export function lacksServer({ frameworkType, hasServer }: SystemPromptOptions): boolean {
+  return frameworkType === "vite" && !hasServer;
 }

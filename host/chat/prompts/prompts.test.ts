@@ -115,7 +115,7 @@ describe("buildSystemPrompt", () => {
   test.each<[Partial<prompts.SystemPromptOptions>, string[]]>([
     [{ chatMode: "build", toolNames: [] }, ["RULES $& $1", viteNote, "THEME", economy]],
     [
-      { chatMode: "build", toolNames: [], hasSupabaseProject: true, economyMode: false },
+      { chatMode: "build", toolNames: [], hasServer: true, economyMode: false },
       ["RULES $& $1", "THEME"],
     ],
     [{ chatMode: "ask" }, ["RULES $& $1", office, "THEME", economy]],

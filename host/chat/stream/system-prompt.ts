@@ -1,4 +1,4 @@
-import { detectAppFramework } from "#host/apps/framework.ts";
+import { detectAppFramework, hasOwnServer } from "#host/apps/framework.ts";
 import {
   buildDatabasePrompt,
   buildSecurityReviewPrompt,
@@ -41,16 +41,17 @@ export async function readAppPromptOptions({
   appPath,
   settings,
 }: Pick<Turn, "app" | "settings"> & { appPath: string }): Promise<Partial<SystemPromptOptions>> {
-  const [aiRules, frameworkType] = await Promise.all([
+  const [aiRules, frameworkType, ownServer] = await Promise.all([
     readAiRules(appPath),
     detectAppFramework(appPath),
+    hasOwnServer(appPath),
   ]);
   return {
     aiRules,
     frameworkType,
     appPath,
     themePrompt: getThemePrompt(app.themeId),
-    hasSupabaseProject: Boolean(app.supabaseProjectId),
+    hasServer: ownServer || Boolean(app.supabaseProjectId),
     testingEnabled: app.testingEnabled,
     chatProject: app.type === "chat",
     economyMode: settings.economyMode,
