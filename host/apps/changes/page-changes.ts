@@ -1,25 +1,36 @@
 import type { ChatResponseEnd } from "#bridge/shared/chat-turns/request.ts";
-import { hasContent } from "#host/apps/changes/entries.ts";
-import { readRecord } from "#host/apps/changes/record.ts";
+import { hasContent } from "./entries.ts";
+import { readRecord } from "./record.ts";
 
 /** A text beside the app, such as its README: whoever reads it, the app's pages do not show it. */
 const note = /^[^/]+\.(?:md|txt)$/i;
 const moduleFile = /\.(?:[cm]?[jt]sx?|vue|svelte|astro|css|s[ac]ss|less)$/;
 /** A development server hands these out as they are, and follows none of them. */
 const staticFolder = /(?:^|\/)(?:public|static)\//;
+/**
+ * The app's own API. Nobody tells a page that it answers otherwise now. In `src/api/` are mostly the
+ * functions by which the page calls one.
+ */
+const serverCode = /(?:^|\/)(?:(?:backend|server)(?:\/|\.[cm]?[jt]s$)|(?<!src\/)api\/)/;
 /** What a build or a test run leaves. A page that takes updates is not made of it. */
 const result = /^(?:build|coverage|dist|out)\//;
 
 const isModule = (path: string) =>
-  result.test(path) || (moduleFile.test(path) && !staticFolder.test(path));
+  result.test(path) ||
+  (moduleFile.test(path) && !staticFolder.test(path) && !serverCode.test(path));
+
+/** Whether a page that takes updates over by itself shows what has become of these files. */
+export const reachPages = (paths: readonly string[]): boolean =>
+  paths.every((path) => note.test(path) || isModule(path));
 
 /** Tells whether the app's open pages need to be loaded anew for what a turn has changed. */
 export async function findSoleChanges(requestId: string): Promise<ChatResponseEnd["updatedOnly"]> {
   const changes = await readRecord(requestId);
   if (!changes) return undefined;
-  const files = changes.filter(({ before, after }) => hasContent(before) || hasContent(after));
-  const others = files.map(({ path }) => path).filter((path) => !note.test(path));
-  if (!others.every(isModule)) return undefined;
+  const files = changes
+    .filter(({ before, after }) => hasContent(before) || hasContent(after))
+    .map(({ path }) => path);
+  if (!reachPages(files)) return undefined;
   // A command without any changes may have installed packages, which are in no record.
-  return files.length > 0 && others.length === 0 ? "notes" : "modules";
+  return files.length > 0 && files.every((path) => note.test(path)) ? "notes" : "modules";
 }

@@ -7,6 +7,7 @@ import {
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { markAsBuilt } from "#host/apps/app-records.ts";
+import { findSoleChanges } from "#host/apps/changes/page-changes.ts";
 import { beginRecord } from "#host/apps/changes/record.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -30,7 +31,6 @@ import { finishTurn, nameChat, storeCancelled } from "./finish.ts";
 import { prepareTurnInput } from "./input/turn-input.ts";
 import { ReadTexts } from "./read-texts.ts";
 import { type AnswerEnd, streamModelAnswer } from "./model-answer.ts";
-import { findSoleChanges } from "./page-changes.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 import { TokenUsage } from "./token-usage.ts";
 import {

@@ -60,6 +60,7 @@ test.each([
   ["is no reason to load its page anew", [writeOne("README.md")], "notes"],
   ["is told to its page by its server", [writeOne("NOTES.md"), writeOne("src/a.ts")], "modules"],
   ["may be in its page", [writeOne("content/post.md"), writeOne("src/a.ts")], undefined],
+  ["is asked by its page", [writeOne("server/books.js"), writeOne("src/a.ts")], undefined],
   ["is handed out as it is", [writeOne("public/a.js")], undefined],
   ["is the result of a build", [runScript("mkdir dist; echo 1 > dist/index.html")], "modules"],
   ["is nothing", [runScript("true")], "modules"],

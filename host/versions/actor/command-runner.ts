@@ -127,7 +127,7 @@ export class VersionPreviewCommandRunner {
       publishInvalidations(repositoryScopes(appId));
       return { type: "RESTORE_FAILED", error: failure, isOnBranch };
     }
-    await this.#complete(invocation, result, command.type === "change-turn");
+    await this.#complete(invocation, result);
     return { type: "RESTORE_SUCCEEDED", repositoryOutcome: result.repositoryOutcome };
   }
 
@@ -143,27 +143,21 @@ export class VersionPreviewCommandRunner {
   }
 
   /** The operation is over only when the app runs on the other version. */
-  async #complete(
-    invocation: Ref,
-    result: VersionOperationResult,
-    isOneAnswer = false,
-  ): Promise<void> {
+  async #complete(invocation: Ref, result: VersionOperationResult): Promise<void> {
     const { gate, presenter } = this.#services;
     const appId = this.#appId;
     presenter.publishResult(invocation, result);
     const run = runningApps.get(appId);
-    if (!run || result.repositoryOutcome === "unchanged" || gate.isFenced(appId)) return;
-    if (result.runtimeAction === "none") {
-      // A page that takes over file by file would mix two versions for seconds.
-      if (isOneAnswer) run.output.announceChangedFiles();
-      else announcePreviewProxy(run);
-      return;
-    }
-    try {
-      await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
-    } catch (error) {
-      const message = `The version changed, but the app could not restart: ${errorMessage(error)}`;
-      presenter.publishError(invocation, message);
-    }
+    const { runtimeAction } = result;
+    if (!run || runtimeAction === "none" || gate.isFenced(appId)) return;
+    if (runtimeAction === "update-pages") run.output.announceChangedFiles();
+    else if (runtimeAction === "reload-pages") announcePreviewProxy(run);
+    else
+      try {
+        await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
+      } catch (error) {
+        const message = `The version changed, but the app could not restart: ${errorMessage(error)}`;
+        presenter.publishError(invocation, message);
+      }
   }
 }

@@ -7,7 +7,8 @@ export type RepositoryOutcome = "target-applied" | "unchanged";
 export interface VersionOperationResult {
   repositoryOutcome: RepositoryOutcome;
   notification: { kind: "success" | "warning"; message: string } | null;
-  runtimeAction: "none" | "restart";
+  /** What the running app needs to show the result. */
+  runtimeAction: "none" | "update-pages" | "reload-pages" | "restart";
   /** The chat whose messages were removed. */
   affectedChatId: number | null;
   createdChatId: number | null;
@@ -45,6 +46,7 @@ export function appliedResult(
   return {
     ...unchangedResult(notification),
     repositoryOutcome: "target-applied",
-    runtimeAction: needsRestart ? "restart" : "none",
+    // A page that takes over file by file would mix two versions for seconds.
+    runtimeAction: needsRestart ? "restart" : "reload-pages",
   };
 }

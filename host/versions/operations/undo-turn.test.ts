@@ -461,6 +461,31 @@ test("what others have changed in the version of an answer can be left out", asy
   expect(await changesOf({ ...version, requestId })).toEqual(["page.txt"]);
 });
 
+test.each([
+  ["a module is told to the pages", "src/page.js", { hotUpdates: 1 }],
+  [
+    "what the app's server reads loads the pages anew",
+    "data/books.json",
+    { previewReloadEpoch: 1 },
+  ],
+])("an undo that changes %s", async (_, path, change) => {
+  const app = addRunnableApp(host);
+  await app.start();
+  await expect.poll(app.phase).toBe("ready");
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  model.reply({ tools: { write_file: { file_path: path, content: "[]" } } }, "Done.");
+  await chat.send("Write", { requestedChatMode: "local-agent" });
+  const messageId = (await chat.load()).messages.at(-1)!.id;
+  const { hotUpdates, previewReloadEpoch } = await app.snapshot();
+  const preview = await openPreview(host.window, app.id);
+  await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+  const after = await app.snapshot();
+  expect({
+    hotUpdates: after.hotUpdates - hotUpdates,
+    previewReloadEpoch: after.previewReloadEpoch - previewReloadEpoch,
+  }).toEqual({ hotUpdates: 0, previewReloadEpoch: 0, ...change });
+});
+
 test("an undo or a restore that changes the packages of a running app installs them", async () => {
   const files = { "package.json": "{}", ".gitignore": "installs\nport\nserver.pid\n" };
   const app = addRunnableApp(host, files, {

@@ -12,6 +12,7 @@ import { findChatAppId, hasVersions, loadApp } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
 import type { EntryChange } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
+import { reachPages } from "#host/apps/changes/page-changes.ts";
 import { dropRecord, readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -138,9 +139,14 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
 
       const message = warnings.filter(Boolean).join("\n");
       const notification = message ? ({ kind: "warning", message } as const) : null;
-      const result =
-        files.length > 0 ? appliedResult(app, notification, files) : unchangedResult(notification);
-      return { ...result, affectedChatId: chatId };
+      if (files.length === 0) return { ...unchangedResult(notification), affectedChatId: chatId };
+      const result = appliedResult(app, notification, files);
+      const isUpdate = result.runtimeAction === "reload-pages" && reachPages(files);
+      return {
+        ...result,
+        ...(isUpdate && { runtimeAction: "update-pages" }),
+        affectedChatId: chatId,
+      };
     }),
   );
 }
