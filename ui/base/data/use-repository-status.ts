@@ -4,7 +4,7 @@ import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 
 /** Other programs change the files and the branch too, and nobody announces that. */
-const pollMs = 5000;
+export const pollMs = 5000;
 
 /** The branch is "<no-branch>" without a repository, and while an old version is checked out. */
 export function useCurrentBranch(appId: number | null) {

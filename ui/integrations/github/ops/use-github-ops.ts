@@ -7,6 +7,7 @@ import {
   isAbortOperation,
 } from "#bridge/shared/machines/github-ops.ts";
 import { useRemoteActor } from "#ui/machines/use-remote-actor.ts";
+import { pollMs } from "#ui/base/data/use-repository-status.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { gitHubOpsCapabilities, projectGitHubOps } from "./projection.ts";
@@ -14,8 +15,6 @@ import { gitHubOpsCapabilities, projectGitHubOps } from "./projection.ts";
 export type GitHubOps = ReturnType<typeof useGitHubOps>;
 
 export const newGitHubOperationId = () => `github-operation:${crypto.randomUUID()}`;
-
-const reconcileMs = 5000;
 
 /** The git and GitHub operations of an app. Their outcome arrives as a new state, in every window. */
 export function useGitHubOps(appId: number, { reconcileOnMount = true } = {}) {
@@ -40,7 +39,7 @@ export function useGitHubOps(appId: number, { reconcileOnMount = true } = {}) {
     reconcile();
     window.addEventListener("focus", reconcile);
     // The application has a terminal of its own.
-    const timer = setInterval(reconcile, reconcileMs);
+    const timer = setInterval(reconcile, pollMs);
     return () => {
       window.removeEventListener("focus", reconcile);
       clearInterval(timer);
