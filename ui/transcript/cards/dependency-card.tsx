@@ -1,10 +1,12 @@
 import { Package } from "lucide-react";
+import { use } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { DecisionContext } from "./decision.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardNote } from "./frame/card-texts.tsx";
 import {
@@ -19,6 +21,7 @@ import { useFold } from "./frame/use-fold.ts";
 export function AddDependencyCard({ properties: { packages = "" }, content }: CardInput) {
   const { t } = useTranslator("chat");
   const fold = useFold();
+  const isAsking = use(DecisionContext) === "undecided";
   const specs = packages.split(" ").filter(Boolean);
   return (
     <ToolCard fold={content.trim() ? fold : undefined}>
@@ -27,13 +30,13 @@ export function AddDependencyCard({ properties: { packages = "" }, content }: Ca
       </ToolCardHeader>
       {specs.length > 0 && (
         <ToolCardLines>
-          {t("transcript.cards.doWantInstallPackages")}
+          {isAsking && t("transcript.cards.doWantInstallPackages")}
           <div className="flex flex-wrap gap-1">
             {specs.map((spec, index) => (
               <PackageChip key={index} spec={spec} />
             ))}
           </div>
-          <ToolCardNote>{t("transcript.cards.makeSurePackagesWhat")}</ToolCardNote>
+          {isAsking && <ToolCardNote>{t("transcript.cards.makeSurePackagesWhat")}</ToolCardNote>}
         </ToolCardLines>
       )}
       <ToolCardBody>{content.trim() && <CodeBlock language="shell" code={content} />}</ToolCardBody>

@@ -8,6 +8,7 @@ import { fileNameOf } from "#ui/shared/file-names.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CardViewsContext } from "./card-views.ts";
+import { DecisionContext } from "./decision.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import {
   ToolCardFileTitle,
@@ -33,7 +34,10 @@ export function WriteFileCard({ properties: { path, description }, content, stat
   const [isEditing, setEditing] = useState(false);
   const { FileEditor } = use(CardViewsContext);
   const appId = useAtomValue(selectedAppIdAtom);
-  const editButton = FileEditor && path && state !== "pending" && (
+  const decision = use(DecisionContext);
+  // It edits the file itself, which does not hold what is only proposed.
+  const isWritten = decision === null || decision === "approved";
+  const editButton = FileEditor && path && state !== "pending" && isWritten && (
     <Button
       variant="ghost"
       size="sm"

@@ -11,6 +11,7 @@ import { queryClient } from "#ui/base/query-client.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { distanceToEnd, nextFrame } from "#ui/shared/message-list.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
+import { ChatPanel } from "../chat-panel.tsx";
 import { renderChat } from "../test-support/render-chat.tsx";
 import { sampleTags, unclosed } from "../test-support/sample-tags.ts";
 import { TestChat } from "../test-support/test-chat.ts";
@@ -130,18 +131,32 @@ test("while a turn waits for the user, nothing looks busy", async () => {
 });
 
 test.each([
-  [sampleTags.write, null, "Not applied"],
-  [sampleTags.write, "approved" as const, "Approved"],
-  [sampleTags.write, "rejected" as const, "Rejected"],
-  ["<think>Hm</think>I only say it.", null, undefined],
-])("%#: an answer tells what became of its changes", async (content, approvalState, shown) => {
-  const { screen } = await showChat("Go", { content, approvalState });
-  const footer = screen
-    .getByRole("article")
-    .last()
-    .getByText(/^(?:Not applied|Approved|Rejected)$/);
-  if (shown) await expect.element(footer).toHaveTextContent(shown);
-  else await expect.element(footer).not.toBeInTheDocument();
+  { approvalState: null, shown: "Not applied", asks: true, offersEdit: false },
+  { approvalState: "approved" as const, shown: "Approved", asks: false, offersEdit: true },
+  { approvalState: "rejected" as const, shown: "Rejected", asks: false, offersEdit: false },
+])("changes are told as $shown", async ({ approvalState, shown, asks, offersEdit }) => {
+  const chat = new TestChat();
+  const content = `${sampleTags.write}\n\n${sampleTags.addDependency}`;
+  chat.setMessages("Go", { content, approvalState });
+  const views = { FileEditor: () => null };
+  const { screen } = await renderChat(
+    chat,
+    <ChatPanel chatId={chat.chatId} header={null} composer={null} cardViews={views} />,
+  );
+  await expect.element(screen.getByText(shown, { exact: true })).toBeVisible();
+  await expect.element(screen.getByText("date-fns@4")).toBeVisible();
+  expect(screen.getByText(/^Do you want/).elements()).toHaveLength(asks ? 1 : 0);
+  // It opens the file as it is, which lacks what was not approved.
+  expect(screen.getByRole("button", { name: "Edit" }).elements()).toHaveLength(offersEdit ? 1 : 0);
+});
+
+test("an answer that changes nothing is not called approved", async () => {
+  const { screen } = await showChat("Plan it", {
+    content: "Like this?",
+    approvalState: "approved",
+  });
+  await expect.element(screen.getByText("Like this?")).toBeVisible();
+  await expect.element(screen.getByText("Approved")).not.toBeInTheDocument();
 });
 
 test("an answer looks the same however it arrives, and what is on the page stays there", async () => {

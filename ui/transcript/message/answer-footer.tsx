@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { Bot, Check, Copy, GitCommitHorizontal } from "lucide-react";
+import { use } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
@@ -8,6 +9,7 @@ import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useCopy } from "#ui/kit/use-copy.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { versionsQuery } from "#ui/base/data/use-versions.ts";
+import { DecisionContext } from "../cards/decision.ts";
 import { versionRowTitle } from "../last-turn/version-rules.ts";
 import { ageText } from "#ui/shared/age.tsx";
 import { useNow } from "#ui/base/hooks/use-now.ts";
@@ -15,10 +17,7 @@ import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { messageToMarkdown } from "./copy-as-markdown.ts";
 
-const change =
-  /<velkrin-studio-(?:write|search-replace|rename|delete|copy|add-dependency|execute-sql)(?=[\s>])/;
-
-const approvals = {
+const decisions = {
   approved: { variant: "ok", label: phrase("chat:transcript.message.approved") },
   rejected: { variant: "danger", label: phrase("chat:transcript.message.rejected") },
   undecided: { variant: "off", label: phrase("chat:transcript.message.notApplied") },
@@ -27,10 +26,9 @@ const approvals = {
 /** What is known about a finished answer. Its height never changes, so nothing under it moves. */
 export function AnswerFooter({ message, text }: { message: ChatMessage; text: string }) {
   const { t } = useTranslator("chat");
-  const { approvalState, model, createdAt, commitHash, requestId } = message;
-  const approval = approvals[approvalState ?? "undecided"];
-  // Its cards alone would look as if the changes had been made. Old answers have a version, but no state.
-  const hasApproval = approvalState != null || (!commitHash && change.test(text));
+  const { model, createdAt, commitHash, requestId } = message;
+  // Its cards alone would look as if the changes had been made.
+  const decision = use(DecisionContext);
   return (
     <footer className="text-micro whitespace-nowrap text-3 icon-12">
       <div className="flex h-slim items-center gap-3">
@@ -55,11 +53,11 @@ export function AnswerFooter({ message, text }: { message: ChatMessage; text: st
           {text && <CopyMessageButton text={text} />}
         </span>
       </div>
-      {(hasApproval || commitHash) && (
+      {(decision || commitHash) && (
         <div className="flex h-box items-center gap-3">
-          {hasApproval && (
-            <Status variant={approval.variant} className="text-micro icon-12">
-              {t(approval.label)}
+          {decision && (
+            <Status variant={decisions[decision].variant} className="text-micro icon-12">
+              {t(decisions[decision].label)}
             </Status>
           )}
           {commitHash && <VersionLabel commitHash={commitHash} />}

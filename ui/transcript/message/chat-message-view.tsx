@@ -19,6 +19,7 @@ import {
 } from "#ui/shared/chat-stream/state-hooks.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { DecisionContext, decisionOf } from "../cards/decision.ts";
 import { AnswerIndicator } from "./answer-indicator.tsx";
 import { AnswerFooter } from "./answer-footer.tsx";
 import { MessageAttachmentChip } from "./attachment-chip.tsx";
@@ -121,7 +122,7 @@ function Answer({
   const isMissing = readMissingAnswer(content) !== undefined;
   const text = isMissing ? "" : stripCancellationMarker(stripInterruptionMarker(content));
   return (
-    <>
+    <DecisionContext value={decisionOf(message)}>
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
         <p className="text-2 italic">{t("transcript.message.responseCancelledBeforeAny")}</p>
@@ -132,7 +133,7 @@ function Answer({
       ) : (
         <AnswerFooter message={message} text={text} />
       )}
-    </>
+    </DecisionContext>
   );
 }
 
