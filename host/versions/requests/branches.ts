@@ -1,9 +1,16 @@
 import { githubContracts } from "#bridge/contracts/github.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
-import { gitCurrentBranch, gitListLocalBranches, gitListRemoteBranches } from "#host/git/index.ts";
+import {
+  gitCurrentBranch,
+  gitListLocalBranches,
+  gitListRemoteBranches,
+  gitResolveRef,
+} from "#host/git/index.ts";
+import { repositoryScopes } from "../actor/presenter.ts";
 import { hasRepository } from "../repository.ts";
 
 /** Git makes a branch of the same name for one that only the remote has. */
@@ -15,10 +22,23 @@ async function hasMain(path: string): Promise<boolean> {
   return branches.flat().includes("main");
 }
 
+/** What was checked out when a window last asked, by app. */
+const heads = new Map<number, string>();
+
+/** Other programs commit and change branches, too, and none of them announces it. */
+async function announceNewHead(appId: number, path: string, branch: string | null): Promise<void> {
+  const commit = await gitResolveRef({ path }).catch(() => null);
+  const [former, head] = [heads.get(appId), `${branch} ${commit}`];
+  heads.set(appId, head);
+  if (former !== undefined && former !== head) publishInvalidations(repositoryScopes(appId));
+}
+
 export function registerBranchQueries(): void {
   registerContractHandler(versionContracts.getCurrentBranch, async (_event, { appId }) => {
     const path = folderOfApp(appId);
-    const branch = hasRepository(path) ? await gitCurrentBranch({ path }) : null;
+    const isVersioned = hasRepository(path);
+    const branch = isVersioned ? await gitCurrentBranch({ path }) : null;
+    if (isVersioned) await announceNewHead(appId, path, branch);
     // Each window that shows an app asks every few seconds.
     const isMain = branch === "main";
     return {

@@ -2,6 +2,7 @@ import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { updateApp } from "#host/apps/app-records.ts";
+import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { versionContracts as contracts } from "#bridge/contracts/version.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -51,6 +52,20 @@ test("tells whether there is a main branch to return to, also only on the server
   expect(await current()).toEqual({ branch: "feature", hasMain: false });
   app.git("update-ref", "refs/remotes/origin/main", "HEAD");
   expect(await current()).toEqual({ branch: "feature", hasMain: true });
+});
+
+test("a commit from a terminal refreshes the versions that windows show", async () => {
+  const app = host.addApp();
+  const refreshed = async () => {
+    const { currentEpoch } = queryInvalidationBus.synchronize();
+    await window.request(contracts.getCurrentBranch, { appId: app.id });
+    const { invalidations } = queryInvalidationBus.synchronize(currentEpoch);
+    return (invalidations ?? []).flatMap(({ scopes }) => scopes.map(({ family }) => family));
+  };
+  expect(await refreshed()).toEqual([]);
+  app.git("commit", "--quiet", "--allow-empty", "-m", "Second");
+  expect(await refreshed()).toContain("versions");
+  expect(await refreshed()).toEqual([]);
 });
 
 test("returns both texts of each changed file, but no binary or huge ones", async () => {
