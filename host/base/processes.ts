@@ -5,7 +5,9 @@ import {
   type SpawnOptions,
   type SpawnOptionsWithoutStdio,
 } from "node:child_process";
+import { readFileSync, readlinkSync } from "node:fs";
 import { Socket } from "node:net";
+import { uptime } from "node:os";
 import { runProgram } from "./run-program.ts";
 import { resolveStartCommand } from "./start-command.ts";
 import { userEnvironment } from "./user-environment.ts";
@@ -139,6 +141,25 @@ export function isRunning(pid: number): boolean {
     return true;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}
+
+/** With what a process was started, and when. Null where the system does not tell: only Linux does. */
+export function describeProcess(
+  pid: number,
+): { args: string[]; folder: string; startedAt: number } | null {
+  try {
+    const read = (name: string) => readFileSync(`/proc/${pid}/${name}`, "utf8");
+    const status = read("stat");
+    // Counted after the program's name, in which anything may stand: in hundredths since the system's start.
+    const ticks = Number(status.slice(status.lastIndexOf(")") + 2).split(" ")[19]);
+    return {
+      args: read("cmdline").split("\0").slice(0, -1),
+      folder: readlinkSync(`/proc/${pid}/cwd`),
+      startedAt: Date.now() - uptime() * 1000 + ticks * 10,
+    };
+  } catch {
+    return null;
   }
 }
 

@@ -15,6 +15,7 @@ import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitResolveRef } from "#host/git/index.ts";
+import { restartIfStale } from "#host/runner/app-run/stale-server.ts";
 import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
 import { noteChangesOfTurn } from "../applier/turn-functions.ts";
 import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
@@ -183,6 +184,7 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
   const result = answer
     ? await finishTurn(turn, answer.text, answer.end)
     : { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
+  if (result.updatedFiles) restartIfStale(turn.app.id);
   return { ...result, updatedOnly: await findSoleChanges(turn.requestId) };
 }
 

@@ -217,6 +217,25 @@ test("a second start takes the server over, a restart replaces it, and a crash i
   expect(await app.get()).toContain("Hello");
 });
 
+/** Does as `node --watch` of Node.js 20 after a failure, once it has lost the file. */
+const deafWatcher = `node -e "fs.writeFileSync('waits', ''); setInterval(() => {}, 1000)" -- --watch server.cjs`;
+
+test.each([
+  ["follows no file", "node server.cjs $(cat port)"],
+  ["has failed under a deaf watcher", `node server.cjs $(cat port) || ${deafWatcher}`],
+])("a server that %s is started again after an edit", async (_, startCommand) => {
+  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  await app.start();
+  await expect.poll(app.phase).toBe("ready");
+  if (startCommand.includes("--watch")) {
+    await app.get("/crash").catch(() => {});
+    await expect.poll(() => existsSync(join(app.folder, "waits"))).toBe(true);
+  }
+  const edit = { appId: app.appId, filePath: "server.cjs", content: smallServer("Welcome") };
+  await app.window.request(appContracts.editAppFile, edit);
+  await expect.poll(() => app.get().catch(String)).toContain("Welcome");
+});
+
 test("pages are told of an edited file, and loaded anew when their server has started again", async () => {
   const startCommand = "while true; do node server.cjs $(cat port); done";
   const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });

@@ -1,4 +1,5 @@
 import type { TellRunningApp } from "#host/apps/services.ts";
+import { restartIfStale } from "../app-run/stale-server.ts";
 import { scheduleCloudSandboxSync } from "../cloud/sync.ts";
 import { runningApps } from "./running-apps.ts";
 
@@ -6,4 +7,5 @@ export const tellRunningApp: TellRunningApp = (change) => {
   scheduleCloudSandboxSync(change);
   const run = runningApps.get(change.appId);
   if (run && run.mode !== "cloud") run.output.announceChangedFiles();
+  restartIfStale(change.appId);
 };

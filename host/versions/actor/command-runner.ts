@@ -4,6 +4,7 @@ import type { VersionPreviewInvocationRef as Ref } from "#bridge/shared/machines
 import { gitCurrentBranch } from "#host/git/index.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
+import { restartIfStale } from "#host/runner/app-run/stale-server.ts";
 import { announcePreviewProxy } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { checkoutVersion } from "../operations/checkout-version.ts";
@@ -150,9 +151,11 @@ export class VersionPreviewCommandRunner {
     const run = runningApps.get(appId);
     const { runtimeAction } = result;
     if (!run || runtimeAction === "none" || gate.isFenced(appId)) return;
-    if (runtimeAction === "update-pages") run.output.announceChangedFiles();
-    else if (runtimeAction === "reload-pages") announcePreviewProxy(run);
-    else
+    if (runtimeAction !== "restart") {
+      if (runtimeAction === "update-pages") run.output.announceChangedFiles();
+      else announcePreviewProxy(run);
+      restartIfStale(appId);
+    } else
       try {
         await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
       } catch (error) {
