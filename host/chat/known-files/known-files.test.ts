@@ -55,6 +55,19 @@ test("a model hears what others have done since its last answer, and keeps it", 
   expect(JSON.stringify(model.requests.at(-1))).toContain(told!.slice(1, -1));
 });
 
+test("a model that has edited a file unread hears when its edit is gone", async () => {
+  const { app, chat } = await openChat({ "routes.ts": "home\n" });
+  const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota" };
+  model.reply({ tools: { search_replace: edit } }, write("routes.ts", "all anew"), "Done.");
+  await chat.send("Add a page");
+  expect(newestMessage()).toContain("Read it first");
+
+  app.write({ "routes.ts": "home\n" });
+  model.reply("Done.");
+  await chat.send("Go on");
+  expect(newestMessage()).toContain("routes.ts\\n@@ line 1\\n home\\n-rota");
+});
+
 test("a text that no commit holds is not replaced unseen", async () => {
   const { app, chat } = await openChat({ "old.md": "committed", ".gitignore": ".env" });
   app.write({ "notes.md": "mine", ".env": "KEY=secret", "empty.md": "" });

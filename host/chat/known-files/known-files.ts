@@ -48,7 +48,9 @@ export class KnownFiles {
       if (isFolder(after ?? before)) return [];
       if (!after) return this.#texts.has(path) ? { path, text: null, isSeen: true } : [];
       const former = before?.id ?? null;
-      const isEdited = knows === "the change" && this.#texts.get(path) === former;
+      // Of a file that it has edited unread, it knows at least its own edit.
+      const isCurrent = !this.#texts.has(path) || this.#texts.get(path) === former;
+      const isEdited = knows === "the change" && isCurrent;
       if (knows !== "the text" && !isEdited && !known.has(after.id)) return [];
       return { path, text: after.id, isSeen: !isEdited || this.#seen.get(path) === former };
     });
