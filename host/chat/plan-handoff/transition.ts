@@ -21,6 +21,9 @@ export interface PlanHandoffState {
 }
 
 type PlanHandoffHostEvent =
+  /** What has become of the turn that carried the plan out. */
+  | { type: "UNDONE" }
+  | { type: "REDONE" }
   | { type: "DISPLAY_ELAPSED"; handoffId: string }
   | { type: "CHECKPOINT"; handoffId: string; phase: PlanHandoffPhase; targetChatId?: number }
   | { type: "FAILED"; handoffId: string; error: string };
@@ -51,6 +54,11 @@ export function planHandoffTransition(
       { type: "begin-handoff", intent },
     ]);
   }
+
+  if (event.type === "UNDONE" || event.type === "REDONE")
+    return settledPhases.includes(state.phase)
+      ? appliedTransition({ ...state, phase: event.type === "UNDONE" ? "cancelled" : "started" })
+      : ignoredTransition(state, "already-running");
 
   const { intent } = state;
   if (intent?.handoffId !== event.handoffId) return ignoredTransition(state, "stale-handoff");

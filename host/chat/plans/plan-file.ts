@@ -12,6 +12,10 @@ export interface PlanFile {
 
 export const plansFolder = ".velkrinStudio/plans";
 
+/** Of the prompt that has a plan carried out. */
+export const planIdOf = (prompt: string): string | undefined =>
+  /^\/implement-plan=([a-z0-9-]+)$/.exec(prompt)?.[1];
+
 export const planSlugForChat = (chatId: number) => `chat-${chatId}-plan`;
 
 /** Throws for an id that could name another file. */

@@ -5,7 +5,7 @@ import { gitParentCommit } from "#host/git/index.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
-import { forgetSqlOfUndoneTurn, removeTurn } from "./undone-turns.ts";
+import { findUndoneTurn, followTurn, forgetSqlOfUndoneTurn, removeTurn } from "./undone-turns.ts";
 
 export interface RevertVersionParams {
   appId: number;
@@ -37,6 +37,7 @@ export function revertVersion({
           revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
         const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
         removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
+        await followTurn(appId, "UNDONE", findUndoneTurn(author.chatId)!);
         if (isDatabaseRestored) forgetSqlOfUndoneTurn(author.chatId);
       }
 

@@ -2,17 +2,23 @@ import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { and, eq, gt } from "drizzle-orm";
 import { expect, onTestFinished, test } from "vitest";
+import { agentEvents } from "#bridge/contracts/agent.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
+import { planContracts } from "#bridge/contracts/plan.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
+import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { updateApp } from "#host/apps/app-records.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
+import type { PlanHandoffTypes } from "#host/chat/plan-handoff/transition.ts";
+import { writeChatPlanFile } from "#host/chat/plans/plan-file.ts";
 import { db, messages as messageRows } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
+import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -89,6 +95,34 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
+});
+
+test("an undone plan can be accepted again, and its checklist is gone", async () => {
+  const { app, chat, undo, redo, send } = await setUp();
+  const { id: chatId } = chat;
+  const plan = { chatId, title: "Cart", content: "1. A cart", status: "accepted" as const };
+  const planId = await writeChatPlanFile(app.id, plan);
+  const todos = [{ id: "1", content: "A cart", status: "completed" }];
+  model.reply({ tools: { update_todos: { todos } } }, "Done.");
+  await send(`/implement-plan=${planId}`, "local-agent");
+
+  const shown = async () => {
+    const saved = await host.window.request(planContracts.getPlanForChat, {
+      appId: app.id,
+      chatId,
+    });
+    const key = planHandoffActorKey(chatId);
+    const handoff = mainActorHost.ensureById<PlanHandoffTypes>("plan_handoff", key).getSnapshot();
+    return [saved?.status, handoff.phase];
+  };
+  await undo();
+  expect(await shown()).toEqual(["draft", "cancelled"]);
+  expect(host.window.received(agentEvents.todosUpdate.channel).at(-1)).toEqual({
+    chatId,
+    todos: [],
+  });
+  await redo();
+  expect(await shown()).toEqual(["accepted", "started"]);
 });
 
 test("an undo brings back the documents of a chat project, which has no versions", async () => {

@@ -42,6 +42,7 @@ import {
 import {
   bringBackTurn,
   findUndoneTurn,
+  followTurn,
   forgetSqlOfUndoneTurn,
   removeTurn,
 } from "./undone-turns.ts";
@@ -125,6 +126,9 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         const version = databaseTime && (await gitResolveRef({ path }));
         return { head: version, ...(await changeFiles(path, request)) };
       });
+
+      if (undone) await followTurn(appId, "REDONE", undone);
+      else await followTurn(appId, "UNDONE", findUndone(chatId));
 
       const warnings: (string | null | undefined)[] = notes;
       if (files.some((file) => file.startsWith("supabase/functions/")))

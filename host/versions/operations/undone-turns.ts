@@ -1,4 +1,7 @@
 import { and, desc, eq, gte, lte, max } from "drizzle-orm";
+import { agentEvents } from "#bridge/contracts/agent.ts";
+import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import { followPlansOfTurns } from "#host/chat/plan-handoff/undo.ts";
 import { db, messages, undoneTurns } from "#host/core/database/index.ts";
 
 type UndoneTurn = typeof undoneTurns.$inferSelect;
@@ -53,6 +56,16 @@ export function bringBackTurn({ id, messages: removed }: UndoneTurn): void {
         .run();
     tx.delete(undoneTurns).where(eq(undoneTurns.id, id)).run();
   });
+}
+
+/** To be called once the turn is gone, or back: what the windows show of it beside the chat follows. */
+export async function followTurn(
+  appId: number,
+  type: "UNDONE" | "REDONE",
+  { chatId, messages: ofTurn }: Pick<UndoneTurn, "chatId" | "messages">,
+): Promise<void> {
+  broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos: [] });
+  await followPlansOfTurns(appId, type, ofTurn);
 }
 
 /** After the data were taken back as well. A redo then runs the SQL of the answer again. */

@@ -46,7 +46,7 @@ export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFoote
       .finally(() => setAccepting(false));
   };
 
-  const isUnderWay = phase !== "idle" && phase !== "cancelled";
+  const isAccepted = phase === "idle" ? isSavedAsAccepted : phase !== "cancelled";
   const disabled = isStreaming || isAccepting || isPlanHandoffBusy(handoff);
   if (!hash) return null;
   return (
@@ -58,7 +58,7 @@ export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFoote
           })}
         </Status>
       )}
-      {!hasFailed && (isUnderWay || isSavedAsAccepted) ? (
+      {!hasFailed && isAccepted ? (
         <Status variant="ok" className="h-control font-medium">
           {t(describeAcceptance(choices.get(chatId)))}
         </Status>

@@ -172,8 +172,9 @@ test("a mark survives the highlighting of its code, and a rewritten plan keeps t
   await expect.poll(() => chat.store.get(planAnnotationsAtom).get(chatId)).toEqual([]);
 });
 
-test("a plan that follows an accepted one is not accepted yet", async () => {
-  const { chat, screen, button, rewrite } = await openPanel({ content: "Step one" });
+test("a plan is to be accepted after an undo, and when it follows an accepted one", async () => {
+  const saved = { content: "Step one", status: "accepted" as const };
+  const { chat, screen, button, rewrite } = await openPanel(saved);
   const plan = { title: "", content: "Step one" };
   const address = {
     protocolVersion: remoteProtocolVersion,
@@ -181,7 +182,9 @@ test("a plan that follows an accepted one is not accepted yet", async () => {
     encodedKey: { sourceChatId: chat.chatId },
   };
   const planHash = await hashPlan(plan);
-  await expect.element(button("Accept plan and continue here")).toBeVisible();
+  await expect.element(screen.getByText("Plan accepted")).toBeVisible();
+  chat.machines.change(address, () => ({ phase: "cancelled" }));
+  await expect.element(button("Accept plan and continue here")).toBeEnabled();
   chat.machines.change(address, () => ({ phase: "started", planHash }));
   await expect.element(screen.getByText("Plan accepted")).toBeVisible();
   rewrite("Step two");

@@ -4,7 +4,7 @@ import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, plannerTasks } from "#host/core/database/index.ts";
-import { readPlanFile } from "../../plans/plan-file.ts";
+import { planIdOf, readPlanFile } from "../../plans/plan-file.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
@@ -18,7 +18,7 @@ export async function expandPlanCommand(
   prompt: string,
   appPath: string,
 ): Promise<string | undefined> {
-  const planId = /^\/implement-plan=(.+)$/.exec(prompt)?.[1];
+  const planId = planIdOf(prompt);
   if (planId === undefined) return undefined;
   try {
     const plan = await readPlanFile(appPath, planId);
