@@ -77,6 +77,7 @@ test.each<[keyof typeof samples, string]>([
     "toolCall",
     'read_gauge havneby Auto-approved It only reads. Input json Copy { "station": "havneby" } Result json Copy { "height": 0.4 }',
   ],
+  ["subagent", "1 call Partial Sub-Agent"],
   ["failedToolCall", "1 call 1 failed Tool write_file a.ts Failed"],
   [
     "subagent",

@@ -11,6 +11,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAskingCalls } from "#ui/shared/user-input/use-user-input.ts";
 import type { CallState } from "../cards/frame/card-input.ts";
 import { ToolCardRows } from "../cards/frame/tool-card.tsx";
+import { parseSubagentResult } from "../cards/subagent-records.ts";
 import { ToolCallCard } from "../cards/tag-card.tsx";
 import { subjectOfCall } from "../cards/tool-data.ts";
 import { type ToolCall, toolCallState } from "./tool-calls.ts";
@@ -34,6 +35,7 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
   const countOf = (wanted: CallState) => items.filter(({ state }) => state === wanted).length;
   const [running, waiting, failed] = [countOf("pending"), countOf("waiting"), countOf("aborted")];
   const [skipped, cut] = [countOf("skipped"), countOf("cut")];
+  const isPartial = useMemo(() => calls.some(hasPartialReport), [calls]);
   const findCall = (wanted: CallState) => items.find(({ state }) => state === wanted)?.call;
   const nextCall = findCall("asking") ?? findCall("pending") ?? findCall("waiting");
   return (
@@ -66,7 +68,8 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
           <Status variant="off">{t("transcript.message.skipped", { skipped })}</Status>
         )}
         {cut > 0 && <Status variant="off">{t("transcript.message.cut", { cut })}</Status>}
-        {!isAsking && running + waiting + failed + skipped + cut === 0 && (
+        {isPartial && <Status variant="warn">{t("transcript.cards.partial")}</Status>}
+        {!isAsking && !isPartial && running + waiting + failed + skipped + cut === 0 && (
           <Status variant="ok">{t("transcript.message.completed")}</Status>
         )}
         <Chevron open={isOpen} />
@@ -83,6 +86,11 @@ export const ToolActivityGroup = memo(function ToolActivityGroup({
     </Card>
   );
 });
+
+/** A sub-agent has said itself that it did not finish. */
+const hasPartialReport = ({ call, result }: ToolCall) =>
+  /^(?:spawn_subagent|plan_task_graph)$/.test(call.attributes.tool ?? "") &&
+  parseSubagentResult(result?.content ?? "")?.status === "partial";
 
 /** The tool and what it works on, for those who wait. */
 function CallSubject({ attributes, content }: ToolCall["call"]) {
