@@ -143,6 +143,14 @@ test.each<[object, unknown]>([
   expect(await startTestTurn(host, host.addApp()).call("execute_command", input)).toEqual(result);
 });
 
+test("npm is not told of pnpm's settings, of each of which it warns", async () => {
+  trustCommands();
+  const turn = startTestTurn(host, host.addApp({ "package-lock.json": "{}" }));
+  const variables = await turn.call("execute_command", { command: "env" });
+  expect(variables).toContain("PATH=");
+  expect(variables).not.toContain("npm_config_pm_on_fail");
+});
+
 test.each([
   ["a cancel", 300, "Command was cancelled."],
   ["a time-out", 0, "Command timed out."],

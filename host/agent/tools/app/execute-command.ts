@@ -9,7 +9,9 @@ import { listUnkept } from "#host/apps/changes/entries.ts";
 import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { appUsesPnpm, readPackageManagerSignals } from "#host/runner/pnpm/package-manager.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
@@ -106,14 +108,15 @@ function runCommand(
       begin();
       // The app may have been moved while the user was asked.
       const folder = folderOfApp(appId);
+      const usesPnpm = appUsesPnpm(await readPackageManagerSignals(folder));
       const words = { words: [command, ...args].join(" ") };
       const run = async () => {
         const result = await spawnBuffered({
           command,
           args,
           cwd: folder,
-          // The user's, with the pnpm that the app was installed with.
-          env: managedPnpmEnv(),
+          // With the pnpm that the app was installed with. npm warns of each of its settings.
+          env: usesPnpm ? managedPnpmEnv() : userEnvironment(),
           closeStdin: true,
           signal: abortSignal,
           timeoutMs: toTimeout(timeout_seconds) * 1000,
