@@ -41,11 +41,11 @@ beforeEach(() => {
 });
 
 const keysOfChats = (...ids: number[]) =>
-  ids.flatMap((id) => [`chats/detail/${id}`, `proposal/${id}`]);
+  ids.flatMap((id) => [`chats/detail/${id}`, `proposal/${id}`, "tokenCount"]);
 
 test.each<[QueryInvalidationScope, ...string[]]>([
   [{ family: "chats" }, "chats"],
-  [{ family: "chat", chatId: 5 }, "chats/detail/5", "proposal/5"],
+  [{ family: "chat", chatId: 5 }, "chats/detail/5", "proposal/5", "tokenCount"],
   [{ family: "versions", appId: 3 }, "versions/3", "app-files/3", "tests/list/3"],
   [{ family: "versions" }, "versions", "app-files", "tests"],
   [{ family: "planner", appId: 3 }, "planner/list/3", "planner/list/all"],

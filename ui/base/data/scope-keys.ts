@@ -52,7 +52,11 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   branches: ofApp(queryKeys.branches),
   problems: ofApp(queryKeys.problems),
   "uncommitted-files": ofApp(queryKeys.uncommittedFiles),
-  chat: (scope) => [queryKeys.chats.detail(scope), queryKeys.proposals.detail(scope)],
+  chat: (scope) => [
+    queryKeys.chats.detail(scope),
+    queryKeys.proposals.detail(scope),
+    queryKeys.tokenCount.all,
+  ],
   "provider-status": ({ provider }) => [queryKeys.settings.all, queryKeys[provider].all],
   "mcp-servers": () => [queryKeys.mcp.servers],
   "mcp-catalog": () => [queryKeys.mcp.catalog],
