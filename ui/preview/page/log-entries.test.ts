@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { consoleLine, networkErrorLine, responseLine, thrownError } from "./log-entries.ts";
+import {
+  buildError,
+  consoleLine,
+  networkErrorLine,
+  responseLine,
+  thrownError,
+} from "./log-entries.ts";
 
 const request = { method: "GET", url: "/a" };
 const response = (status?: number) =>
@@ -35,4 +41,12 @@ test("of a mapped stack only the top frame is shown, of any other all", () => {
   expect(thrownError({ type: "window-error", payload }).text).toBe(
     "Error Gone\nStack trace: one\ntwo",
   );
+});
+
+test.each([
+  ["a.js", "const", "Oops from file a.js.\n\nSource code:\nconst"],
+  ["", "", "Oops"],
+])("a build error names the file %j", (file, frame, text) => {
+  const payload = { message: "Oops", file, frame };
+  expect(buildError({ type: "build-error-report", payload }).text).toBe(text);
 });

@@ -82,10 +82,12 @@ export function thrownError({
 export function buildError({
   payload: { message, file, frame },
 }: Report<"build-error-report">): PageError {
-  // Some bundlers put the place into the message instead.
+  // Some compilers put the place into the message instead.
+  const place = file ? ["from file", file] : [];
   const source = frame ? ["Source code:", frame] : [];
+  const sentence = file ? `${message} from file ${file}.` : message;
   return {
-    text: `${message} from file ${file}.${frame && `\n\n${source.join("\n")}`}`,
-    logged: formatConsoleArgs("Build error report:", [message, "from file", file, ...source]),
+    text: [sentence, source.join("\n")].filter(Boolean).join("\n\n"),
+    logged: formatConsoleArgs("Build error report:", [message, ...place, ...source]),
   };
 }
