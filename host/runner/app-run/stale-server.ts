@@ -1,11 +1,12 @@
-import { existsSync, statSync } from "node:fs";
-import { basename, dirname, join, relative, resolve } from "node:path";
+import { realpathSync, statSync } from "node:fs";
+import { createRequire } from "node:module";
+import { basename, join, relative, resolve } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { getAppLogs } from "#host/apps/app-logs.ts";
-import { listAppFiles } from "#host/apps/files/list-files.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { describeProcess, listProcessTree } from "#host/base/processes.ts";
+import { readProjectTextSync } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { type LocalRun, runningApps } from "../servers/running-apps.ts";
 import { appRunController } from "./controller.ts";
@@ -14,9 +15,7 @@ const log = createLogger("app_run");
 
 /** A program that follows its files has started the server again by then. */
 const patienceMs = 1_500;
-const moduleFile = /\.[cm]?[jt]s$/;
-/** What stands beside a server, but runs in the browser or in a test. */
-const otherCode = /^(?:src|public|static|build|coverage|dist|out)\/|\.(?:spec|test)\./;
+const importedFile = /\b(?:from|import|require)\s*\(?\s*["'](\.[^"']*)["']/g;
 
 const checks = new Map<number, NodeJS.Timeout>();
 
@@ -32,7 +31,7 @@ export function restartIfStale(appId: number): void {
     const run = runningApps.get(appId);
     if (run?.mode !== "host" || run.isStopping) return;
     const isStale = await workInFolder(appId, "find-stale-server", (path) =>
-      runsOldCode(run, path),
+      runsOldCode(run, realpathSync(path)),
     );
     if (isStale) await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
   };
@@ -42,40 +41,44 @@ export function restartIfStale(appId: number): void {
 }
 
 async function runsOldCode(run: LocalRun, folder: string): Promise<boolean> {
-  const startedAt = new Map<string, number>();
-  for (const pid of await listProcessTree(run.process)) {
-    const server = describeProcess(pid);
-    const script = server && findScript(server, folder);
-    if (!script) continue;
-    const isWatcher = server.args.some((arg) => arg.startsWith("--watch"));
-    // What it watches may have failed, which it has told then.
-    const since = isWatcher ? lastPrintedAt(run.appId) : server.startedAt;
-    startedAt.set(script, isWatcher ? (startedAt.get(script) ?? since) : since);
-  }
-  if (startedAt.size === 0) return false;
-  const files = (await listAppFiles(folder, folder)).filter((file) => moduleFile.test(file));
-  return [...startedAt].some(([script, since]) => {
-    const place = dirname(script);
-    return files.some((file) => {
-      const path = join(folder, file);
-      const isCode = isWithin(place, path) && !otherCode.test(relative(place, path));
-      return isCode && (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) > since;
-    });
+  const processes = (await listProcessTree(run.process)).map(describeProcess);
+  const servers = processes.flatMap((process) => {
+    const files = process ? listLoadedFiles(process, folder) : [];
+    const isWatcher = process?.args.some((arg) => arg.startsWith("--watch"));
+    return process && files.length > 0 ? [{ files, isWatcher, startedAt: process.startedAt }] : [];
+  });
+  return servers.some(({ files, isWatcher, startedAt }) => {
+    // Another process runs the code of a watcher. Where it has failed, it has printed why.
+    const runs = servers.some((other) => !other.isWatcher && other.files[0] === files[0]);
+    if (isWatcher && runs) return false;
+    const since = isWatcher ? lastPrintedAt(run.appId) : startedAt;
+    return files.some((file) => (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) > since);
   });
 }
 
 const lastPrintedAt = (appId: number) =>
   getAppLogs(appId).findLast(({ type }) => type === "server")?.timestamp ?? 0;
 
-/** The file of the project that Node.js runs in a process; undefined for an installed program. */
-function findScript(
+/** The script of the project that Node.js runs in a process, and what it imports; none for a program. */
+function listLoadedFiles(
   { args: [program = "", ...args], folder: start }: { args: string[]; folder: string },
   folder: string,
-): string | undefined {
-  if (basename(program) !== "node") return undefined;
-  const script = args
-    .map((arg) => resolve(start, arg))
-    .find((path) => moduleFile.test(path) && existsSync(path));
-  const isOwn = script && isWithin(folder, script) && !script.includes("/node_modules/");
-  return isOwn ? script : undefined;
+): string[] {
+  const isInstalled = (path: string) => path.includes("/node_modules/");
+  if (basename(program) !== "node" || args.some(isInstalled)) return [];
+  const files = new Set<string>();
+  const add = (from: string, name: string) => {
+    try {
+      const path = createRequire(from).resolve(name);
+      if (isWithin(folder, path) && !isInstalled(path)) files.add(path);
+    } catch {
+      // An option, or a file that is gone.
+    }
+  };
+  for (const arg of args) add(join(start, "/"), resolve(start, arg));
+  for (const file of files) {
+    const text = readProjectTextSync(folder, relative(folder, file)) ?? "";
+    for (const [, name = ""] of text.matchAll(importedFile)) add(file, name);
+  }
+  return [...files];
 }

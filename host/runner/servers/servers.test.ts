@@ -221,10 +221,11 @@ test("a second start takes the server over, a restart replaces it, and a crash i
 const deafWatcher = `node -e "fs.writeFileSync('waits', ''); setInterval(() => {}, 1000)" -- --watch server.cjs`;
 
 test.each([
-  ["follows no file", "node server.cjs $(cat port)"],
+  ["follows no file", "node bin/www $(cat port)"],
   ["has failed under a deaf watcher", `node server.cjs $(cat port) || ${deafWatcher}`],
 ])("a server that %s is started again after an edit", async (_, startCommand) => {
-  const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  const files = { "bin/www": 'require("../server.cjs");' };
+  const app = addRunnableApp(host, files, { installCommand: "true", startCommand });
   await app.start();
   await expect.poll(app.phase).toBe("ready");
   if (startCommand.includes("--watch")) {
