@@ -97,7 +97,10 @@ export class VersionPreviewCommandRunner {
     try {
       if (type !== "return") gate.assertAcceptingOperations(this.#appId);
       this.#saveCheckpointFirst();
-      result = await checkoutVersion({ appId: this.#appId, purpose, ref });
+      // Whoever has left the version in a terminal stays on the branch to which he went.
+      const path = requireRepository(this.#appId);
+      const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
+      result = await checkoutVersion({ appId: this.#appId, purpose, ref: chosen ?? ref });
     } catch (error) {
       // The state that follows from a failed return has a notice of its own.
       if (type === "return") return { type: failure, error: { message: errorMessage(error) } };

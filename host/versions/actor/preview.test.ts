@@ -75,6 +75,14 @@ test("a close during the checkout is carried out after it", async () => {
   expect(branch()).toBe("main");
 });
 
+test("a close leaves alone whoever has changed to another branch meanwhile", async () => {
+  const { app, first, preview, branch } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  app.git("switch", "--quiet", "--create", "other");
+  await preview.run({ type: "CLOSE" });
+  expect([branch(), preview.state.type]).toEqual(["other", "closed"]);
+});
+
 test("uncommitted work stops a preview, and becomes a version before a restore", async () => {
   const { app, first, third, preview, page } = await setUp();
   app.write({ "page.txt": "mine" });
