@@ -1,6 +1,5 @@
 import { githubContracts } from "#bridge/contracts/github.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
-import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
@@ -12,6 +11,7 @@ import {
 } from "#host/git/index.ts";
 import { repositoryScopes } from "../actor/presenter.ts";
 import { hasRepository } from "../repository.ts";
+import { noticeChange } from "./outside-changes.ts";
 
 /** Git makes a branch of the same name for one that only the remote has. */
 async function hasMain(path: string): Promise<boolean> {
@@ -22,23 +22,15 @@ async function hasMain(path: string): Promise<boolean> {
   return branches.flat().includes("main");
 }
 
-/** What was checked out when a window last asked, by app. */
-const heads = new Map<number, string>();
-
-/** Other programs commit and change branches, too, and none of them announces it. */
-async function announceNewHead(appId: number, path: string, branch: string | null): Promise<void> {
-  const commit = await gitResolveRef({ path }).catch(() => null);
-  const [former, head] = [heads.get(appId), `${branch} ${commit}`];
-  heads.set(appId, head);
-  if (former !== undefined && former !== head) publishInvalidations(repositoryScopes(appId));
-}
-
 export function registerBranchQueries(): void {
   registerContractHandler(versionContracts.getCurrentBranch, async (_event, { appId }) => {
     const path = folderOfApp(appId);
     const isVersioned = hasRepository(path);
     const branch = isVersioned ? await gitCurrentBranch({ path }) : null;
-    if (isVersioned) await announceNewHead(appId, path, branch);
+    if (isVersioned) {
+      const commit = await gitResolveRef({ path }).catch(() => null);
+      noticeChange(`head ${appId}`, `${branch} ${commit}`, repositoryScopes(appId));
+    }
     // Each window that shows an app asks every few seconds.
     const isMain = branch === "main";
     return {

@@ -54,18 +54,23 @@ test("tells whether there is a main branch to return to, also only on the server
   expect(await current()).toEqual({ branch: "feature", hasMain: true });
 });
 
-test("a commit from a terminal refreshes the versions that windows show", async () => {
+test("what other programs do to a project refreshes what windows show of it", async () => {
   const app = host.addApp();
   const refreshed = async () => {
     const { currentEpoch } = queryInvalidationBus.synchronize();
     await window.request(contracts.getCurrentBranch, { appId: app.id });
+    await window.request(gitContracts.getUncommittedFiles, { appId: app.id });
     const { invalidations } = queryInvalidationBus.synchronize(currentEpoch);
     return (invalidations ?? []).flatMap(({ scopes }) => scopes.map(({ family }) => family));
   };
   expect(await refreshed()).toEqual([]);
+  app.write({ "a.txt": "one" });
+  expect(await refreshed()).toEqual(["app"]);
+  app.write({ "a.txt": "two" });
+  expect(await refreshed()).toEqual(["app"]);
+  expect(await refreshed()).toEqual([]);
   app.git("commit", "--quiet", "--allow-empty", "-m", "Second");
   expect(await refreshed()).toContain("versions");
-  expect(await refreshed()).toEqual([]);
 });
 
 test("returns both texts of each changed file, but no binary or huge ones", async () => {

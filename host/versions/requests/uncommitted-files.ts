@@ -9,11 +9,15 @@ import { safeJoin } from "#host/base/safe-paths.ts";
 import { findRenamedFrom, gitFileAtCommit, listUncommittedFiles } from "#host/git/index.ts";
 import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
 import { hasRepository } from "../repository.ts";
+import { noticeChange } from "./outside-changes.ts";
 
 export function registerUncommittedFiles(): void {
   registerContractHandler(gitContracts.getUncommittedFiles, async (_event, { appId }) => {
     const path = folderOfApp(appId);
-    return hasRepository(path) ? listUncommittedFiles({ path }) : [];
+    const files = hasRepository(path) ? await listUncommittedFiles({ path }) : [];
+    // The list of all files, and those that are open in an editor.
+    noticeChange(`files ${appId}`, JSON.stringify(files), [{ family: "app", appId }]);
+    return files;
   });
 
   registerContractHandler(gitContracts.getUncommittedFileDiff, async (_event, input) => {
