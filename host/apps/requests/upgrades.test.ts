@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { recordingToolchain } from "../../upgrades/test-support/test-toolchain.ts";
-import { registerAppUpgradeHandlers } from "./index.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { recordingToolchain } from "../upgrades/test-support/test-toolchain.ts";
+import { registerAppUpgradeHandlers } from "./upgrades.ts";
 
 const projects = temporaryProjects();
 const recorder = recordingToolchain();

@@ -1,24 +1,52 @@
 import { lstatSync, statSync } from "node:fs";
-import { mkdir, symlink } from "node:fs/promises";
+import { mkdir, realpath, symlink } from "node:fs/promises";
 import { dirname } from "node:path";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { CheckedInput } from "#bridge/shared/contract.ts";
 import { notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { locateEntry } from "#host/base/project-folder.ts";
+import { locateEntry, removeProjectEntry } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
-import { writeInFolder } from "../../work-in-folder.ts";
-import { projectFolder } from "./project-folder.ts";
+import { findApp } from "../app-records.ts";
+import { resolveAppDirectory } from "../names.ts";
+import { writeInFolder } from "../work-in-folder.ts";
 
 const log = createLogger("symlink_handlers");
 
-export function registerCreateSymlink(): void {
+/** Handles the requests on links that show a file or folder of one project in another. */
+export function registerSymlinkHandlers(): void {
   registerContractHandler(symlinkContracts.create, (_event, input) => {
     // Fails in the words of this request for a project that is gone.
     projectFolder(input.targetAppId);
     return writeInFolder(input.targetAppId, "create-symlink", () => createSymlink(input));
   });
+
+  // Never what the link leads to.
+  registerContractHandler(symlinkContracts.remove, async (_event, { appId, path }) => {
+    const { folder, relativePath, isSymlink } = await findEntry(appId, path);
+    if (!isSymlink) throw validationError(`Not a symlink: ${path}`);
+    await removeProjectEntry(folder, relativePath);
+    log.info(`Removed link ${relativePath} of project ${appId}`);
+  });
+
+  registerContractHandler(symlinkContracts.getEntryInfo, async (_event, { appId, path }) => {
+    const { fullPath, isSymlink } = await findEntry(appId, path);
+    return { isSymlink, linkTarget: isSymlink ? await realpath(fullPath).catch(() => null) : null };
+  });
+}
+
+function projectFolder(appId: number): string {
+  const app = findApp(appId);
+  if (!app) throw notFoundError(`Project not found: ${appId}`);
+  return resolveAppDirectory(app);
+}
+
+async function findEntry(appId: number, path: string) {
+  const folder = projectFolder(appId);
+  const entry = await locateEntry(folder, path, { followFinalSymlink: false });
+  const status = lstatSync(entry.fullPath, { throwIfNoEntry: false });
+  return { ...entry, folder, isSymlink: status?.isSymbolicLink() ?? false };
 }
 
 async function createSymlink(input: CheckedInput<typeof symlinkContracts.create>) {

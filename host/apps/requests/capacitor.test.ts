@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { capacitorContracts } from "#bridge/contracts/capacitor.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { recordingToolchain } from "../../upgrades/test-support/test-toolchain.ts";
-import { registerCapacitorHandlers } from "./index.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { recordingToolchain } from "../upgrades/test-support/test-toolchain.ts";
+import { registerCapacitorHandlers } from "./capacitor.ts";
 
 const projects = temporaryProjects();
 const recorder = recordingToolchain();

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerSymlinkHandlers } from "./index.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { registerSymlinkHandlers } from "./symlinks.ts";
 
 const projects = temporaryProjects();
 registerSymlinkHandlers();

@@ -3,8 +3,8 @@ import { join, relative } from "node:path";
 import { expect, test } from "vitest";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerFileManagerHandlers } from "./index.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { registerFileManagerHandlers } from "./file-manager.ts";
 
 const projects = temporaryProjects();
 registerFileManagerHandlers({

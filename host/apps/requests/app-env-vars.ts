@@ -1,19 +1,38 @@
 import { isDeepStrictEqual } from "node:util";
 import { type EnvVarChange, miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { validationError } from "#bridge/shared/errors.ts";
+import { errorMessage, validationError } from "#bridge/shared/errors.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { folderOfApp } from "../app-records.ts";
 import {
   changeEnvText,
   mapEnvText,
   parseEnvFile,
+  readEnvEntries,
   rewriteEnvLocal,
   serializeEnvFile,
-} from "../../env-file.ts";
-import type { TellRunningApp } from "../../services.ts";
-import { writeInFolder } from "../../work-in-folder.ts";
-import { explained } from "./explained.ts";
+} from "../env-file.ts";
+import type { TellRunningApp } from "../services.ts";
+import { writeInFolder } from "../work-in-folder.ts";
 
-export function registerChangeAppEnvVars(tellRunningApp: TellRunningApp): void {
+const log = createLogger("app_env_vars_handlers");
+
+/** Handles the requests on the variables that an app finds in its environment on this machine. */
+export function registerAppEnvVarHandlers(tellRunningApp: TellRunningApp): void {
+  const read = (appId: number) =>
+    explained("Failed to get environment variables", () =>
+      readEnvEntries({ appPath: folderOfApp(appId) }),
+    );
+  registerContractHandler(miscContracts.getAppEnvVars, async (_event, { appId }) =>
+    (await read(appId)).map(({ key }) => key),
+  );
+  registerContractHandler(
+    miscContracts.revealAppEnvVar,
+    async (_event, { appId, key }) =>
+      // When a key is assigned several times, the last one counts.
+      (await read(appId)).findLast((entry) => entry.key === key)?.value ?? "",
+  );
+
   registerContractHandler(miscContracts.changeAppEnvVars, (_event, { appId, changes }) =>
     explained("Failed to set environment variables", async () => {
       for (const { to } of changes) {
@@ -38,4 +57,15 @@ function applyChange(text: string, { from, to }: EnvVarChange): string {
   // Another one of the new name would count in its place.
   const others = to ? changeEnvText(text, { [to.key]: null }) : text;
   return mapEnvText(others, (entry) => (entry.key === from ? (to ?? null) : entry));
+}
+
+/** Puts what failed before the reason. */
+async function explained<T>(failure: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    log.error(`${failure}:`, error);
+    const reason = errorMessage(error) || "Unknown error";
+    throw new Error(`${failure}: ${reason}`, { cause: error });
+  }
 }

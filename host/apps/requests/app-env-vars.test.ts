@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { type EnvVarChange, miscContracts } from "#bridge/contracts/misc.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
-import { temporaryProjects } from "../../test-support/test-projects.ts";
-import { registerAppEnvVarHandlers } from "./index.ts";
+import { temporaryProjects } from "../test-support/test-projects.ts";
+import { registerAppEnvVarHandlers } from "./app-env-vars.ts";
 
 const projects = temporaryProjects();
 const synced: unknown[] = [];
