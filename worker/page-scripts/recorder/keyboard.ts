@@ -118,9 +118,9 @@ export class Keyboard {
     this.#steps.recordKey = this.#entered = undefined;
     this.#emptyField = isEditable(target) && !textOfField(target) ? target : undefined;
     if (isCharacter(event) && this.#secrets.has(target)) return;
-    // With Tab, a field tells the app what was typed into it.
-    const isTyped = event.key === "Tab" && this.#steps.typedField?.element === target;
-    const isRecorded = isTyped || shouldRecordPress(event, target);
+    // With Tab, a field tells the app what was typed into it, and closes its list or calendar.
+    const isLeft = event.key === "Tab" && isEditable(target);
+    const isRecorded = isLeft || shouldRecordPress(event, target);
     if (!isRecorded && !shouldRecordIfHandled(event)) return;
     const action = pressAction(event, target, this.#steps.typedField);
     const offer = this.#offeredTo(target, event.key);

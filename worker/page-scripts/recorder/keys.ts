@@ -16,13 +16,15 @@ export function shouldRecordPress(event: KeyboardEvent, target: Element): boolea
   if (isModifier(key) || event.isComposing) return false;
   if (event.ctrlKey || event.metaKey || event.altKey) return true;
   const isEditing = editingKeys.includes(key);
+  const isTyping = isEditing || isCharacter(event);
+  // Many lists are a field that takes no text, and open or search with what is typed there.
+  if (isTyping && target.matches("[readonly]")) return true;
   if (isEditing && isDrawnText(target)) return true;
   if (key === " ")
     return !actsOnSpace(target) && rolesPressedBySpace.includes(getAriaRole(target) ?? "");
   if (key === "Enter") return !actsOnEnter(target);
   if (arrows.includes(key)) return !changesValue(key, resolveControl(target) ?? target);
   // Lists that are searched by typing, and games, leave the key to the browser, which has no use for it.
-  const isTyping = isEditing || isCharacter(event);
   return key === "Escape" || (isTyping && !isEditable(target) && !isChoice(target));
 }
 

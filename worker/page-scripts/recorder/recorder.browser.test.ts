@@ -124,6 +124,19 @@ test("what is typed where no field is becomes a step, as in a list that is searc
     `${list}.press("a");`,
     `${list}.press("Backspace");`,
   ]);
+  await record('<input readonly role="combobox" aria-label="Meal">');
+  await page.getByRole("combobox").focus();
+  await panel.keyboard.type("s ");
+  const field = 'await page.getByRole("combobox", { name: "Meal", exact: true })';
+  expect(await takeStatements()).toEqual([`${field}.press("s");`, `${field}.press(" ");`]);
+});
+
+test("leaving a field by Tab is a step also where nothing was typed, since that closes its calendar", async () => {
+  await record('<input aria-label="Day">');
+  await page.getByLabel("Day").click();
+  await panel.keyboard.press("Tab");
+  const day = 'await page.getByRole("textbox", { name: "Day", exact: true })';
+  expect(await takeStatements()).toEqual([`${day}.click();`, `${day}.press("Tab");`]);
 });
 
 test("Playwright finds exactly the element that was used by each recorded locator", async () => {
