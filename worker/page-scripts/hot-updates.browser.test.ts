@@ -72,7 +72,7 @@ beforeAll(async () => {
       </script><iframe name="app"></iframe><script>
         frames.app.location = "http://localhost:${port}/" + location.hash.slice(1);
       </script>`,
-    "public/webpack.html": `<head></head><script>webpackHotUpdateshop = () => {};</script>`,
+    "public/webpack.html": `<head></head><script>webpackHotUpdateshop = () => {};</script><img src="/last.js">`,
   });
   browser = await chromium.launch({ executablePath: findBrowser()?.path });
   panel = await browser.newPage();
@@ -126,6 +126,16 @@ test("a page loads anew with a module that takes no updates any more", async () 
 test("a page with the client of another framework takes updates over, too", async () => {
   await open("webpack.html");
   await hears("morvint-page-takes-updates");
+});
+
+test("a page whose client is connected takes updates over while a picture still loads", async () => {
+  const held = new Promise<() => void>((resolve) => (hold = resolve));
+  await open("webpack.html");
+  const goOn = await held;
+  await page().evaluate(`console.log("[HMR] connected")`);
+  await hears("morvint-page-takes-updates");
+  hold = undefined;
+  goOn();
 });
 
 test("a page that was still loading when a module changed tells that it needs a reload", async () => {

@@ -26,15 +26,18 @@ export function noteFailure(): void {
  * tells only the console.
  */
 export function reportHotUpdates(): void {
+  const tellTakesUpdates = () => hasFailed || postToPanel({ type: "morvint-page-takes-updates" });
   void whenLoaded().then(() => {
     const hasClient = Object.keys(window).some((name) => otherClients.test(name));
-    if (hasClient && !isOfVite && !hasFailed) postToPanel({ type: "morvint-page-takes-updates" });
+    if (hasClient && !isOfVite) tellTakesUpdates();
   });
   for (const level of ["debug", "log", "error"] as const) {
     const original = console[level].bind(console);
     console[level] = (...args: unknown[]) => {
       if (typeof args[0] === "string" && /^\[(?:vite|hmr)\]/.test(args[0]))
         follow(args.filter((arg) => typeof arg === "string").join(" "));
+      // Next's client, which does not wait for the rest of the page. Nor does the user.
+      if (args[0] === "[HMR] connected") tellTakesUpdates();
       original(...args);
     };
   }
