@@ -35,9 +35,9 @@ export function WriteFileCard({ properties: { path, description }, content, stat
   const { FileEditor } = use(CardViewsContext);
   const appId = useAtomValue(selectedAppIdAtom);
   const decision = use(DecisionContext);
-  // It edits the file itself, which does not hold what is only proposed.
-  const isWritten = decision === null || decision === "approved";
-  const editButton = FileEditor && path && state !== "pending" && isWritten && (
+  // It edits the file itself, which does not hold what is only proposed, or was cut off.
+  const isWritten = state === "finished" && (decision === null || decision === "approved");
+  const editButton = FileEditor && path && isWritten && (
     <Button
       variant="ghost"
       size="sm"

@@ -136,7 +136,8 @@ test.each([
   { approvalState: "rejected" as const, shown: "Rejected", asks: false, offersEdit: false },
 ])("changes are told as $shown", async ({ approvalState, shown, asks, offersEdit }) => {
   const chat = new TestChat();
-  const content = `${sampleTags.write}\n\n${sampleTags.addDependency}`;
+  const { write, addDependency } = sampleTags;
+  const content = [write, addDependency, unclosed(write)].join("\n\n");
   chat.setMessages("Go", { content, approvalState });
   const views = { FileEditor: () => null };
   const { screen } = await renderChat(
@@ -146,7 +147,7 @@ test.each([
   await expect.element(screen.getByText(shown, { exact: true })).toBeVisible();
   await expect.element(screen.getByText("date-fns@4")).toBeVisible();
   expect(screen.getByText(/^Do you want/).elements()).toHaveLength(asks ? 1 : 0);
-  // It opens the file as it is, which lacks what was not approved.
+  // It opens the file as it is, which lacks what was not approved, or was cut off.
   expect(screen.getByRole("button", { name: "Edit" }).elements()).toHaveLength(offersEdit ? 1 : 0);
 });
 
