@@ -134,7 +134,10 @@ export const queryKeys = {
     folderPreview: ({ name, appId }: { name: string; appId?: number }) =>
       ["appFolderPreview", name, appId ?? null] as const,
   },
-  securityReview: { byApp: ({ appId }: App) => ["security-review", appId] as const },
+  securityReview: {
+    all: ["security-review"],
+    byApp: ({ appId }: App) => ["security-review", appId] as const,
+  },
   appTheme: {
     all: ["app-theme"],
     byApp: ({ appId }: App) => ["app-theme", appId] as const,

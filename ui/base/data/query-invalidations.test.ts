@@ -41,11 +41,11 @@ beforeEach(() => {
 });
 
 const keysOfChats = (...ids: number[]) =>
-  ids.flatMap((id) => [`chats/detail/${id}`, `proposal/${id}`, "tokenCount"]);
+  ids.flatMap((id) => [`chats/detail/${id}`, `proposal/${id}`, "tokenCount", "security-review"]);
 
 test.each<[QueryInvalidationScope, ...string[]]>([
-  [{ family: "chats" }, "chats"],
-  [{ family: "chat", chatId: 5 }, "chats/detail/5", "proposal/5", "tokenCount"],
+  [{ family: "chats" }, "chats", "security-review"],
+  [{ family: "chat", chatId: 5 }, ...keysOfChats(5)],
   [{ family: "versions", appId: 3 }, "versions/3", "app-files/3", "tests/list/3"],
   [{ family: "versions" }, "versions", "app-files", "tests"],
   [{ family: "planner", appId: 3 }, "planner/list/3", "planner/list/all"],
@@ -74,10 +74,11 @@ test("a window doesn't fetch again what it has updated by itself", () => {
   const consumer = new QueryInvalidationConsumer(queryClient, own);
   const handled = { originHandledScopes: [chat(5)] };
   consumer.consumeEvent(batch(1, scopes, { originWindowSessionId: own, ...handled }));
-  expect(invalidated.splice(0)).toEqual(["chats"]);
+  expect(invalidated.splice(0)).toEqual(["chats", "security-review"]);
+  const refreshed = [...keysOfChats(5), "chats", "security-review"];
   consumer.consumeEvent(batch(2, scopes, { originWindowSessionId: own }));
   consumer.consumeEvent(batch(3, scopes, { originWindowSessionId: other, ...handled }));
-  expect(invalidated).toEqual([...keysOfChats(5), "chats", ...keysOfChats(5), "chats"]);
+  expect(invalidated).toEqual([...refreshed, ...refreshed]);
 });
 
 test.each([

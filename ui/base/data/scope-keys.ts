@@ -22,7 +22,8 @@ const filesOfApp = (scope: { appId?: number }) => [
 
 const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   apps: () => [queryKeys.apps.all],
-  chats: () => [queryKeys.chats.all],
+  // Any chat can hold the last security review of its app.
+  chats: () => [queryKeys.chats.all, queryKeys.securityReview.all],
   tasks: () => [queryKeys.tasks.all],
   // The board of all apps shows the tasks of each of them.
   planner: ({ appId }) =>
@@ -56,6 +57,7 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
     queryKeys.chats.detail(scope),
     queryKeys.proposals.detail(scope),
     queryKeys.tokenCount.all,
+    queryKeys.securityReview.all,
   ],
   "provider-status": ({ provider }) => [queryKeys.settings.all, queryKeys[provider].all],
   "mcp-servers": () => [queryKeys.mcp.servers],

@@ -22,8 +22,6 @@ export function useLatestSecurityReview(appId: number) {
   return useQuery({
     queryKey: queryKeys.securityReview.byApp({ appId }),
     queryFn: () => securityClient.getLatestSecurityReview(appId),
-    // Any chat can hold a review, and nothing announces a new one.
-    staleTime: 0,
   });
 }
 
