@@ -1,8 +1,10 @@
 import { appContracts } from "#bridge/contracts/app.ts";
 import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { toLocatedAppView } from "../app-records.ts";
+import { toAppView, toLocatedAppView } from "../app-records.ts";
+import { copyApp } from "../copy-app.ts";
 import { createApp } from "../create-app.ts";
+import { createChatProject } from "../create-chat-project.ts";
 import { deleteApp } from "../delete-app.ts";
 import { firstPromptCreations } from "../first-prompt-creations.ts";
 import type { AppServices } from "../services.ts";
@@ -20,6 +22,14 @@ export function registerCreateApp(services: AppServices): void {
     await firstPromptCreations.complete(operationId, () => undo(services, created.app.id));
     return view(created);
   });
+
+  registerContractHandler(appContracts.copyApp, async (_event, input) => ({
+    app: toAppView(await copyApp(services.cloud, input)),
+  }));
+
+  registerContractHandler(appContracts.createChatProject, (_event, { name, directory }) => ({
+    appId: createChatProject(name, directory),
+  }));
 }
 
 function view({ app, chatId }: Awaited<ReturnType<typeof createApp>>) {

@@ -2,8 +2,10 @@ import { templateContracts } from "#bridge/contracts/template.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { AppServices } from "../services.ts";
 import { applyAppTemplate } from "../templates/apply-template.ts";
+import { templateCatalog } from "../templates/catalog.ts";
 
-export function registerApplyAppTemplate(services: AppServices): void {
+export function registerTemplates(services: AppServices): void {
+  registerContractHandler(templateContracts.getTemplates, () => templateCatalog.listAllTemplates());
   registerContractHandler(templateContracts.applyAppTemplate, (_event, input) =>
     applyAppTemplate(services, input),
   );

@@ -2,12 +2,18 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { errorMessage, notFoundError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitListLocalBranches, gitRenameBranch } from "#host/git/index.ts";
+import { gitListLocalBranches, gitRenameBranch, gitResolveRef } from "#host/git/index.ts";
+import { folderOfApp } from "../app-records.ts";
 import { type FolderOperation, workInFolder } from "../work-in-folder.ts";
 
 const log = createLogger("app_handlers");
 
-export function registerRenameBranch(): void {
+export function registerBranches(): void {
+  registerContractHandler(appContracts.getCurrentCommitHash, async (_event, { appId }) => {
+    const path = folderOfApp(appId);
+    return { commitHash: await gitResolveRef({ path }).catch(() => null) };
+  });
+
   registerContractHandler(appContracts.renameBranch, (_event, input) => {
     const { appId, oldBranchName: from, newBranchName: to } = input;
     const request: FolderOperation = {
