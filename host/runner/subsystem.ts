@@ -1,4 +1,3 @@
-import { clearAppLogs } from "#host/apps/app-logs.ts";
 import type { AppServers } from "#host/apps/services.ts";
 import type { AppToolchain } from "#host/apps/upgrades/toolchain.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -16,6 +15,7 @@ import { inProject } from "./processes/in-project.ts";
 import { managedPnpmEnv } from "./processes/managed-tools.ts";
 import { runLoggedCommand } from "./processes/run-logged-command.ts";
 import { registerRunnerHandlers } from "./requests/index.ts";
+import { clearAppLogs } from "./servers/app-logs.ts";
 import { startAppGarbageCollection, stopAppGarbageCollection } from "./servers/idle-collection.ts";
 import { runningApps } from "./servers/running-apps.ts";
 import { appRuntimeService } from "./servers/runtime-service.ts";

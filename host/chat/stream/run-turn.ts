@@ -7,7 +7,7 @@ import {
 import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { markAsBuilt } from "#host/apps/app-records.ts";
-import { findSoleChanges } from "#host/apps/changes/page-changes.ts";
+import { findSoleChanges } from "#host/runner/servers/page-updates.ts";
 import { beginRecord } from "#host/apps/changes/record.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";

@@ -1,7 +1,7 @@
 import { type AppOutputEvent, miscEvents } from "#bridge/contracts/misc.ts";
 import { appOutputFanout } from "#bridge/host/payload-fanout.ts";
 import type { AppRunInvocationRef, AppRunUrl } from "#bridge/shared/machines/app-run.ts";
-import { appendAppLog } from "#host/apps/app-logs.ts";
+import { appendAppLog } from "../servers/app-logs.ts";
 import { pagesChangedLine } from "../servers/pages-changed.ts";
 import type { AppRunHostEvent } from "./state.ts";
 

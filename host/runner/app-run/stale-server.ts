@@ -2,7 +2,7 @@ import { realpathSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { basename, join, relative, resolve } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { getAppLogs } from "#host/apps/app-logs.ts";
+import { getAppLogs } from "../servers/app-logs.ts";
 import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { describeProcess, listProcessTree } from "#host/base/processes.ts";

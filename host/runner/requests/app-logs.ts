@@ -1,6 +1,6 @@
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { appendAppLog, clearAppLogs } from "#host/apps/app-logs.ts";
+import { appendAppLog, clearAppLogs } from "../servers/app-logs.ts";
 
 export function registerAppLogHandlers(): void {
   registerContractHandler(miscContracts.addLog, (_event, entry) => appendAppLog(entry));

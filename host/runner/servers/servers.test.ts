@@ -7,7 +7,7 @@ import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
-import { getAppLogs } from "#host/apps/app-logs.ts";
+import { getAppLogs } from "./app-logs.ts";
 import { startProcess } from "#host/base/processes.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";

@@ -12,7 +12,7 @@ import { findChatAppId, hasVersions, loadApp } from "#host/apps/app-records.ts";
 import { changesBetween } from "#host/apps/changes/commits.ts";
 import type { EntryChange } from "#host/apps/changes/entries.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { reachPages } from "#host/apps/changes/page-changes.ts";
+import { reachPages } from "#host/runner/servers/page-updates.ts";
 import { dropRecord, readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";

@@ -12,7 +12,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
-import { appendAppLog } from "#host/apps/app-logs.ts";
+import { appendAppLog } from "#host/runner/servers/app-logs.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";

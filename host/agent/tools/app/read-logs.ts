@@ -3,7 +3,7 @@ import { setTimeout } from "node:timers/promises";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
-import { getAppLogs } from "#host/apps/app-logs.ts";
+import { getAppLogs } from "#host/runner/servers/app-logs.ts";
 import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
 import { openFileWithinRoot, readBytes } from "#host/base/project-folder.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";

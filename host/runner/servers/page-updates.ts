@@ -1,6 +1,6 @@
 import type { ChatResponseEnd } from "#bridge/shared/chat-turns/request.ts";
-import { hasContent } from "./entries.ts";
-import { readRecord } from "./record.ts";
+import { hasContent } from "#host/apps/changes/entries.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
 
 /** A text beside the app, such as its README: whoever reads it, the app's pages do not show it. */
 const note = /^[^/]+\.(?:md|txt)$/i;
