@@ -61,11 +61,11 @@ async function handOver(
   checkpoint: Checkpoint,
 ): Promise<void> {
   const { handoffId, sourceChatId, appId, acceptInNewChat, originWindowSessionId } = intent;
-  const writePlan = (status: "draft" | "accepted") =>
-    writeChatPlanFile(appId, { ...intent.plan, chatId: sourceChatId, status });
 
   checkpoint("persisting");
-  const planSlug = await writePlan("draft");
+  // The turn that carries it out makes it an accepted one.
+  const plan = { ...intent.plan, chatId: sourceChatId, status: "draft" as const };
+  const planSlug = await writeChatPlanFile(appId, plan);
 
   checkpoint("preparing-chat");
   const targetChatId = acceptInNewChat
@@ -93,7 +93,6 @@ async function handOver(
   }
 
   checkpoint("started");
-  await afterAdmission("Plan status update", () => writePlan("accepted"));
   if (acceptInNewChat) present();
   else {
     await afterAdmission("Chat mode update", () =>

@@ -23,7 +23,7 @@ export interface PlanHandoffState {
 type PlanHandoffHostEvent =
   /** What has become of the turn that carried the plan out. */
   | { type: "UNDONE" }
-  | { type: "REDONE" }
+  | { type: "CARRIED_OUT" }
   | { type: "DISPLAY_ELAPSED"; handoffId: string }
   | { type: "CHECKPOINT"; handoffId: string; phase: PlanHandoffPhase; targetChatId?: number }
   | { type: "FAILED"; handoffId: string; error: string };
@@ -55,7 +55,7 @@ export function planHandoffTransition(
     ]);
   }
 
-  if (event.type === "UNDONE" || event.type === "REDONE")
+  if (event.type === "UNDONE" || event.type === "CARRIED_OUT")
     return settledPhases.includes(state.phase)
       ? appliedTransition({ ...state, phase: event.type === "UNDONE" ? "cancelled" : "started" })
       : ignoredTransition(state, "already-running");

@@ -18,6 +18,7 @@ import { gitResolveRef } from "#host/git/index.ts";
 import { restartIfStale } from "#host/runner/app-run/stale-server.ts";
 import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
 import { noteChangesOfTurn } from "../applier/turn-functions.ts";
+import { followPlans } from "../plan-handoff/follow-plans.ts";
 import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { nextMessageTime } from "../records/next-message-time.ts";
@@ -114,6 +115,7 @@ async function admitTurn(
   if (intent.userInputRequestId !== undefined)
     events.sendChunk({ acceptedUserInputRequestId: intent.userInputRequestId });
   if (!accepted) return undefined;
+  await followPlans(app.id, "CARRIED_OUT", [input.storedText]);
   const { mode } = accepted;
   const model = await chooseAutoCandidate(accepted.model, settings);
   events.sendChunk({ effectiveChatMode: mode });

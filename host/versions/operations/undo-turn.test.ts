@@ -123,6 +123,12 @@ test("an undone plan can be accepted again, and its checklist is gone", async ()
   });
   await redo();
   expect(await shown()).toEqual(["accepted", "started"]);
+
+  // As a retry does.
+  await undo();
+  model.reply("Done.");
+  await send(`/implement-plan=${planId}`, "local-agent");
+  expect(await shown()).toEqual(["accepted", "started"]);
 });
 
 test("an undo brings back the documents of a chat project, which has no versions", async () => {

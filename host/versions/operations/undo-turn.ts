@@ -127,7 +127,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         return { head: version, ...(await changeFiles(path, request)) };
       });
 
-      if (undone) await followTurn(appId, "REDONE", undone);
+      if (undone) await followTurn(appId, "CARRIED_OUT", undone);
       else await followTurn(appId, "UNDONE", findUndone(chatId));
 
       const warnings: (string | null | undefined)[] = notes;

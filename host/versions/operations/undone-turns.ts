@@ -1,7 +1,7 @@
 import { and, desc, eq, gte, lte, max } from "drizzle-orm";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
-import { followPlansOfTurns } from "#host/chat/plan-handoff/undo.ts";
+import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { db, messages, undoneTurns } from "#host/core/database/index.ts";
 
 type UndoneTurn = typeof undoneTurns.$inferSelect;
@@ -61,11 +61,15 @@ export function bringBackTurn({ id, messages: removed }: UndoneTurn): void {
 /** To be called once the turn is gone, or back: what the windows show of it beside the chat follows. */
 export async function followTurn(
   appId: number,
-  type: "UNDONE" | "REDONE",
+  type: "CARRIED_OUT" | "UNDONE",
   { chatId, messages: ofTurn }: Pick<UndoneTurn, "chatId" | "messages">,
 ): Promise<void> {
   broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos: [] });
-  await followPlansOfTurns(appId, type, ofTurn);
+  await followPlans(
+    appId,
+    type,
+    ofTurn.map(({ content }) => content),
+  );
 }
 
 /** After the data were taken back as well. A redo then runs the SQL of the answer again. */
