@@ -10,6 +10,7 @@ import { readProjectTextSync } from "#host/base/project-folder.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { type LocalRun, runningApps } from "../servers/running-apps.ts";
 import { appRunController } from "./controller.ts";
+import type { AppRunProcessState } from "./state.ts";
 
 const log = createLogger("app_run");
 
@@ -19,20 +20,28 @@ const importedFile = /\b(?:from|import|require)\s*\(?\s*["'](\.[^"']*)["']/g;
 
 const checks = new Map<number, NodeJS.Timeout>();
 
+/** The user has not stopped it. What made it fail may have been mended. */
+const hasFailed = (run: AppRunProcessState) =>
+  run.type === "errored" || (run.type === "stopped" && run.exitCode !== null);
+
 /**
- * Starts an app again whose server runs older code than its files hold. `node server.js` follows no
- * file. On Linux, `node --watch` of Node.js 20 and 22 follows each only until it has been replaced once,
- * as saves and git do: the server would ignore every later edit, while the user is told that it is done.
+ * For whoever has changed files of an app: starts it again if it has failed, or if its server runs older
+ * code than they hold. `node server.js` follows no file. On Linux, `node --watch` of Node.js 20 and 22
+ * follows each only until it has been replaced once, as saves and git do: the server would ignore every
+ * later edit, while the user is told that it is done.
  */
 export function restartIfStale(appId: number): void {
   clearTimeout(checks.get(appId));
   const check = async () => {
     checks.delete(appId);
     const run = runningApps.get(appId);
-    if (run?.mode !== "host" || run.isStopping) return;
-    const isStale = await workInFolder(appId, "find-stale-server", (path) =>
-      runsOldCode(run, realpathSync(path)),
-    );
+    const isStale = run
+      ? run.mode === "host" &&
+        !run.isStopping &&
+        (await workInFolder(appId, "find-stale-server", (path) =>
+          runsOldCode(run, realpathSync(path)),
+        ))
+      : hasFailed(appRunController.getRunState(appId));
     if (isStale) await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
   };
   const report = (error: unknown) =>

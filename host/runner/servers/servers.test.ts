@@ -237,6 +237,19 @@ test.each([
   await expect.poll(() => app.get().catch(String)).toContain("Welcome");
 });
 
+test("an app that an edit has broken runs again once that is mended", async () => {
+  const app = addRunnableApp(host);
+  const edit = (content: string) => {
+    const file = { appId: app.appId, filePath: "server.cjs", content };
+    return app.window.request(appContracts.editAppFile, file);
+  };
+  await app.start();
+  await edit("(");
+  await expect.poll(app.phase).toMatch(/^(errored|stopped)$/);
+  await edit(smallServer("Mended"));
+  await expect.poll(() => app.get().catch(String)).toContain("Mended");
+});
+
 test("pages are told of an edited file, and loaded anew when their server has started again", async () => {
   const startCommand = "while true; do node server.cjs $(cat port); done";
   const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
