@@ -131,6 +131,16 @@ test("an undone plan can be accepted again, and its checklist is gone", async ()
   expect(await shown()).toEqual(["accepted", "started"]);
 });
 
+test("an undo says that it leaves what an answer has made outside of the app", async () => {
+  const { undo, ask, send } = await setUp();
+  const skill = { name: "tides", description: "Tides", instructions: "Look at the gauge." };
+  model.reply({ tools: { create_skill: skill } }, "Saved.");
+  await send("Remember it", "local-agent");
+  expect((await undo()).message).toContain("skills stay");
+  await ask("Why?");
+  expect((await undo()).message ?? "").toBe("");
+});
+
 test("an undo brings back the documents of a chat project, which has no versions", async () => {
   const { app, read, undo, redo, agentWrites } = await setUp({ "letter.md": "mine" });
   updateApp(app.id, { type: "chat", directory: app.folder });

@@ -127,10 +127,11 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
         return { head: version, ...(await changeFiles(path, request)) };
       });
 
-      if (undone) await followTurn(appId, "CARRIED_OUT", undone);
-      else await followTurn(appId, "UNDONE", findUndone(chatId));
+      const turn = undone ?? findUndone(chatId);
+      await followTurn(appId, undone ? "CARRIED_OUT" : "UNDONE", turn);
 
       const warnings: (string | null | undefined)[] = notes;
+      if (!undone && turn.messages.some(makesLasting)) warnings.push(lastingNote);
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
       if (databaseTime && database && head) {
@@ -154,6 +155,11 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
     }),
   );
 }
+
+const makesLasting = ({ content }: MessageRow) =>
+  / tool="(?:create|update)_(?:planner_task|scheduled_task|coworker_bot|skill)"/.test(content);
+const lastingNote =
+  "Planner cards, tasks, coworkers and skills stay as the undone answer has left them.";
 
 /** Stands at the end of an answer until its SQL has run again: a kill may come before that. */
 const missingSql = `\n\n${formatResponseTag(
