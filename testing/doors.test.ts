@@ -60,11 +60,9 @@ test("only host/base/project-folder.ts opens and changes the files of projects",
     "host/apps/folders/",
     "host/apps/requests/symlinks.ts",
     "host/apps/templates/",
-    "host/git/ignored-files.ts",
     "host/git/inspection/diff.ts",
     "host/git/locks.ts",
     "host/git/put-back.ts",
-    "host/git/temporary-index.ts",
     "host/office/media/changes.ts",
   ];
   // These only look: at names, times and sizes. Folders harm nobody.

@@ -40,8 +40,9 @@ interface ImportRequest {
 
 export async function findSourceFolder(path: string): Promise<string> {
   const source = resolve(path);
+  const status = await stat(source).catch(() => null);
   // An empty or relative path would name whichever folder the host was started in.
-  if (!isAbsolute(path) || !(await isFolder(source)))
+  if (!isAbsolute(path) || !status?.isDirectory())
     throw notFoundError("Source folder does not exist");
   return source;
 }
@@ -85,13 +86,6 @@ export async function importProject(request: ImportRequest): Promise<ImportedPro
 
 function assertNameIsFree(name: string): void {
   if (isAppNameTaken(name)) throw conflictError("An app with this name already exists");
-}
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  );
 }
 
 /** Returns the commit that the project stands at; a repository without commits has none. */

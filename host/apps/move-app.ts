@@ -1,7 +1,8 @@
-import { existsSync, lstatSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { basename, isAbsolute, join, normalize } from "node:path";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
 import { moveProject } from "./folders/move-project.ts";
 import { listOtherAppFolders, resolveAppDirectory } from "./names.ts";
@@ -57,7 +58,7 @@ function assertIsFree(target: string, appId: number): void {
   if (listOtherAppFolders(appId).includes(target)) {
     throw new Error(`Another app already exists at '${target}'. Please choose a different folder.`);
   }
-  if (lstatSync(target, { throwIfNoEntry: false })) {
+  if (findEntrySync(target)) {
     throw new Error(`Destination path '${target}' already exists. Please choose an empty folder.`);
   }
 }

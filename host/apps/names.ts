@@ -1,4 +1,3 @@
-import { lstatSync } from "node:fs";
 import { dirname, isAbsolute, join } from "node:path";
 import { eq } from "drizzle-orm";
 import {
@@ -7,6 +6,7 @@ import {
   truncateCodePoints,
 } from "#bridge/shared/app-names.ts";
 import { conflictError, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { resolveAppPath, resolveChatProjectDir } from "#host/core/folders.ts";
 
@@ -90,13 +90,13 @@ export function allocateAppFolderName(
     all.flatMap((app) => (app.id === excludeAppId ? [] : resolveAppPath(app.path).toLowerCase())),
   );
   const excluded = all.find((app) => app.id === excludeAppId);
-  const ownFolder = excluded && folderAt(resolveAppPath(excluded.path));
+  const ownFolder = excluded && findEntrySync(resolveAppPath(excluded.path));
 
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {
     const candidate = attempt === 1 ? slug : withNumber(slug, attempt);
     const path = resolveCandidate(candidate);
     if (used.has(path.toLowerCase())) continue;
-    const found = folderAt(path);
+    const found = findEntrySync(path);
     if (!found || (found.ino === ownFolder?.ino && found.dev === ownFolder.dev)) return candidate;
   }
   throw noneAvailable("folder", slug);
@@ -116,11 +116,6 @@ function listApps() {
   return db.select({ id, name, path }).from(apps).where(eq(apps.type, "app")).all();
 }
 
-/** What stands at a path; a link that leads nowhere takes the place too. */
-function folderAt(path: string) {
-  return lstatSync(path, { throwIfNoEntry: false });
-}
-
 function withNumber(slug: string, number: number): string {
   const suffix = `-${number}`;
   const start = truncateCodePoints(slug, maxFolderNameLength - suffix.length);
@@ -137,7 +132,7 @@ function noneAvailable(what: string, wanted: string): VelkrinStudioError {
 export function uniqueWorkspaceFolderName(baseFolder: string, name: string): string {
   for (let attempt = 1; attempt <= maxWorkspaceAttempts; attempt++) {
     const candidate = attempt === 1 ? name : `${name}-${attempt}`;
-    if (!folderAt(join(baseFolder, candidate))) return candidate;
+    if (!findEntrySync(join(baseFolder, candidate))) return candidate;
   }
   return `${name}-${Date.now()}`;
 }

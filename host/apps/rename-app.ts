@@ -1,4 +1,3 @@
-import { lstatSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import { and, eq, ne } from "drizzle-orm";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
@@ -11,6 +10,7 @@ import {
 } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 import { assertHasCode, loadApp, updateApp } from "./app-records.ts";
 import { isOtherSpelling } from "./files/transfer.ts";
 import { moveProject } from "./folders/move-project.ts";
@@ -134,8 +134,7 @@ async function moveFolder(move: Parameters<typeof moveProject>[0]): Promise<void
       await placeFolder(from, () => ({ place: to, store }));
       return;
     }
-    if (lstatSync(to, { throwIfNoEntry: false }))
-      throw conflictError(`Destination path '${to}' already exists`);
+    if (findEntrySync(to)) throw conflictError(`Destination path '${to}' already exists`);
     await moveProject(move);
   } catch (error) {
     log.error(`Error moving app files from ${from} to ${to}:`, error);

@@ -1,3 +1,4 @@
+import { lstatSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep, win32 } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
@@ -37,3 +38,6 @@ export function findEntry(fullPath: string) {
     throw error;
   });
 }
+
+/** As `findEntry`, for a step between which and the next one nothing may come. */
+export const findEntrySync = (fullPath: string) => lstatSync(fullPath, { throwIfNoEntry: false });

@@ -1,10 +1,10 @@
 // What git ignores belongs to no version: secrets, data, packages. Git itself takes it for expendable.
-import { lstat, mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { nameSome } from "#bridge/shared/name-some.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { LocalExcludes, toExcludeRule } from "./local-excludes.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
 import { listFilesOf, type TreeEntry, withTemporaryIndex } from "./temporary-index.ts";
@@ -27,7 +27,8 @@ export async function findIgnoredInTheWay(path: string, files: readonly string[]
   return ignored.filter((_, index) => isThere[index]);
 }
 
-async function selectIgnored(
+/** Which of the files git ignores. */
+export async function selectIgnored(
   path: string,
   files: readonly string[],
   command = ["check-ignore"],
@@ -90,22 +91,19 @@ export async function gitFindUncovered({
   return new Set([...uncovered].filter((file) => !ignored.has(file)));
 }
 
-async function listIgnoredBy(
+function listIgnoredBy(
   path: string,
   ref: string,
   rules: TreeEntry[],
   files: readonly string[],
 ): Promise<Set<string>> {
-  const folder = await mkdtemp(join(tmpdir(), "git-rules-"));
-  try {
+  return withTemporaryFolder("git-rules", async (folder) => {
     const write = ["checkout-index", "-z", "--stdin", `--prefix=${folder}/`];
     const stdin = rules.map(({ file }) => file).join("\0");
     await withTemporaryIndex(path, ref, (env) =>
       runGitChecked(write, path, "Failed to read .gitignore", { env, stdin }),
     );
     const command = [`--work-tree=${folder}`, "check-ignore", "--no-index"];
-    return await selectIgnored(path, files, command);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+    return selectIgnored(path, files, command);
+  });
 }

@@ -1,8 +1,9 @@
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import { selectIgnored } from "./ignored-files.ts";
 import { isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { unstagePaths } from "./put-back.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
-import { readGit, runGit, runGitChecked } from "./run.ts";
+import { readGit, runGitChecked } from "./run.ts";
 import { commitTree, writeTree } from "./temporary-index.ts";
 
 interface Repository {
@@ -28,9 +29,7 @@ export async function gitCommitUpon({
   files: Map<string, { mode: number; source: string } | null>;
   message: string;
 }): Promise<string> {
-  const names = [...files.keys()].join("\0");
-  const ignored = await runGit(["check-ignore", "-z", "--stdin"], path, { stdin: names });
-  for (const file of ignored.stdout.split("\0")) files.delete(file);
+  for (const file of await selectIgnored(path, [...files.keys()])) files.delete(file);
   const stdin = [...files.values()].flatMap((file) => file?.source ?? []).join("\n");
   const blobs = (
     await readGit(["hash-object", "-w", "--stdin-paths"], path, failure, { stdin })

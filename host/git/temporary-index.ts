@@ -1,7 +1,6 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { safeRef } from "./arguments.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { gitResolveRef } from "./refs.ts";
@@ -33,19 +32,16 @@ export async function listFilesOf(path: string, ref: string): Promise<TreeEntry[
 }
 
 /** Runs `work` with an index that holds the files of a commit, or none, and forgets it. */
-export async function withTemporaryIndex<T>(
+export function withTemporaryIndex<T>(
   path: string,
   commit: string | null,
   work: (env: { GIT_INDEX_FILE: string }) => Promise<T>,
 ): Promise<T> {
-  const folder = await mkdtemp(join(tmpdir(), "git-index-"));
-  try {
+  return withTemporaryFolder("git-index", async (folder) => {
     const env = { GIT_INDEX_FILE: join(folder, "index") };
     await runGitChecked(["read-tree", commit ?? "--empty"], path, failure, { env });
-    return await work(env);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+    return work(env);
+  });
 }
 
 /**

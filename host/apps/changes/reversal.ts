@@ -4,19 +4,18 @@ import {
   link,
   lstat,
   mkdir,
-  mkdtemp,
   readlink,
   rm,
   rmdir,
   symlink,
   writeFile,
 } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join, posix } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
+import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { runGit } from "#host/git/run.ts";
 import { copyContent, keepBytes, listMissing, readContent } from "./contents.ts";
 import {
@@ -96,8 +95,7 @@ export async function planReversal(
 async function merge(folder: string, versions: (EntryState | null)[]): Promise<string | null> {
   if (!versions.every(isFile)) return null;
   const contents = await Promise.all(versions.map((version) => readContent(version!.id)));
-  const scratch = await mkdtemp(join(tmpdir(), "merge-"));
-  try {
+  return withTemporaryFolder("merge", async (scratch) => {
     const files: string[] = [];
     for (const content of contents) {
       if (!content) return null;
@@ -106,10 +104,8 @@ async function merge(folder: string, versions: (EntryState | null)[]): Promise<s
     }
     const args = ["merge-file", "-p", "-q", ...files];
     const { exitCode, stdout } = await runGit(args, folder, { encoding: "latin1" });
-    return exitCode === 0 ? await keepBytes(Buffer.from(stdout, "latin1")) : null;
-  } finally {
-    await rm(scratch, { recursive: true, force: true });
-  }
+    return exitCode === 0 ? keepBytes(Buffer.from(stdout, "latin1")) : null;
+  });
 }
 
 /** Returns the paths that it has changed, and those that another program has changed meanwhile. */

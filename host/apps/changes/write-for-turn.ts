@@ -1,6 +1,6 @@
-import { lstatSync } from "node:fs";
 import { join, posix } from "node:path";
 import { locateEntry } from "#host/base/project-folder.ts";
+import { findEntrySync } from "#host/base/safe-paths.ts";
 import { fromAppRoot } from "../files/from-app-root.ts";
 import { writeInFolder } from "../work-in-folder.ts";
 import { type EntryChange, recordChange } from "./record.ts";
@@ -43,7 +43,7 @@ export async function locateAll(folder: string, places: readonly string[]): Prom
     const above = parents.get(parent) ?? locateParent(parent);
     parents.set(parent, above);
     const own = (await above) + posix.basename(path);
-    const isLink = lstatSync(join(folder, own), { throwIfNoEntry: false })?.isSymbolicLink();
+    const isLink = findEntrySync(join(folder, own))?.isSymbolicLink();
     return isLink ? [own, (await locateEntry(folder, own)).relativePath] : [own];
   });
   // The change itself refuses a path that leads elsewhere.

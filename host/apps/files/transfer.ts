@@ -13,7 +13,7 @@ import { replaceFolder } from "../folders/staging.ts";
 import { copyDirectory } from "./copy-tree.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitUntrackPaths } from "#host/git/index.ts";
-import { isWithin } from "#host/base/safe-paths.ts";
+import { findEntrySync, isWithin } from "#host/base/safe-paths.ts";
 
 const log = createLogger("app_files");
 
@@ -35,7 +35,7 @@ export async function copyEntry(
 ): Promise<void> {
   if (isWithin(source, target)) throw intoItself("copy", options);
   // Inside a folder such a file is skipped. Alone, that would report a copy that never happened.
-  if (!options.keep && entryAt(target)?.isDirectory() === false) throw alreadyExists(options);
+  if (!options.keep && findEntrySync(target)?.isDirectory() === false) throw alreadyExists(options);
   const replaced = options.keep ? await listReplaced(source, target) : [];
   if (replaced.length > 0) await options.keep?.(replaced);
   await mkdir(dirname(target), { recursive: true });
@@ -44,7 +44,7 @@ export async function copyEntry(
 
 async function listReplaced(source: string, target: string, path = ""): Promise<string[]> {
   const isFolder = lstatSync(join(source, path)).isDirectory();
-  const existing = entryAt(join(target, path));
+  const existing = findEntrySync(join(target, path));
   // A file and a folder don't replace each other.
   if (!existing || existing.isDirectory() !== isFolder) return [];
   if (!isFolder) return [path];
@@ -54,7 +54,7 @@ async function listReplaced(source: string, target: string, path = ""): Promise<
 }
 
 async function merge(source: string, target: string, options: TransferOptions): Promise<void> {
-  const existing = entryAt(target);
+  const existing = findEntrySync(target);
   if (!existing) {
     await copyWhole(source, target);
     return;
@@ -103,7 +103,7 @@ export async function moveEntry(
     await forgetSpelling(project, from.relativePath);
     return;
   }
-  const existing = entryAt(target);
+  const existing = findEntrySync(target);
   if (existing && !options.keep) throw alreadyExists(options);
   if (isWithin(source, target) || isWithin(target, source)) throw intoItself("move", options);
   const isReplacingFile = !existing?.isDirectory() && !lstatSync(source).isDirectory();
@@ -121,15 +121,10 @@ async function forgetSpelling(project: string, path: string): Promise<void> {
   );
 }
 
-/** What stands at a path; a link that leads nowhere takes the place too. */
-export function entryAt(path: string) {
-  return lstatSync(path, { throwIfNoEntry: false });
-}
-
 /** On a disk that ignores case, an entry stands in the way of its own new name. */
 export function isOtherSpelling(source: string, target: string): boolean {
   if (source === target || source.toLowerCase() !== target.toLowerCase()) return false;
-  const [from, to] = [entryAt(source), entryAt(target)];
+  const [from, to] = [findEntrySync(source), findEntrySync(target)];
   return from !== undefined && from.ino === to?.ino && from.dev === to.dev;
 }
 

@@ -1,3 +1,6 @@
+import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
+import { serveFile } from "#host/desktop/server/serve-file.ts";
+
 /** Ends a request early, with a status and a short text. */
 export class RefusedRequest extends Error {
   readonly status: number;
@@ -26,6 +29,16 @@ export async function answerSafely(
       headers: { "Content-Type": "text/plain; charset=utf-8" },
     });
   }
+}
+
+/** Answers with a file, or with the part of it that the request asks for. */
+export async function answerWithFile(request: Request, path: string): Promise<Response> {
+  const file = await serveFile(path, {
+    range: request.headers.get("Range"),
+    headers: { "Content-Type": mimeTypeForPath(path) ?? "application/octet-stream" },
+  });
+  if (!file) throw notFound();
+  return file;
 }
 
 function toRefusal(error: unknown): RefusedRequest | null {

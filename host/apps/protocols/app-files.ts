@@ -1,8 +1,6 @@
 import { resolve } from "node:path";
 import { isWithin } from "#host/base/safe-paths.ts";
-import { serveFile } from "#host/desktop/server/serve-file.ts";
-import { answerSafely, badRequest, forbidden, notFound } from "./answers.ts";
-import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
+import { answerSafely, answerWithFile, badRequest, forbidden, notFound } from "./answers.ts";
 
 export interface FileProtocolOptions {
   /** The folder of an app or chat project; absent when there is none with this id. */
@@ -22,12 +20,7 @@ export function createFileProtocolHandler({ resolveAppRoot }: FileProtocolOption
       if (relativePath === "") throw badRequest();
       const root = resolveAppRoot(appId);
       if (root === undefined) throw notFound();
-      const file = await serveFile(resolveContainedFilePath(root, relativePath), {
-        range: request.headers.get("Range"),
-        headers: { "Content-Type": mimeTypeForPath(relativePath) ?? "application/octet-stream" },
-      });
-      if (!file) throw notFound();
-      return file;
+      return answerWithFile(request, resolveContainedFilePath(root, relativePath));
     }, "Could not load file");
 }
 

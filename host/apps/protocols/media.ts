@@ -1,10 +1,8 @@
 import { realpath } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
-import { serveFile } from "#host/desktop/server/serve-file.ts";
-import { answerSafely, forbidden, notFound } from "./answers.ts";
+import { answerSafely, answerWithFile, forbidden, notFound } from "./answers.ts";
 import { parseAppId } from "./app-files.ts";
-import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
 
 /** The second is that of older versions; a file is looked for in both, whatever the URL names. */
 const dataFolders = [".morvint", ".velkrinStudio"];
@@ -47,13 +45,7 @@ export function createMediaProtocolHandler(options: MediaProtocolOptions) {
         if (kind !== "media") throw forbidden();
         return serveThumbnail(options.thumbnails, source, url.searchParams.get("v"));
       }
-      const { sourcePath } = source;
-      const file = await serveFile(sourcePath, {
-        range: request.headers.get("Range"),
-        headers: { "Content-Type": mimeTypeForPath(sourcePath) ?? "application/octet-stream" },
-      });
-      if (!file) throw notFound();
-      return file;
+      return answerWithFile(request, source.sourcePath);
     }, "Could not load media");
 }
 

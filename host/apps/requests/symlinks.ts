@@ -1,4 +1,4 @@
-import { lstatSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { mkdir, realpath, symlink } from "node:fs/promises";
 import { dirname } from "node:path";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
@@ -7,7 +7,7 @@ import type { CheckedInput } from "#bridge/shared/contract.ts";
 import { notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry, removeProjectEntry } from "#host/base/project-folder.ts";
-import { isWithin } from "#host/base/safe-paths.ts";
+import { findEntrySync, isWithin } from "#host/base/safe-paths.ts";
 import { findApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
 import { writeInFolder } from "../work-in-folder.ts";
@@ -45,7 +45,7 @@ function projectFolder(appId: number): string {
 async function findEntry(appId: number, path: string) {
   const folder = projectFolder(appId);
   const entry = await locateEntry(folder, path, { followFinalSymlink: false });
-  const status = lstatSync(entry.fullPath, { throwIfNoEntry: false });
+  const status = findEntrySync(entry.fullPath);
   return { ...entry, folder, isSymlink: status?.isSymbolicLink() ?? false };
 }
 
@@ -59,7 +59,7 @@ async function createSymlink(input: CheckedInput<typeof symlinkContracts.create>
   const sourceStats = statSync(source.fullPath, { throwIfNoEntry: false });
   if (!sourceStats) throw notFoundError(`Source path does not exist: ${sourcePath}`);
   const target = await locateEntry(folders[1], targetPath, { followFinalSymlink: false });
-  if (lstatSync(target.fullPath, { throwIfNoEntry: false })) {
+  if (findEntrySync(target.fullPath)) {
     throw validationError(
       `A file or folder already exists at "${target.relativePath}" in the target project`,
     );

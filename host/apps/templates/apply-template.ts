@@ -98,7 +98,7 @@ async function refill(services: Servers, request: TemplateRequest, app: AppRecor
         // Fetching the template takes a while, in which other programs may have changed a file.
         await assertUnchanged(folder);
         if (newFolder) {
-          const store = () => storePath(app.id, newFolder.name);
+          const store = () => updateApp(app.id, { path: newFolder.name });
           await placeFolder(staging, () => ({ place, store }));
           await discardFolder(folder).catch((error: unknown) =>
             log.warn(`Failed to delete the old folder ${folder}:`, error),
@@ -172,10 +172,6 @@ async function carryIgnoredFiles(
 
 function isKeptTemplateEntry(name: string): boolean {
   return [".git", ".velkrinStudio", ".morvint"].includes(name) || name.startsWith(".env");
-}
-
-function storePath(appId: number, path: string): void {
-  updateApp(appId, { path });
 }
 
 function storeFirstCommit(chatId: number, appId: number, initialCommitHash: string): void {

@@ -22,6 +22,10 @@ export function needsCapacitorUpgrade(appPath: string): boolean {
   return findViteConfigPath(appPath) !== undefined && !hasCapacitorConfig(appPath);
 }
 
+/** Only the failure of pnpm has a second one after it, that of npm. */
+const failureOf = (what: string) => (manager: string) =>
+  `Failed to install ${what}${manager === "pnpm" ? " via pnpm" : ""}`;
+
 /** Lets an app be built for phones, too. After a failure, what was done so far stays uncommitted. */
 export async function addCapacitorToApp({
   appName,
@@ -33,21 +37,11 @@ export async function addCapacitorToApp({
   toolchain: AppToolchain;
 }): Promise<void> {
   await runPackageManager(toolchain, appPath, {
-    pnpm: {
-      args: ["add", "--ignore-workspace-root-check", ...packages],
-      successMessage: "Capacitor dependencies installed successfully with pnpm",
-      errorPrefix: "Failed to install Capacitor dependencies via pnpm",
-    },
-    npm: {
-      args: ["install", ...packages],
-      successMessage: "Capacitor dependencies installed successfully with npm",
-      errorPrefix: "Failed to install Capacitor dependencies",
-    },
-    yarn: {
-      args: ["add", ...packages],
-      successMessage: "Capacitor dependencies installed successfully with Yarn",
-      errorPrefix: "Failed to install Capacitor dependencies",
-    },
+    what: "Capacitor dependencies",
+    errorPrefix: failureOf("Capacitor dependencies"),
+    pnpm: ["add", "--ignore-workspace-root-check", ...packages],
+    npm: ["install", ...packages],
+    yarn: ["add", ...packages],
   });
   await toolchain.runLoggedCommand({
     command: "npx",
@@ -57,21 +51,11 @@ export async function addCapacitorToApp({
     errorPrefix: "Failed to initialize Capacitor",
   });
   await runPackageManager(toolchain, appPath, {
-    pnpm: {
-      args: ["install", "--prod=false"],
-      successMessage: "Development dependencies installed successfully with pnpm",
-      errorPrefix: "Failed to install development dependencies via pnpm",
-    },
-    npm: {
-      args: ["install", "--include=dev"],
-      successMessage: "Development dependencies installed successfully with npm",
-      errorPrefix: "Failed to install development dependencies",
-    },
-    yarn: {
-      args: ["install"],
-      successMessage: "Development dependencies installed successfully with Yarn",
-      errorPrefix: "Failed to install development dependencies",
-    },
+    what: "Development dependencies",
+    errorPrefix: failureOf("development dependencies"),
+    pnpm: ["install", "--prod=false"],
+    npm: ["install", "--include=dev"],
+    yarn: ["install"],
   });
   for (const platform of ["ios", "android"])
     await toolchain.runLoggedCommand({

@@ -93,24 +93,13 @@ async function installPackage(
   toolchain: AppToolchain,
 ): Promise<void> {
   const spec = `${componentTaggerPackage}@${source}`;
-  const successMessage = "component-tagger dependency installed successfully with";
   try {
     await runPackageManager(toolchain, appPath, {
-      pnpm: {
-        args: ["add", "--ignore-workspace-root-check", "-D", spec],
-        successMessage: `${successMessage} pnpm`,
-        errorPrefix: "Failed to install dependency via pnpm",
-      },
-      npm: {
-        args: ["install", "--save-dev", spec],
-        successMessage: `${successMessage} npm`,
-        errorPrefix: "Failed to install dependency via npm",
-      },
-      yarn: {
-        args: ["add", "--dev", spec],
-        successMessage: `${successMessage} Yarn`,
-        errorPrefix: "Failed to install dependency via Yarn",
-      },
+      what: "component-tagger dependency",
+      errorPrefix: (manager) => `Failed to install dependency via ${manager}`,
+      pnpm: ["add", "--ignore-workspace-root-check", "-D", spec],
+      npm: ["install", "--save-dev", spec],
+      yarn: ["add", "--dev", spec],
     });
   } catch (error) {
     const message = "Failed to install component tagger dependency";

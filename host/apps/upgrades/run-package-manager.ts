@@ -1,11 +1,18 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runNpmWithPeers } from "#host/base/npm-peers.ts";
-import type { AppCommand, AppToolchain } from "./toolchain.ts";
+import type { AppToolchain } from "./toolchain.ts";
 
 const log = createLogger("app_upgrade_utils");
 
-type Step = Pick<AppCommand, "args" | "successMessage" | "errorPrefix">;
+/** What is installed, with the arguments for each package manager. */
+interface Installation {
+  what: string;
+  errorPrefix(manager: string): string;
+  pnpm: string[];
+  npm: string[];
+  yarn: string[];
+}
 
 /**
  * Runs a command of the app's own package manager. Where pnpm fails, npm steps in; an app of npm or
@@ -14,25 +21,30 @@ type Step = Pick<AppCommand, "args" | "successMessage" | "errorPrefix">;
 export async function runPackageManager(
   toolchain: AppToolchain,
   cwd: string,
-  { pnpm, npm, yarn }: { pnpm: Step; npm: Step; yarn: Step },
+  { what, errorPrefix, pnpm, npm, yarn }: Installation,
 ): Promise<void> {
+  const textsFor = (manager: string) => ({
+    successMessage: `${what} installed successfully with ${manager}`,
+    errorPrefix: errorPrefix(manager),
+  });
   const own = await toolchain.packageManagerOf(cwd);
   if (own === "pnpm") {
     try {
       const flags = await toolchain.lockFlags(cwd, own);
-      const args = ["--config.pm-on-fail=ignore", ...pnpm.args, ...flags];
-      await toolchain.runCommandWithBuildSelfHeal({ ...pnpm, command: own, args, cwd });
+      const args = ["--config.pm-on-fail=ignore", ...pnpm, ...flags];
+      const command = { ...textsFor("pnpm"), command: own, args, cwd };
+      await toolchain.runCommandWithBuildSelfHeal(command);
       return;
     } catch (error) {
       log.info("pnpm install failed, falling back to npm", error);
     }
   } else if (own !== "npm") {
-    await toolchain.runLoggedCommand({ ...yarn, command: own, cwd });
+    await toolchain.runLoggedCommand({ ...textsFor("Yarn"), command: own, args: yarn, cwd });
     return;
   }
   const keepLock = await toolchain.lockFlags(cwd, "npm");
   await runNpmWithPeers((flags) => {
-    const args = [...npm.args, ...keepLock, ...flags];
-    return toolchain.runLoggedCommand({ ...npm, command: "npm", args, cwd });
+    const args = [...npm, ...keepLock, ...flags];
+    return toolchain.runLoggedCommand({ ...textsFor("npm"), command: "npm", args, cwd });
   }, errorMessage);
 }

@@ -1,9 +1,9 @@
-import { copyFile, mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { copyFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
+import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
 import { toGitPath } from "../arguments.ts";
 import { ignoreInsideSubmodules, runGit, runGitReadOnly } from "../run.ts";
 import { checkOptionalPath, inspect, splitRecords } from "./inspect.ts";
@@ -49,12 +49,11 @@ export async function findEmptyTree(repo: string): Promise<string> {
 type IndexEnvironment = { GIT_INDEX_FILE: string } | undefined;
 
 /** Git compares only files that its index knows, so it gets a copy that knows the new ones too. */
-async function withNewFilesInIndex<T>(
+function withNewFilesInIndex<T>(
   repo: string,
   work: (env: IndexEnvironment) => Promise<T>,
 ): Promise<T> {
-  const folder = await mkdtemp(join(tmpdir(), "git-diff-"));
-  try {
+  return withTemporaryFolder("git-diff", async (folder) => {
     const { stdout } = await runGitReadOnly(["rev-parse", "--git-path", "index"], repo);
     const env = { GIT_INDEX_FILE: join(folder, "index") };
     await copyFile(resolve(repo, stdout.trim()), env.GIT_INDEX_FILE).catch((error: unknown) => {
@@ -62,10 +61,8 @@ async function withNewFilesInIndex<T>(
     });
     // One file that cannot be read, or a repository without a commit, hides no other file.
     await runGit(["add", "--intent-to-add", "--ignore-errors", "."], repo, { env });
-    return await work(env);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+    return work(env);
+  });
 }
 
 /** Files of secrets, the application's own and generated files come without their text. */

@@ -6,11 +6,11 @@ import { renamePath } from "#host/base/rename.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { ensureMediaFolder } from "#host/apps/files/save-media-file.ts";
-import { entryAt, isOtherSpelling } from "#host/apps/files/transfer.ts";
+import { isOtherSpelling } from "#host/apps/files/transfer.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { isMissing } from "#host/base/safe-paths.ts";
+import { findEntrySync, isMissing } from "#host/base/safe-paths.ts";
 import { findMediaFile, requireMediaFile } from "./library.ts";
 import { renamedMediaFileName } from "./names.ts";
 import { invalidateMediaThumbnailCache } from "./thumbnails/cache.ts";
@@ -27,7 +27,7 @@ export function renameMediaFile(appId: number, fileName: string, newBaseName: st
     const newName = renamedMediaFileName(fileName, newBaseName);
     if (!source) throw vanished("rename");
     const target = join(await ensureMediaFolder(appFolder), newName);
-    if (entryAt(target) && !isOtherSpelling(source, target)) {
+    if (findEntrySync(target) && !isOtherSpelling(source, target)) {
       const message = "A media file with that name already exists";
       throw new VelkrinStudioError(message, ErrorKind.Conflict);
     }
@@ -57,7 +57,7 @@ export async function moveMediaFile(sourceAppId: number, fileName: string, targe
     const source = await requireMediaFile(folderOfApp(sourceAppId), fileName);
     const target = join(await ensureMediaFolder(targetFolder), fileName);
     await ensureAppDataDirsGitignored(targetFolder);
-    if (entryAt(target)) {
+    if (findEntrySync(target)) {
       const message = `Target app already has a media file named "${fileName}"`;
       throw new VelkrinStudioError(message, ErrorKind.Conflict);
     }

@@ -5,7 +5,6 @@ import { registerGetVersionChanges } from "./get-version-changes.ts";
 import { registerListVersions } from "./list-versions.ts";
 import { registerTurnChanges } from "./turn-changes.ts";
 import { registerUncommittedFiles } from "./uncommitted-files.ts";
-import { registerVersionMetadata } from "./version-metadata.ts";
 import { registerWindowInterests } from "./window-interests.ts";
 
 export function registerVersionHandlers(previews: VersionPreviewCoordinator): void {
@@ -15,6 +14,5 @@ export function registerVersionHandlers(previews: VersionPreviewCoordinator): vo
   registerListVersions();
   registerTurnChanges();
   registerUncommittedFiles();
-  registerVersionMetadata();
   registerWindowInterests(previews);
 }

@@ -1,16 +1,28 @@
 import { eq } from "drizzle-orm";
-import { type VersionRecord, versionContracts } from "#bridge/contracts/version.ts";
+import {
+  type VersionMetadata,
+  type VersionRecord,
+  versionContracts,
+} from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
+import { notFoundError } from "#bridge/shared/errors.ts";
 import { maxListedVersions } from "#bridge/shared/git-ref.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { db, versions } from "#host/core/database/index.ts";
-import { gitLog } from "#host/git/index.ts";
-import { hasRepository } from "../repository.ts";
+import { gitCommitExists, gitLog } from "#host/git/index.ts";
+import { hasRepository, requireRepository } from "../repository.ts";
 
+/** Handles the requests on the list of an app's versions, and on the user's marks in it. */
 export function registerListVersions(): void {
   registerContractHandler(versionContracts.listVersions, (_event, { appId, ref }) =>
     listVersions(appId, ref),
+  );
+  registerContractHandler(versionContracts.setVersionFavorite, (_event, input) =>
+    upsertVersionMetadata(input, { isFavorite: input.isFavorite }),
+  );
+  registerContractHandler(versionContracts.setVersionNote, (_event, input) =>
+    upsertVersionMetadata(input, { note: input.note?.trim() || null }),
   );
 }
 
@@ -33,4 +45,24 @@ async function listVersions(appId: number, ref?: string): Promise<VersionRecord[
       ...(row && { dbTimestamp: row.neonDbTimestamp }),
     };
   });
+}
+
+async function upsertVersionMetadata(
+  { appId, versionId }: { appId: number; versionId: string },
+  change: Partial<Omit<VersionMetadata, "oid">>,
+): Promise<VersionMetadata> {
+  // As the log spells it, or the row would never be found again.
+  const commitHash = versionId.toLowerCase();
+  if (!(await gitCommitExists({ path: requireRepository(appId), commitHash })))
+    throw notFoundError("Version not found");
+  const { isFavorite, note } = db
+    .insert(versions)
+    .values({ appId, commitHash, ...change })
+    .onConflictDoUpdate({
+      target: [versions.appId, versions.commitHash],
+      set: { ...change, updatedAt: new Date() },
+    })
+    .returning()
+    .get();
+  return { oid: versionId, isFavorite, note };
 }
