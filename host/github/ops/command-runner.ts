@@ -6,7 +6,7 @@ import {
   type AppOperationRequest,
 } from "#host/apps/operation-coordinator.ts";
 import type { AppOperationGate } from "#host/apps/operation-gate.ts";
-import { gitErrorCodeOf, isRebaseInProgress } from "#host/git/index.ts";
+import { gitErrorCodeOf, isMergeInProgress, isRebaseInProgress } from "#host/git/index.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { log } from "../log.ts";
@@ -126,8 +126,9 @@ export class GitHubOpsCommandRunner {
       rebaseInProgress: this.#isRebaseInProgress(),
     });
     if (type === "probe-conflicts") {
-      const files = await listOpenConflicts(folderOfApp(appId));
-      return { type: "CONFLICTS", files, ...end() };
+      const path = folderOfApp(appId);
+      const files = await listOpenConflicts(path);
+      return { type: "CONFLICTS", files, mergeInProgress: isMergeInProgress({ path }), ...end() };
     }
     if (verificationAttempt) {
       const accept = () => acceptResolvedConflicts(folderOfApp(appId));
@@ -147,7 +148,12 @@ export class GitHubOpsCommandRunner {
     else if (verificationAttempt === probe.verificationAttempt)
       this.#context.send({ type: "CONFLICT_VERIFICATION_FAILED", verificationAttempt, message });
     if (probe.type === "probe-conflicts" && probe.settleOnError)
-      this.#context.send({ type: "CONFLICTS", files: [], rebaseInProgress: false });
+      this.#context.send({
+        type: "CONFLICTS",
+        files: [],
+        mergeInProgress: false,
+        rebaseInProgress: false,
+      });
   }
 
   async #holding<T>(claims: AppOperationRequest, work: () => Promise<T>): Promise<T> {

@@ -215,7 +215,7 @@ describe("a conflict", () => {
       expect(app.git("status", "--porcelain")).toBe("UU a.txt");
       expect(await ops.request(sync)).toMatchObject({ reason: "blocked-by-conflicts" });
       await save("by hand\n");
-      await ops.reaches({ type: "idle" });
+      await ops.reaches({ resolution: "ready-to-sync" });
       expect(await ops.run(sync)).toMatchObject(pushed);
       expect(remote.git("show", "main:a.txt")).toBe("by hand");
     },

@@ -80,8 +80,7 @@ export function onConflicts(state: GitHubOpsState, event: EventOf<"CONFLICTS">):
     const notices = banner ? [{ type: "notify-error", message: banner.message } as const] : [];
     return appliedTransition(idleOrPaused(banner, rebaseInProgress), notices);
   }
-  const next =
-    files.length > 0 ? withConflicts(state, files) : withoutConflicts(state, rebaseInProgress);
+  const next = files.length > 0 ? withConflicts(state, files) : withoutConflicts(state, event);
   return deepEqual(state, next) ? ignoredTransition(state, "no-change") : appliedTransition(next);
 }
 
@@ -109,7 +108,10 @@ function withConflicts(state: GitHubOpsState, files: string[]): GitHubOpsState {
   }
 }
 
-function withoutConflicts(state: GitHubOpsState, isRebasing: boolean): GitHubOpsState {
+function withoutConflicts(
+  state: GitHubOpsState,
+  { rebaseInProgress, mergeInProgress }: EventOf<"CONFLICTS">,
+): GitHubOpsState {
   if (state.type === "switch-blocked") {
     if (state.resume?.type !== "conflicted") return blocked(state, false, state.resume);
     return blocked(
@@ -118,13 +120,26 @@ function withoutConflicts(state: GitHubOpsState, isRebasing: boolean): GitHubOps
       state.blockingOp === "rebase" ? { type: "rebase-paused" } : undefined,
     );
   }
-  if (state.type !== "conflicted") return state;
-  if (!state.resolution) return idleOrPaused(state.banner, isRebasing);
-  if (state.resolution !== "checking") return state;
+  if (state.type === "idle" || (state.type === "conflicted" && isLeftToUser(state)))
+    return mergeInProgress ? readyToSync(state) : idleOrPaused(state.banner, rebaseInProgress);
+  if (state.type !== "conflicted" || state.resolution !== "checking") return state;
   return syncContinuationOf(state.origin)
     ? { ...state, resolution: "ready-to-sync", banner: null }
     : { type: "idle", banner: { kind: "success", message: "Merge conflicts resolved." } };
 }
+
+/** No chat resolves the conflicts, or has done so. */
+const isLeftToUser = ({ resolution, verificationAttempt }: Conflicted) =>
+  !resolution || (resolution === "ready-to-sync" && verificationAttempt === undefined);
+
+/** The merge is still open, so it can also be cancelled. A sync concludes it. */
+const readyToSync = (state: Conflicted | StateOf<"idle">): Conflicted => ({
+  type: "conflicted",
+  files: [],
+  origin: (state.type === "conflicted" && syncContinuationOf(state.origin)) || normalPush,
+  resolution: "ready-to-sync",
+  banner: null,
+});
 
 function blocked(
   state: StateOf<"switch-blocked">,

@@ -44,7 +44,7 @@ export type GitHubOpsHostEvent =
   | ({ type: "OP_SUCCEEDED"; note?: string } & OpResult)
   | ({ type: "OP_FAILED"; failure: GitHubOpsFailure } & OpResult)
   | ({ type: "GIT_STATE" } & ProbeResult)
-  | ({ type: "CONFLICTS"; files: string[] } & ProbeResult)
+  | ({ type: "CONFLICTS"; files: string[]; mergeInProgress: boolean } & ProbeResult)
   | { type: "CONFLICT_VERIFICATION_FAILED"; verificationAttempt: number; message: string }
   | { type: "CONFLICT_RESOLUTION_CLAIM_EXPIRED"; claimId: string };
 

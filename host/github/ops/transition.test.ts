@@ -34,7 +34,13 @@ const blocked = (blockingOp: "merge" | "rebase"): GitHubOpsState => ({
   banner: error,
   resume: { type: "conflicted", files: ["a"], origin: { type: "pull" } },
 });
-const noConflicts: EventOf<"CONFLICTS"> = { type: "CONFLICTS", files: [], rebaseInProgress: false };
+const noConflicts: EventOf<"CONFLICTS"> = {
+  type: "CONFLICTS",
+  files: [],
+  mergeInProgress: false,
+  rebaseInProgress: false,
+};
+const readyToSync = conflicted({ files: [], origin: push("normal"), resolution: "ready-to-sync" });
 const gitState = (rebaseInProgress: boolean, verificationAttempt?: number): GitHubOpsEvent => ({
   type: "GIT_STATE",
   rebaseInProgress,
@@ -126,6 +132,13 @@ test.each<[string, GitHubOpsState, GitHubOpsEvent, object]>([
     { type: "rebase-paused", banner: { code: "REBASE_IN_PROGRESS" } },
   ],
   [
+    "a merge whose conflicts the user has resolved can be synced or cancelled",
+    conflicted({ origin: { type: "reconcile" } }),
+    { ...noConflicts, mergeInProgress: true },
+    readyToSync,
+  ],
+  ["a merge that someone else ended is left", readyToSync, noConflicts, { type: "idle" }],
+  [
     "a rebase that someone else ended is left, and what went wrong in it is forgotten",
     paused,
     gitState(false),
@@ -163,9 +176,8 @@ test("dismissing a switch that a merge without conflicts blocked leads to idle",
 
 test("conflicts that a probe finds get its invocation, which an abort has to name", () => {
   const found: GitHubOpsEvent = {
-    type: "CONFLICTS",
+    ...noConflicts,
     files: ["a"],
-    rebaseInProgress: false,
     recoveryInvocationRef: invocationRef,
   };
   expect(step({ type: "idle", banner: null }, found).state).toMatchObject({
