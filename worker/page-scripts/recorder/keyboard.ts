@@ -58,7 +58,12 @@ export class Keyboard {
 
   onKeyPress(event: KeyboardEvent, target: Element): void {
     this.#isTyping = true;
-    if (event.key === "Enter") return;
+    if (event.key === "Enter") {
+      const { recordKey } = this.#steps;
+      // Some buttons take it from the browser, which then sends no click.
+      if (recordKey) this.#steps.afterApp(() => event.defaultPrevented && recordKey());
+      return;
+    }
     this.#type(event.key, target);
     if (this.#isFormattedText(target)) return;
     // A field with a mask writes each character itself, and the browser sends no event for its input.

@@ -131,6 +131,20 @@ test("what is typed where no field is becomes a step, as in a list that is searc
   expect(await takeStatements()).toEqual([`${field}.press("s");`, `${field}.press(" ");`]);
 });
 
+test("Enter on a button that takes it for itself is a step, for no click follows", async () => {
+  await record(`
+    <button onclick="this.title = 'clicked'">Save</button>
+    <button onkeypress="event.preventDefault()">Mood</button>`);
+  for (const button of await page.getByRole("button").all()) {
+    await button.focus();
+    await panel.keyboard.press("Enter");
+  }
+  expect(await takeStatements()).toEqual([
+    'await page.getByRole("button", { name: "Save", exact: true }).click();',
+    'await page.getByRole("button", { name: "Mood", exact: true }).press("Enter");',
+  ]);
+});
+
 test("leaving a field by Tab is a step also where nothing was typed, since that closes its calendar", async () => {
   await record('<input aria-label="Day">');
   await page.getByLabel("Day").click();
