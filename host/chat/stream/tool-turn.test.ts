@@ -63,6 +63,7 @@ test.each([
   ["is asked by its page", [writeOne("server/books.js"), writeOne("src/a.ts")], undefined],
   ["is handed out as it is", [writeOne("public/a.js")], undefined],
   ["is the result of a build", [runScript("mkdir dist; echo 1 > dist/index.html")], "modules"],
+  ["is a package", [writeOne("package.json")], "modules"],
   ["is nothing", [runScript("true")], "modules"],
 ])("what an answer has changed in the app %s", async (_, calls, updatedOnly) => {
   writeSettings({ agentToolConsents: { execute_command: "always" } });

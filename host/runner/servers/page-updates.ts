@@ -12,11 +12,14 @@ const staticFolder = /(?:^|\/)(?:public|static)\//;
  * functions by which the page calls one.
  */
 const serverCode = /(?:^|\/)(?:(?:backend|server)(?:\/|\.[cm]?[jt]s$)|(?<!src\/)api\/)/;
+/** Only a page that imports a package shows it, and one whose import has failed is loaded anew anyway. */
+const packageFile = /(?:^|\/)(?:package(?:-lock)?\.json|pnpm-(?:lock|workspace)\.yaml)$/;
 /** What a build or a test run leaves. A page that takes updates is not made of it. */
 const result = /^(?:build|coverage|dist|out)\//;
 
 const isModule = (path: string) =>
   result.test(path) ||
+  packageFile.test(path) ||
   (moduleFile.test(path) && !staticFolder.test(path) && !serverCode.test(path));
 
 /** Whether a page that takes updates over by itself shows what has become of these files. */
