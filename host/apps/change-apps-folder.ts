@@ -11,7 +11,7 @@ import {
 } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
-import { gitAddSafeDirectory } from "#host/git/index.ts";
+import { gitAddSafeDirectory } from "#host/git/repo-config.ts";
 import { updateApp } from "./app-records.ts";
 
 const log = createLogger("custom_apps_folder_handlers");

@@ -5,7 +5,7 @@ import { normalizeAppName } from "#bridge/shared/app-names.ts";
 import { externalError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitService } from "#host/git/index.ts";
+import { gitService } from "#host/git/git-service.ts";
 import { assertHasCode, findApp } from "./app-records.ts";
 import { copyProject } from "./folders/copy-project.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";

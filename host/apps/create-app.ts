@@ -2,7 +2,7 @@ import { normalizeAppName } from "#bridge/shared/app-names.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { gitService } from "#host/git/index.ts";
+import { gitService } from "#host/git/git-service.ts";
 import { ensureAppDataDirsGitignored } from "./files/gitignore.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
 import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";

@@ -6,7 +6,7 @@ import {
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
-import { gitKeepPrivate } from "#host/git/index.ts";
+import { gitKeepPrivate } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
 
 export const envLocalName = ".env.local";

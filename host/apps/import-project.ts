@@ -6,15 +6,10 @@ import { conflictError, notFoundError, validationError } from "#bridge/shared/er
 import { apps, chats, db } from "#host/core/database/index.ts";
 import { getAppsFolder, isInsideAppsFolder } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
-import {
-  gitCheckout,
-  gitCreateBranch,
-  gitCurrentBranch,
-  gitListLocalBranches,
-  gitResolveRef,
-  gitService,
-  isMergeOrRebaseInProgress,
-} from "#host/git/index.ts";
+import { gitCreateBranch, gitListLocalBranches } from "#host/git/branches.ts";
+import { gitService } from "#host/git/git-service.ts";
+import { isMergeOrRebaseInProgress } from "#host/git/merges.ts";
+import { gitCheckout, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { copyAppTree } from "./folders/copy-project.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { findAppAround } from "./folders/remove-project.ts";

@@ -2,7 +2,37 @@ import { execFileSync } from "node:child_process";
 import { rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
-import * as git from "./index.ts";
+import {
+  gitCreateBranch,
+  gitDeleteBranch,
+  gitListLocalBranches,
+  gitListRemoteBranches,
+  gitRenameBranch,
+} from "./branches.ts";
+import { GitConflictError } from "./errors.ts";
+import { gitService } from "./git-service.ts";
+import {
+  assertNoMergeOrRebase,
+  gitConflictedFiles,
+  gitMerge,
+  gitMergeAbort,
+  gitRebaseAbort,
+  gitRebaseContinue,
+  gitRebaseOntoRemote,
+  isMergeInProgress,
+  isMergeOrRebaseInProgress,
+  isRebaseInProgress,
+} from "./merges.ts";
+import {
+  gitClone,
+  gitFetch,
+  gitFetchBranch,
+  gitListReplaced,
+  gitMergeFetched,
+  gitPush,
+  gitSetOriginRemote,
+} from "./remotes.ts";
+import { gitStageAll } from "./working-tree.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 
@@ -14,51 +44,51 @@ const colleague = () => join(app.home, "colleague");
 
 beforeEach(async () => {
   app.git("init", "--quiet", "--bare", "-b", "main", origin());
-  await git.gitSetOriginRemote({ path: app.path, url: "/replaced/by/the/next/call" });
-  await git.gitSetOriginRemote({ path: app.path, url: origin() });
-  await git.gitPush({ path: app.path, branch: "main" });
+  await gitSetOriginRemote({ path: app.path, url: "/replaced/by/the/next/call" });
+  await gitSetOriginRemote({ path: app.path, url: origin() });
+  await gitPush({ path: app.path, branch: "main" });
 });
 
 /** Commits a change of the same line here and on the remote. */
 async function diverge(): Promise<string> {
   const path = colleague();
-  await git.gitClone({ path, url: origin() });
+  await gitClone({ path, url: origin() });
   writeFileSync(join(path, "é.txt"), "theirs\n");
   writeFileSync(join(path, "theirs.txt"), "new\n");
-  await git.gitService.stageAllAndCommit({ path, message: "Theirs" });
-  await git.gitPush({ path, branch: "main" });
+  await gitService.stageAllAndCommit({ path, message: "Theirs" });
+  await gitPush({ path, branch: "main" });
   return app.commit({ "é.txt": "ours\n" }, "Ours");
 }
 
 it("lists branches by their plain names, also while HEAD is detached", async () => {
   const { path } = app;
-  await git.gitCreateBranch({ path, branch: "fix/HEADER" });
-  await git.gitPush({ path, branch: "fix/HEADER" });
-  await git.gitRenameBranch({ path, oldBranch: "fix/HEADER", newBranch: "next" });
+  await gitCreateBranch({ path, branch: "fix/HEADER" });
+  await gitPush({ path, branch: "fix/HEADER" });
+  await gitRenameBranch({ path, oldBranch: "fix/HEADER", newBranch: "next" });
   app.git("remote", "set-head", "origin", "main");
   app.git("update-ref", "refs/remotes/upstream/dev", "HEAD");
   app.git("checkout", "--quiet", "--detach");
 
-  expect(await git.gitListLocalBranches({ path })).toEqual(["main", "next"]);
-  expect(await git.gitListRemoteBranches({ path })).toEqual(["fix/HEADER", "main"]);
+  expect(await gitListLocalBranches({ path })).toEqual(["main", "next"]);
+  expect(await gitListRemoteBranches({ path })).toEqual(["fix/HEADER", "main"]);
 });
 
 it("refuses names that git would read as options", async () => {
   const { path } = app;
   app.git("branch", "keep");
   const attempts = [
-    git.gitCreateBranch({ path, branch: "keep", from: "-D" }),
-    git.gitRenameBranch({ path, oldBranch: "-f", newBranch: "keep" }),
-    git.gitDeleteBranch({ path, branch: "-r" }),
-    git.gitMerge({ path, branch: "--abort" }),
-    git.gitFetch({ path, remote: "--upload-pack=false" }),
-    git.gitFetchBranch({ path, branch: "--force" }),
-    git.gitSetOriginRemote({ path, url: "--mirror" }),
+    gitCreateBranch({ path, branch: "keep", from: "-D" }),
+    gitRenameBranch({ path, oldBranch: "-f", newBranch: "keep" }),
+    gitDeleteBranch({ path, branch: "-r" }),
+    gitMerge({ path, branch: "--abort" }),
+    gitFetch({ path, remote: "--upload-pack=false" }),
+    gitFetchBranch({ path, branch: "--force" }),
+    gitSetOriginRemote({ path, url: "--mirror" }),
   ];
   await Promise.all(
     attempts.map((run) => expect(run).rejects.toMatchObject({ kind: "validation" })),
   );
-  expect(await git.gitListLocalBranches({ path })).toEqual(["keep", "main"]);
+  expect(await gitListLocalBranches({ path })).toEqual(["keep", "main"]);
 });
 
 it("tells a rejected push from other failures, and forces one only when asked", async () => {
@@ -68,17 +98,17 @@ it("tells a rejected push from other failures, and forces one only when asked", 
     code: "NON_FAST_FORWARD",
     message: expect.stringMatching(/^Git push failed: /),
   };
-  await expect(git.gitPush({ path, branch: "main" })).rejects.toMatchObject(rejected);
-  await expect(git.gitPush({ path, branch: "+main" })).rejects.toMatchObject({
+  await expect(gitPush({ path, branch: "main" })).rejects.toMatchObject(rejected);
+  await expect(gitPush({ path, branch: "+main" })).rejects.toMatchObject({
     kind: "conflict",
     name: "VelkrinStudioError",
   });
   const known = { path, branch: "main", replaces: app.git("rev-parse", "origin/main") };
-  await git.gitFetch({ path });
-  await expect(git.gitPush(known)).rejects.toThrow("stale info");
-  const { head, commits } = await git.gitListReplaced(known);
+  await gitFetch({ path });
+  await expect(gitPush(known)).rejects.toThrow("stale info");
+  const { head, commits } = await gitListReplaced(known);
   expect(commits).toMatchObject([{ oid: head, message: "Theirs" }]);
-  await git.gitPush({ ...known, replaces: head });
+  await gitPush({ ...known, replaces: head });
 
   const pushed = execFileSync("git", ["rev-parse", "main"], { cwd: origin(), encoding: "utf8" });
   expect(pushed.trim()).toBe(ours);
@@ -89,13 +119,13 @@ it("leaves a pull with conflicts as a merge in progress, whatever the settings s
   const ours = await diverge();
   app.git("config", "pull.rebase", "true");
 
-  await git.gitFetchBranch({ path, branch: "main" });
-  await expect(git.gitMergeFetched({ path })).rejects.toBeInstanceOf(git.GitConflictError);
-  expect(await git.gitConflictedFiles({ path })).toEqual(["é.txt"]);
-  expect(() => git.assertNoMergeOrRebase({ path }, "commit")).toThrow("merge in progress");
+  await gitFetchBranch({ path, branch: "main" });
+  await expect(gitMergeFetched({ path })).rejects.toBeInstanceOf(GitConflictError);
+  expect(await gitConflictedFiles({ path })).toEqual(["é.txt"]);
+  expect(() => assertNoMergeOrRebase({ path }, "commit")).toThrow("merge in progress");
 
-  await git.gitMergeAbort({ path, keepFiles: kept.keep });
-  expect(git.isMergeOrRebaseInProgress({ path })).toBe(false);
+  await gitMergeAbort({ path, keepFiles: kept.keep });
+  expect(isMergeOrRebaseInProgress({ path })).toBe(false);
   expect(app.git("rev-parse", "HEAD")).toBe(ours);
 });
 
@@ -104,14 +134,14 @@ it.each(["merge", "rebase"])("ends a %s that a hook or a lost key would refuse",
   await diverge();
   app.git("reset", "--hard", "--quiet", "HEAD^");
   app.commit({ "ours.txt": "ours\n" }, "Ours");
-  await git.gitFetchBranch({ path, branch: "main" });
+  await gitFetchBranch({ path, branch: "main" });
   for (const hook of ["commit-msg", "prepare-commit-msg", "pre-rebase"])
     writeFileSync(join(path, ".git/hooks", hook), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   app.git("config", "commit.gpgSign", "true");
   app.git("config", "user.signingKey", "lost");
-  if (step === "merge") await git.gitMergeFetched({ path });
-  else await git.gitRebaseOntoRemote({ path, branch: "main" });
-  expect(git.isMergeOrRebaseInProgress({ path })).toBe(false);
+  if (step === "merge") await gitMergeFetched({ path });
+  else await gitRebaseOntoRemote({ path, branch: "main" });
+  expect(isMergeOrRebaseInProgress({ path })).toBe(false);
   expect(app.git("status", "--porcelain")).toBe("");
   expect(app.git("ls-files")).toContain("ours.txt\ntheirs.txt");
 });
@@ -119,15 +149,15 @@ it.each(["merge", "rebase"])("ends a %s that a hook or a lost key would refuse",
 it("continues a rebase without an editor, and sees that it is over", async () => {
   const { path } = app;
   await diverge();
-  await git.gitFetch({ path });
-  await expect(git.gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow("origin/main");
-  expect(git.isRebaseInProgress({ path })).toBe(true);
+  await gitFetch({ path });
+  await expect(gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow("origin/main");
+  expect(isRebaseInProgress({ path })).toBe(true);
 
   app.write({ "é.txt": "both\n" });
-  await git.gitStageAll({ path });
-  await git.gitRebaseContinue({ path });
+  await gitStageAll({ path });
+  await gitRebaseContinue({ path });
 
-  expect(git.isRebaseInProgress({ path })).toBe(false);
+  expect(isRebaseInProgress({ path })).toBe(false);
   expect(app.git("log", "--format=%s")).toBe("Ours\nTheirs\nFirst");
 });
 
@@ -143,9 +173,9 @@ it("a new remote gets the pushes, and leaves the branches of a former mirror", a
   app.git("config", "--global", "fetch.pruneTags", "true");
   app.git("init", "--quiet", "--bare", join(app.home, "new.git"));
 
-  await git.gitSetOriginRemote({ path, url: join(app.home, "new.git") });
-  await git.gitFetch({ path });
-  await git.gitPush({ path, branch: "idea" });
+  await gitSetOriginRemote({ path, url: join(app.home, "new.git") });
+  await gitFetch({ path });
+  await gitPush({ path, branch: "idea" });
   expect(app.git("branch", "--all", "--format=%(refname)")).toBe(
     "refs/heads/idea\nrefs/heads/main\nrefs/remotes/origin/idea",
   );
@@ -154,31 +184,31 @@ it("a new remote gets the pushes, and leaves the branches of a former mirror", a
 
 it("keeps the login of an address out of the clone", async () => {
   app.git("config", "--global", `url.${origin()}.insteadOf`, "https://example.test/shop.git");
-  await git.gitClone({ path: colleague(), url: "https://ann:secret@example.test/shop.git" });
+  await gitClone({ path: colleague(), url: "https://ann:secret@example.test/shop.git" });
 
   const url = app.git("-C", colleague(), "config", "remote.origin.url");
   expect(url).toBe("https://example.test/shop.git");
 });
 
 it.each([
-  ["merge", () => git.gitMergeFetched(app), () => git.gitMergeAbort(aborted())],
+  ["merge", () => gitMergeFetched(app), () => gitMergeAbort(aborted())],
   [
     "rebase",
-    () => git.gitRebaseOntoRemote({ path: app.path, branch: "main" }),
-    () => git.gitRebaseAbort(aborted()),
+    () => gitRebaseOntoRemote({ path: app.path, branch: "main" }),
+    () => gitRebaseAbort(aborted()),
   ],
   [
     "cherry-pick",
     async () => app.git("cherry-pick", "origin/main"),
-    () => git.gitMergeAbort(aborted()),
+    () => gitMergeAbort(aborted()),
   ],
 ])("takes back a %s, and nothing that was changed beside it", async (_, start, abort) => {
   app.commit({ "b.txt": "b\n", "gone.txt": "x\n" });
-  await git.gitPush({ path: app.path, branch: "main" });
+  await gitPush({ path: app.path, branch: "main" });
   const ours = await diverge();
-  await git.gitFetchBranch({ path: app.path, branch: "main" });
+  await gitFetchBranch({ path: app.path, branch: "main" });
   await expect(start()).rejects.toThrow();
-  expect(await git.gitConflictedFiles(app)).toEqual(["é.txt"]);
+  expect(await gitConflictedFiles(app)).toEqual(["é.txt"]);
 
   app.write({ "b.txt": "mine\n", "new.txt": "mine\n", "é.txt": "half\n" });
   app.git("add", "b.txt", "new.txt");
@@ -199,9 +229,9 @@ it("sees and takes back a merge in a linked working tree, too", async () => {
   app.git("-C", path, "commit", "--quiet", "--all", "-m", "Linked");
   app.commit({ "é.txt": "ours\n" });
 
-  await expect(git.gitMerge({ path, branch: "main" })).rejects.toBeInstanceOf(git.GitConflictError);
-  expect(git.isMergeInProgress({ path })).toBe(true);
-  await git.gitMergeAbort({ path, keepFiles: kept.keep });
+  await expect(gitMerge({ path, branch: "main" })).rejects.toBeInstanceOf(GitConflictError);
+  expect(isMergeInProgress({ path })).toBe(true);
+  await gitMergeAbort({ path, keepFiles: kept.keep });
   expect(app.git("-C", path, "status", "--short", "--branch")).toBe("## linked");
 });
 
@@ -209,13 +239,13 @@ it("refuses to replace ignored files by those of a colleague", async () => {
   const { path } = app;
   await diverge();
   writeFileSync(join(colleague(), "data.json"), "[1]");
-  await git.gitService.stageAllAndCommit({ path: colleague(), message: "Data" });
-  await git.gitPush({ path: colleague(), branch: "main" });
+  await gitService.stageAllAndCommit({ path: colleague(), message: "Data" });
+  await gitPush({ path: colleague(), branch: "main" });
   app.commit({ ".gitignore": "data.json\n" });
   app.write({ "data.json": "[2]" });
-  await git.gitFetchBranch({ path, branch: "main" });
-  await expect(git.gitMergeFetched({ path })).rejects.toThrow("git ignores here: data.json");
-  await expect(git.gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow(
+  await gitFetchBranch({ path, branch: "main" });
+  await expect(gitMergeFetched({ path })).rejects.toThrow("git ignores here: data.json");
+  await expect(gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow(
     "ignores here: data.json",
   );
   expect(app.read("data.json")).toBe("[2]");
@@ -225,8 +255,8 @@ it("does not touch any file when a merge would replace uncommitted changes", asy
   const { path } = app;
   await diverge();
   app.git("config", "--global", "merge.autoStash", "true");
-  await git.gitFetchBranch({ path, branch: "main" });
-  const merge = () => git.gitMergeFetched({ path });
+  await gitFetchBranch({ path, branch: "main" });
+  const merge = () => gitMergeFetched({ path });
   for (const file of ["é.txt", "theirs.txt"]) {
     app.write({ [file]: "mine\n" });
     const { mtimeMs, ino } = statSync(join(path, file));

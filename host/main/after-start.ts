@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import type { Shell } from "#host/desktop/types.ts";
-import { gitAddSafeDirectory } from "#host/git/index.ts";
+import { gitAddSafeDirectory } from "#host/git/repo-config.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationVersion } from "#host/core/project-files.ts";

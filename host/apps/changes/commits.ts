@@ -1,4 +1,5 @@
-import { gitCompare, gitReadBlobs } from "#host/git/index.ts";
+import { gitReadBlobs } from "#host/git/blobs.ts";
+import { gitCompare } from "#host/git/revert-commit.ts";
 import { keepBytes } from "./contents.ts";
 import type { EntryChange } from "./entries.ts";
 

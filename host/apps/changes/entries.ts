@@ -7,7 +7,7 @@ import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
-import { gitListUnchanged } from "#host/git/index.ts";
+import { gitListUnchanged } from "#host/git/contents.ts";
 import { keepBytes, keepFile } from "./contents.ts";
 
 export interface EntryState {

@@ -5,7 +5,8 @@ import { nameSome } from "#bridge/shared/name-some.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
-import { gitIsPathClean, type KeepFiles } from "#host/git/index.ts";
+import type { KeepFiles } from "#host/git/put-back.ts";
+import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { hasVersions } from "../app-records.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
 

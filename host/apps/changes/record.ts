@@ -7,7 +7,8 @@ import { basename, join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { packageFiles } from "../changed-files.ts";
-import { gitListIgnoredFiles, gitReadBlobs } from "#host/git/index.ts";
+import { gitReadBlobs } from "#host/git/blobs.ts";
+import { gitListIgnoredFiles } from "#host/git/contents.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { changesFolder, keepBytes, listMissing, readContent } from "./contents.ts";
 import {

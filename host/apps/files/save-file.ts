@@ -8,7 +8,7 @@ import {
   writeProjectFile,
 } from "#host/base/project-folder.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
-import { gitService } from "#host/git/index.ts";
+import { gitService } from "#host/git/git-service.ts";
 import { hasVersions } from "../app-records.ts";
 import { replaceFiles } from "../changes/kept-files.ts";
 import type { TellRunningApp } from "../services.ts";

@@ -12,7 +12,7 @@ import { renamePath } from "#host/base/rename.ts";
 import { replaceFolder } from "../folders/staging.ts";
 import { copyDirectory } from "./copy-tree.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitUntrackPaths } from "#host/git/index.ts";
+import { gitUntrackPaths } from "#host/git/stage-paths.ts";
 import { findEntrySync, isWithin } from "#host/base/safe-paths.ts";
 
 const log = createLogger("app_files");

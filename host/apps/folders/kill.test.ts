@@ -25,7 +25,7 @@ const worker = `
   import { applyAppTemplate } from "#host/apps/templates/apply-template.ts";
   import { initializeDatabase } from "#host/core/database/index.ts";
   import { setShellUserData } from "#host/core/folders.ts";
-  import { gitService } from "#host/git/index.ts";
+  import { gitService } from "#host/git/git-service.ts";
   const [userData, elsewhere] = process.argv.slice(1);
   setShellUserData(userData);
   initializeDatabase();

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
-import { runGit, runGitChecked } from "#host/git/index.ts";
+import { runGit, runGitChecked } from "#host/git/run.ts";
 import { listProjectFolders } from "../names.ts";
 
 const logger = createLogger("changes");

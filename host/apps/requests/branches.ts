@@ -2,7 +2,8 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { errorMessage, notFoundError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitListLocalBranches, gitRenameBranch, gitResolveRef } from "#host/git/index.ts";
+import { gitListLocalBranches, gitRenameBranch } from "#host/git/branches.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
 import { folderOfApp } from "../app-records.ts";
 import { type FolderOperation, workInFolder } from "../work-in-folder.ts";
 

@@ -12,13 +12,11 @@ import { type AppRecord, chats, db } from "#host/core/database/index.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { resolveAppPath } from "#host/core/folders.ts";
 import { createLogger } from "#host/base/logging.ts";
-import {
-  ensureRepoConfig,
-  gitListIgnoredFiles,
-  gitService,
-  type KeepFiles,
-  listUncommittedPaths,
-} from "#host/git/index.ts";
+import { gitListIgnoredFiles } from "#host/git/contents.ts";
+import { gitService } from "#host/git/git-service.ts";
+import type { KeepFiles } from "#host/git/put-back.ts";
+import { ensureRepoConfig } from "#host/git/repo-config.ts";
+import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { assertHasCode, loadApp, updateApp } from "../app-records.ts";
 import { replaceFiles } from "../changes/kept-files.ts";
 import { copyDirectory } from "../files/copy-tree.ts";

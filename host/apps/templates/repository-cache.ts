@@ -13,7 +13,7 @@ import { getUserDataPath } from "#host/core/folders.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitHubAddresses } from "#host/core/service-addresses.ts";
-import { runGit } from "#host/git/index.ts";
+import { runGit } from "#host/git/run.ts";
 
 const log = createLogger("createFromTemplate");
 

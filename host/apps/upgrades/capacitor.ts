@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitService } from "#host/git/index.ts";
+import { gitService } from "#host/git/git-service.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { runPackageManager } from "./run-package-manager.ts";
 import type { AppToolchain } from "./toolchain.ts";

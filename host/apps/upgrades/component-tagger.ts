@@ -9,7 +9,7 @@ import {
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
-import { gitService } from "#host/git/index.ts";
+import { gitService } from "#host/git/git-service.ts";
 import { noteChangedFiles } from "../changed-files.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { runPackageManager } from "./run-package-manager.ts";

@@ -1,13 +1,8 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
-import {
-  assertNoConflictMarkers,
-  gitCommit,
-  gitHasStagedChanges,
-  gitStageAll,
-  gitStagePaths,
-  gitUntrackPaths,
-  listUncommittedPaths,
-} from "#host/git/index.ts";
+import { assertNoConflictMarkers } from "#host/git/conflict-markers.ts";
+import { gitStagePaths, gitUntrackPaths } from "#host/git/stage-paths.ts";
+import { listUncommittedPaths } from "#host/git/uncommitted.ts";
+import { gitCommit, gitHasStagedChanges, gitStageAll } from "#host/git/working-tree.ts";
 import { workspaceFile } from "#host/runner/pnpm/build-policy.ts";
 import type { FileChanges } from "./change-files.ts";
 import { nameChatsOf } from "./other-chats.ts";

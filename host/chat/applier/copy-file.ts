@@ -20,7 +20,7 @@ import {
   isSupabaseFunctionPath,
   isSupabaseSharedModulePath,
 } from "#host/cloud/supabase/function-paths.ts";
-import { gitStageFile } from "#host/git/index.ts";
+import { gitStageFile } from "#host/git/working-tree.ts";
 import { supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { deploySupabaseFunction } from "#host/cloud/supabase/functions.ts";
 import { locateFile } from "./locate.ts";

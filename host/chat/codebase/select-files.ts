@@ -8,7 +8,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { gitListProjectFiles } from "#host/git/index.ts";
+import { gitListProjectFiles } from "#host/git/history.ts";
 
 const logger = createLogger("utils/codebase");
 

@@ -1,7 +1,9 @@
 import { createHash } from "node:crypto";
 import type { ModelMessage } from "ai";
 import { createLogger } from "#host/base/logging.ts";
-import { gitFileAtCommit, gitIsClean, gitResolveRef } from "#host/git/index.ts";
+import { gitFileAtCommit } from "#host/git/history.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
+import { gitIsClean } from "#host/git/working-tree.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
 import { parseResponseTags, readPath } from "../response-tags/parsers.ts";
 

@@ -1,6 +1,6 @@
 import { relative } from "node:path";
 import { locateEntry } from "#host/base/project-folder.ts";
-import { gitIsPathClean } from "#host/git/index.ts";
+import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { findDifference, hidesSecrets, readPlainText } from "./difference.ts";
 import { readPresentTexts } from "./file-news.ts";
 import type { KnownFiles } from "./known-files.ts";

@@ -8,7 +8,7 @@ import {
 } from "#host/apps/operation-coordinator.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitResolveRef } from "#host/git/index.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
 import { assertAppAvailable } from "../turns/holds.ts";
 import { loadChat } from "./load-chat.ts";
 

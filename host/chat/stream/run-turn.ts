@@ -14,7 +14,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { gitResolveRef } from "#host/git/index.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
 import { restartIfStale } from "#host/runner/app-run/stale-server.ts";
 import { chooseAutoCandidate } from "#host/models/auto-candidates.ts";
 import { noteChangesOfTurn } from "../applier/turn-functions.ts";

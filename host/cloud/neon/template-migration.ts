@@ -10,7 +10,7 @@ import {
 import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { BufferedProcessSpawnError, spawnBuffered } from "#host/base/spawn-buffered.ts";
-import { gitService } from "#host/git/index.ts";
+import { gitService } from "#host/git/git-service.ts";
 import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { markDatabaseBeforeChange } from "./timestamps.ts";

@@ -3,7 +3,7 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
-import { gitResolveRef } from "#host/git/index.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
 import { type NeonBranch, neonBranchOf, requireApp } from "../app-links.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 import { failWith, queryNeon } from "./sql.ts";

@@ -10,7 +10,7 @@ import { noteChangedFiles } from "#host/apps/changed-files.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
-import { listUncommittedFiles } from "#host/git/index.ts";
+import { listUncommittedFiles } from "#host/git/uncommitted.ts";
 import { executeAddDependency } from "#host/runner/dependencies/add-dependency.ts";
 import { ExecuteAddDependencyError } from "#host/runner/dependencies/install-error.ts";
 import { commitFiles, workspaceFile } from "#host/runner/pnpm/build-policy.ts";

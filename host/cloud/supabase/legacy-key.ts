@@ -6,7 +6,7 @@ import { parseJson } from "#bridge/shared/json.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry, readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
-import { gitCommit, gitIsPathClean, gitStageFile } from "#host/git/index.ts";
+import { gitCommit, gitIsPathClean, gitStageFile } from "#host/git/working-tree.ts";
 import type { SupabaseProject } from "../app-links.ts";
 import { isPublishableKey, listSupabaseProjectApiKeys, publishableKeyPrefix } from "./keys.ts";
 

@@ -9,15 +9,10 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import {
-  type ChangedFile,
-  readGitDiff,
-  readGitLog,
-  readGitStatus,
-  restoreGitFile,
-  showGitCommit,
-  showGitFile,
-} from "../index.ts";
+import { readGitLog, showGitCommit } from "./commits.ts";
+import { readGitDiff, type ChangedFile } from "./diff.ts";
+import { restoreGitFile, showGitFile } from "./historical-files.ts";
+import { readGitStatus } from "./status.ts";
 import { temporaryRepository } from "../test-support/test-repository.ts";
 import { boundOutput } from "./bounded-output.ts";
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { connectionFlowContracts } from "#bridge/contracts/connection-flow.ts";
 import { connectionFlowController } from "#host/cloud/connection-flows/flows.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
-import { getCommitAuthor } from "#host/git/index.ts";
+import { getCommitAuthor } from "#host/git/commit-author.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { GitHubService, gitHubUser, gitHubUserCode } from "#testing/services/github.ts";

@@ -6,7 +6,8 @@ import {
   type AppOperationRequest,
 } from "#host/apps/operation-coordinator.ts";
 import type { AppOperationGate } from "#host/apps/operation-gate.ts";
-import { gitErrorCodeOf, isMergeInProgress, isRebaseInProgress } from "#host/git/index.ts";
+import { gitErrorCodeOf } from "#host/git/errors.ts";
+import { isMergeInProgress, isRebaseInProgress } from "#host/git/merges.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { log } from "../log.ts";

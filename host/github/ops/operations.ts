@@ -2,7 +2,7 @@ import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { type AppOperationRequest, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
-import { gitRebaseAbort } from "#host/git/index.ts";
+import { gitRebaseAbort } from "#host/git/merges.ts";
 import {
   createAppBranch,
   deleteAppBranch,

@@ -12,7 +12,7 @@ import {
   deepEqual,
   ignoredTransition,
 } from "#bridge/shared/state/transition.ts";
-import { GitErrorCode } from "#host/git/index.ts";
+import { GitErrorCode } from "#host/git/errors.ts";
 import { normalPush } from "./reduce-operations.ts";
 import type { DomainResult, EventOf, StateOf } from "./state.ts";
 

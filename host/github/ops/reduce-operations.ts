@@ -12,7 +12,7 @@ import {
   deepEqual,
   ignoredTransition,
 } from "#bridge/shared/state/transition.ts";
-import { GitErrorCode } from "#host/git/index.ts";
+import { GitErrorCode } from "#host/git/errors.ts";
 import type { DomainCommand, DomainResult, EventOf } from "./state.ts";
 import { completionBanner } from "./success-notices.ts";
 

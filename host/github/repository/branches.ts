@@ -6,18 +6,15 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
 import {
-  assertNoMergeOrRebase,
-  gitCheckout,
   gitCreateBranch,
-  gitCurrentBranch,
   gitDeleteBranch,
   gitListLocalBranches,
   gitListRemoteBranches,
-  gitMerge,
   gitRenameBranch,
-  requireCleanWorktree,
-  requireCurrentBranch,
-} from "#host/git/index.ts";
+} from "#host/git/branches.ts";
+import { assertNoMergeOrRebase, gitMerge, requireCurrentBranch } from "#host/git/merges.ts";
+import { gitCheckout, gitCurrentBranch } from "#host/git/refs.ts";
+import { requireCleanWorktree } from "#host/git/working-tree.ts";
 import { recordSyncBranch } from "./link.ts";
 
 const log = createLogger("git_branch_handlers");

@@ -13,7 +13,8 @@ import {
   needsComponentTaggerUpgrade,
 } from "#host/apps/upgrades/component-tagger.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { gitClone, gitCurrentBranch } from "#host/git/index.ts";
+import { gitCurrentBranch } from "#host/git/refs.ts";
+import { gitClone } from "#host/git/remotes.ts";
 import { requestGitHub, storedGitHubToken } from "../account/api.ts";
 import { log } from "../log.ts";
 import { defaultBranch, type GitHubRepo, remoteUrlOf, repoApiPath } from "./link.ts";

@@ -2,19 +2,18 @@
 import { loadApp } from "#host/apps/app-records.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { gitConflictMarkers } from "#host/git/conflict-markers.ts";
+import { GitErrorCode, preconditionGitError } from "#host/git/errors.ts";
 import {
   gitConcludeMerge,
   gitConflictedFiles,
-  gitConflictMarkers,
-  GitErrorCode,
   gitMergeAbort,
   gitRebaseContinue,
-  gitStagePaths,
   isMergeInProgress,
   isRebaseInProgress,
-  preconditionGitError,
-  runGitChecked,
-} from "#host/git/index.ts";
+} from "#host/git/merges.ts";
+import { runGitChecked } from "#host/git/run.ts";
+import { gitStagePaths } from "#host/git/stage-paths.ts";
 
 /** The agent and most editors never stage: a conflict is resolved as soon as its file has no markers left. */
 async function readConflicts(path: string) {

@@ -5,20 +5,17 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { assertHasCode, folderOfApp, loadApp } from "#host/apps/app-records.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { urlPath } from "#host/cloud/url-path.ts";
+import { safeRef } from "#host/git/arguments.ts";
 import {
-  assertNoMergeOrRebase,
-  gitCheckout,
   gitCreateBranch,
-  gitCurrentBranch,
-  gitFetch,
-  gitIsClean,
   gitListLocalBranches,
   gitListRemoteBranches,
-  gitService,
-  gitSetOriginRemote,
-  requireCleanWorktree,
-  safeRef,
-} from "#host/git/index.ts";
+} from "#host/git/branches.ts";
+import { gitService } from "#host/git/git-service.ts";
+import { assertNoMergeOrRebase } from "#host/git/merges.ts";
+import { gitCheckout, gitCurrentBranch } from "#host/git/refs.ts";
+import { gitFetch, gitSetOriginRemote } from "#host/git/remotes.ts";
+import { gitIsClean, requireCleanWorktree } from "#host/git/working-tree.ts";
 import { refusalOf, requestGitHub, requireGitHubToken, statusOf } from "../account/api.ts";
 import { resolveOwner } from "../account/user.ts";
 import { log } from "../log.ts";

@@ -1,22 +1,18 @@
 // The caller of each of these holds the app's repository in the operation coordinator.
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { GitErrorCode, isMissingRemoteRefError, preconditionGitError } from "#host/git/errors.ts";
+import { gitFindNewSecrets } from "#host/git/local-excludes.ts";
+import { gitRebaseOntoRemote, isRebaseInProgress, requireCurrentBranch } from "#host/git/merges.ts";
+import { gitKeepCommit } from "#host/git/refs.ts";
 import {
-  GitErrorCode,
   gitFetch,
   gitFetchBranch,
-  gitFindNewSecrets,
-  gitKeepCommit,
   gitListReplaced,
   gitMergeFetched,
   gitPush,
-  gitRebaseOntoRemote,
   gitSetOriginRemote,
-  isMissingRemoteRefError,
-  isRebaseInProgress,
-  preconditionGitError,
-  requireCleanWorktree,
-  requireCurrentBranch,
-} from "#host/git/index.ts";
+} from "#host/git/remotes.ts";
+import { requireCleanWorktree } from "#host/git/working-tree.ts";
 import { log } from "../log.ts";
 import { acceptResolvedConflicts } from "./conflicts.ts";
 import { recordSyncBranch, remoteUrlOf, requireLink } from "./link.ts";

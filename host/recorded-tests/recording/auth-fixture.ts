@@ -5,7 +5,11 @@ import {
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
-import { gitReadIndexEntries, gitRestoreIndexEntries, gitStageFile } from "#host/git/index.ts";
+import {
+  gitReadIndexEntries,
+  gitRestoreIndexEntries,
+  gitStageFile,
+} from "#host/git/working-tree.ts";
 import { specFolder } from "../specs/paths.ts";
 import { authFixtures } from "./fixture-templates.ts";
 

@@ -16,7 +16,7 @@ import {
 } from "#host/base/project-folder.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { truncateUtf8ToBytes } from "#host/chat/tool-results/byte-budget.ts";
-import { gitUnstageFile } from "#host/git/index.ts";
+import { gitUnstageFile } from "#host/git/working-tree.ts";
 import { findFiles, specFolder } from "../specs/paths.ts";
 import { stageWrittenFile, type Undo, writeAuthFixture } from "./auth-fixture.ts";
 

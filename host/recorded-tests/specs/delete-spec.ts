@@ -2,7 +2,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { loadApp } from "#host/apps/app-records.ts";
 import { locateEntry, removeProjectEntry } from "#host/base/project-folder.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
-import { gitService } from "#host/git/index.ts";
+import { gitService } from "#host/git/git-service.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { invalidTestFile, normalizeSpecPath } from "./paths.ts";
 import { changeTestFiles } from "./test-files.ts";

@@ -5,7 +5,7 @@ import { moveEntry } from "#host/apps/files/transfer.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
-import { gitRemoveFile, gitStageFile } from "#host/git/index.ts";
+import { gitRemoveFile, gitStageFile } from "#host/git/working-tree.ts";
 import {
   findLegacyPlaywrightSpecs,
   planLegacyTestMigration,

@@ -6,7 +6,7 @@ import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
-import { gitCommit, gitStageFile } from "#host/git/index.ts";
+import { gitCommit, gitStageFile } from "#host/git/working-tree.ts";
 import { listedPackages } from "./allow-builds-list.ts";
 import { detectIgnoredBuilds, type IgnoredBuild, packageNameFromSpec } from "./ignored-builds.ts";
 import { decideBuilds, hasUnreadableDenial } from "./workspace-edits.ts";

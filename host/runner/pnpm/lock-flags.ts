@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { runGit } from "#host/git/index.ts";
+import { runGit } from "#host/git/run.ts";
 import type { PackageManagerId } from "./package-manager.ts";
 
 const locks: Partial<Record<PackageManagerId, { files: string[]; noLock: string }>> = {

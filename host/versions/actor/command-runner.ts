@@ -1,7 +1,7 @@
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { VersionPreviewInvocationRef as Ref } from "#bridge/shared/machines/version-preview.ts";
-import { gitCurrentBranch } from "#host/git/index.ts";
+import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
 import { restartIfStale } from "#host/runner/app-run/stale-server.ts";

@@ -3,12 +3,9 @@ import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
-import {
-  assertNoMergeOrRebase,
-  gitCurrentBranch,
-  gitLeaveVersion,
-  gitShowVersion,
-} from "#host/git/index.ts";
+import { assertNoMergeOrRebase } from "#host/git/merges.ts";
+import { gitLeaveVersion, gitShowVersion } from "#host/git/older-version.ts";
+import { gitCurrentBranch } from "#host/git/refs.ts";
 import { AppDatabase } from "./app-database.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";

@@ -1,7 +1,7 @@
 import { hasVersions } from "#host/apps/app-records.ts";
 import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitCurrentBranch } from "#host/git/index.ts";
+import { gitCurrentBranch } from "#host/git/refs.ts";
 import { AppDatabase } from "./app-database.ts";
 import { leavePreviewIfOnBranch } from "./checkout-version.ts";
 

@@ -5,13 +5,9 @@ import { hasContent, isUnkept } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { titleOfPrompt } from "#host/chat/records/find-answer.ts";
 import { holdChatStreamStarts } from "#host/chat/turns/holds.ts";
-import {
-  gitCommitExists,
-  gitCommitUpon,
-  gitCurrentBranch,
-  gitReadLaterChanges,
-  gitResolveRef,
-} from "#host/git/index.ts";
+import { gitReadLaterChanges } from "#host/git/contents.ts";
+import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
+import { gitCommitUpon } from "#host/git/revert-commit.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";

@@ -3,17 +3,13 @@ import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import {
-  assertNoMergeOrRebase,
-  gitCompare,
-  gitCurrentBranch,
-  gitLeaveVersion,
-  gitResolveRef,
-  gitRestoreVersion,
-  gitService,
-  listUncommittedPaths,
-  noBranchError,
-} from "#host/git/index.ts";
+import { noBranchError } from "#host/git/errors.ts";
+import { gitService } from "#host/git/git-service.ts";
+import { assertNoMergeOrRebase } from "#host/git/merges.ts";
+import { gitLeaveVersion, gitRestoreVersion } from "#host/git/older-version.ts";
+import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
+import { gitCompare } from "#host/git/revert-commit.ts";
+import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { AppDatabase } from "./app-database.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { describeStaying } from "./records.ts";

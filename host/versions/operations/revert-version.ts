@@ -1,7 +1,7 @@
 import { and, asc, eq } from "drizzle-orm";
 import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
-import { gitParentCommit } from "#host/git/index.ts";
+import { gitParentCommit } from "#host/git/refs.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";

@@ -1,4 +1,4 @@
-import { gitKeepStrayCommits } from "#host/git/index.ts";
+import { gitKeepStrayCommits } from "#host/git/refs.ts";
 
 /** Returns a warning that names the branch of what the user has committed during a preview. */
 export async function keepStrayCommits(path: string): Promise<string | null> {

@@ -22,14 +22,10 @@ import { runSqlTags } from "#host/chat/applier/run-sql.ts";
 import { parseExecuteSqlTags } from "#host/chat/response-tags/parsers.ts";
 import { streamsOfChat } from "#host/chat/turns/running-streams.ts";
 import { type AppRecord, db, type MessageRow, messages } from "#host/core/database/index.ts";
-import {
-  gitIsClean,
-  gitParentCommit,
-  gitResolveRef,
-  gitRevertCommit,
-  gitUnstagePaths,
-  requireCurrentBranch,
-} from "#host/git/index.ts";
+import { requireCurrentBranch } from "#host/git/merges.ts";
+import { gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
+import { gitRevertCommit, gitUnstagePaths } from "#host/git/revert-commit.ts";
+import { gitIsClean } from "#host/git/working-tree.ts";
 import { AppDatabase } from "./app-database.ts";
 import { listMessages } from "./chat-fork.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";

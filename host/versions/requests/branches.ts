@@ -3,12 +3,8 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
-import {
-  gitCurrentBranch,
-  gitListLocalBranches,
-  gitListRemoteBranches,
-  gitResolveRef,
-} from "#host/git/index.ts";
+import { gitListLocalBranches, gitListRemoteBranches } from "#host/git/branches.ts";
+import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { repositoryScopes } from "../actor/presenter.ts";
 import { hasRepository } from "../repository.ts";
 import { noticeChange } from "./outside-changes.ts";

@@ -6,23 +6,21 @@ import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { type KeptFiles, replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { assertNoConflictMarkers } from "#host/git/conflict-markers.ts";
 import {
-  assertNoConflictMarkers,
   assertNoMergeOrRebase,
-  gitCommit,
   gitConflictedFiles,
-  gitIsPathClean,
   gitMergeAbort,
-  gitPutBack,
   gitRebaseAbort,
   gitRebaseContinue,
-  gitStageAll,
-  gitStageOnly,
   isMergeInProgress,
   isMergeOrRebaseInProgress,
   isRebaseInProgress,
-  readFileState,
-} from "#host/git/index.ts";
+} from "#host/git/merges.ts";
+import { gitPutBack } from "#host/git/put-back.ts";
+import { gitStageOnly } from "#host/git/stage-paths.ts";
+import { readFileState } from "#host/git/uncommitted.ts";
+import { gitCommit, gitIsPathClean, gitStageAll } from "#host/git/working-tree.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 
 const ignoreFile = ".gitignore";

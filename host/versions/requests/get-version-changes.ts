@@ -3,7 +3,8 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { errorMessage, externalError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { gitChangedFilesOfCommit, gitReadBlobs } from "#host/git/index.ts";
+import { gitReadBlobs } from "#host/git/blobs.ts";
+import { gitChangedFilesOfCommit } from "#host/git/history.ts";
 import {
   binaryNotShown,
   displayableFileContent,

@@ -10,7 +10,8 @@ import { maxListedVersions } from "#bridge/shared/git-ref.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { db, versions } from "#host/core/database/index.ts";
-import { gitCommitExists, gitLog } from "#host/git/index.ts";
+import { gitLog } from "#host/git/history.ts";
+import { gitCommitExists } from "#host/git/refs.ts";
 import { hasRepository, requireRepository } from "../repository.ts";
 
 /** Handles the requests on the list of an app's versions, and on the user's marks in it. */

@@ -1,5 +1,5 @@
 import { countOf } from "#bridge/shared/count-of.ts";
-import type { ChangedFile } from "#host/git/index.ts";
+import type { ChangedFile } from "#host/git/inspection/diff.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 
 /** Every file with its figures, then as many of the diffs as fit, each of them whole. */

@@ -6,15 +6,14 @@ import { readRecord } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
 import { locateRemovable } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
+import { readGitLog, showGitCommit } from "#host/git/inspection/commits.ts";
+import { readGitDiff } from "#host/git/inspection/diff.ts";
 import {
-  readGitDiff,
-  readGitLog,
-  readGitStatus,
   restoreGitFile,
-  showGitCommit,
   showGitFile,
   showHistoricalText,
-} from "#host/git/index.ts";
+} from "#host/git/inspection/historical-files.ts";
+import { readGitStatus } from "#host/git/inspection/status.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
