@@ -1,7 +1,8 @@
 import { createContext } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 
-type Decision = "approved" | "rejected" | "undecided";
+/** Once the chat has gone on, nobody can approve what still "waits": it was "passed" over. */
+type Decision = "approved" | "rejected" | "waits" | "passed";
 
 /** What became of the changes that the answer of a card proposes. */
 export const DecisionContext = createContext<Decision | null>(null);
@@ -10,8 +11,12 @@ const change =
   /<velkrin-studio-(?:write|search-replace|rename|delete|copy|add-dependency|execute-sql)(?=[\s>])/;
 
 /** Null for an answer that proposes nothing: the agent makes its changes itself, and a plan has its own buttons. */
-export function decisionOf({ approvalState, commitHash, content }: ChatMessage): Decision | null {
+export function decisionOf(
+  { approvalState, commitHash, content }: ChatMessage,
+  isLast: boolean,
+): Decision | null {
   if (!change.test(content)) return null;
   // Old answers have a version, but no state.
-  return approvalState ?? (commitHash ? null : "undecided");
+  if (approvalState || commitHash) return approvalState ?? null;
+  return isLast ? "waits" : "passed";
 }

@@ -21,7 +21,7 @@ import { useFold } from "./frame/use-fold.ts";
 export function AddDependencyCard({ properties: { packages = "" }, content }: CardInput) {
   const { t } = useTranslator("chat");
   const fold = useFold();
-  const isAsking = use(DecisionContext) === "undecided";
+  const isAsking = use(DecisionContext) === "waits";
   const specs = packages.split(" ").filter(Boolean);
   return (
     <ToolCard fold={content.trim() ? fold : undefined}>

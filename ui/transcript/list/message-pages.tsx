@@ -63,6 +63,7 @@ function Page({
       >
         <ChatMessageView
           message={message}
+          isLast={!next}
           isStreaming={isStreaming && !next}
           isCancelledPrompt={
             message.role === "user" &&

@@ -132,13 +132,14 @@ test("while a turn waits for the user, nothing looks busy", async () => {
 
 test.each([
   { approvalState: null, shown: "Not applied", asks: true, offersEdit: false },
+  { approvalState: null, shown: "Not applied", later: ["And?"], asks: false, offersEdit: false },
   { approvalState: "approved" as const, shown: "Approved", asks: false, offersEdit: true },
   { approvalState: "rejected" as const, shown: "Rejected", asks: false, offersEdit: false },
-])("changes are told as $shown", async ({ approvalState, shown, asks, offersEdit }) => {
+])("changes are told as $shown", async ({ approvalState, shown, later = [], asks, offersEdit }) => {
   const chat = new TestChat();
   const { write, addDependency } = sampleTags;
   const content = [write, addDependency, unclosed(write)].join("\n\n");
-  chat.setMessages("Go", { content, approvalState });
+  chat.setMessages("Go", { content, approvalState }, ...later);
   const views = { FileEditor: () => null };
   const { screen } = await renderChat(
     chat,

@@ -17,10 +17,12 @@ import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { messageToMarkdown } from "./copy-as-markdown.ts";
 
+const notApplied = { variant: "off", label: phrase("chat:transcript.message.notApplied") } as const;
 const decisions = {
   approved: { variant: "ok", label: phrase("chat:transcript.message.approved") },
   rejected: { variant: "danger", label: phrase("chat:transcript.message.rejected") },
-  undecided: { variant: "off", label: phrase("chat:transcript.message.notApplied") },
+  waits: notApplied,
+  passed: notApplied,
 } as const;
 
 /** What is known about a finished answer. Its height never changes, so nothing under it moves. */

@@ -33,6 +33,7 @@ import { RestoreButton } from "./restore-button.tsx";
 
 interface ChatMessageViewProps {
   message: ChatMessage;
+  isLast: boolean;
   /** This is the answer that is being written. */
   isStreaming: boolean;
   /** This is a prompt whose answer was cancelled. */
@@ -41,6 +42,7 @@ interface ChatMessageViewProps {
 
 export const ChatMessageView = memo(function ChatMessageView({
   message,
+  isLast,
   isStreaming,
   isCancelledPrompt,
 }: ChatMessageViewProps) {
@@ -58,7 +60,7 @@ export const ChatMessageView = memo(function ChatMessageView({
       {message.role === "user" ? (
         <Prompt message={message} canRestore={!isCancelled} />
       ) : (
-        <Answer message={message} isStreaming={isStreaming} isCancelled={isCancelled} />
+        <Answer {...{ message, isLast, isStreaming, isCancelled }} />
       )}
       {isCancelled && (
         <span className="flex items-center gap-1 self-end text-micro text-2 icon-12">
@@ -109,10 +111,12 @@ function Prompt({
 
 function Answer({
   message,
+  isLast,
   isStreaming,
   isCancelled,
 }: {
   message: ChatMessage;
+  isLast: boolean;
   isStreaming: boolean;
   isCancelled: boolean;
 }) {
@@ -122,7 +126,7 @@ function Answer({
   const isMissing = readMissingAnswer(content) !== undefined;
   const text = isMissing ? "" : stripCancellationMarker(stripInterruptionMarker(content));
   return (
-    <DecisionContext value={decisionOf(message)}>
+    <DecisionContext value={decisionOf(message, isLast)}>
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
         <p className="text-2 italic">{t("transcript.message.responseCancelledBeforeAny")}</p>
