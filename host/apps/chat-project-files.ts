@@ -54,12 +54,6 @@ async function ensureChatProjectReadme(folder: string): Promise<void> {
   }
 }
 
-const isFile = (path: string) =>
-  stat(path).then(
-    (stats) => stats.isFile(),
-    () => false,
-  );
-
 /** A link to a file, as from another project, is listed as a file. Every folder is followed by what it holds. */
 export async function listChatProjectEntries(folder: string): Promise<ChatProjectEntry[]> {
   await ensureChatProjectReadme(folder);
@@ -74,10 +68,10 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
       if (entry.isDirectory() && !chatProjectSkippedFolders.has(name)) {
         found.push({ name, path, type: "dir" });
         await collect(fullPath, depth + 1);
-      } else if (entry.isFile() || (entry.isSymbolicLink() && (await isFile(fullPath)))) {
-        const size = (await stat(fullPath).catch(() => null))?.size;
-        found.push({ name, path, type: "file", size, isMarkdown: isMarkdown(name) });
       }
+      const status = entry.isDirectory() ? null : await stat(fullPath).catch(() => null);
+      if (entry.isFile() || (entry.isSymbolicLink() && status?.isFile()))
+        found.push({ name, path, type: "file", size: status?.size, isMarkdown: isMarkdown(name) });
     }
   };
   await collect(folder, 0);

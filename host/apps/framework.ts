@@ -34,10 +34,7 @@ export async function hasOwnServer(folder: string): Promise<boolean> {
 
 /** The first number in the declared version range: 15 for "^15.2.0". */
 export async function getNextMajorVersion(folder: string): Promise<number | null> {
-  const range = await readDependencies(folder).then(
-    ({ next }) => next,
-    () => undefined,
-  );
+  const range = (await readDependencies(folder).catch(() => null))?.next;
   const digits = typeof range === "string" ? /\d+/.exec(range) : null;
   return digits && Number(digits[0]);
 }

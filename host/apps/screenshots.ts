@@ -35,16 +35,12 @@ async function listScreenshotFiles(folder: string): Promise<string[]> {
   const files = await Promise.all(
     names
       .filter((name) => fileNamePattern.test(name))
-      .map(async (name) => ({ name, time: await modificationTime(join(folder, name)) })),
+      .map(async (name) => {
+        const status = await stat(join(folder, name)).catch(() => null);
+        return { name, time: status?.mtimeMs ?? 0 };
+      }),
   );
   return files.toSorted((a, b) => b.time - a.time).map(({ name }) => name);
-}
-
-function modificationTime(path: string): Promise<number> {
-  return stat(path).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => 0,
-  );
 }
 
 /** Keeps the picture of one commit, and the newest ones of the others. */

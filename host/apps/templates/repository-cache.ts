@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { z } from "zod";
@@ -13,6 +12,7 @@ import { getUserDataPath } from "#host/core/folders.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitHubAddresses } from "#host/core/service-addresses.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
 import { runGit } from "#host/git/run.ts";
 
 const log = createLogger("createFromTemplate");
@@ -55,7 +55,8 @@ function parseRepositoryUrl(text: string): Repository {
 
 /** Offline, what was fetched before is good enough. */
 async function isUpToDate(folder: string, repository: Repository): Promise<boolean> {
-  const cached = await readHead(folder);
+  // Null when the folder holds no repository that git can read.
+  const cached = await gitResolveRef({ path: folder, ref: "HEAD^{commit}" }).catch(() => null);
   if (cached === null) return false;
   try {
     const isCurrent = (await requestHead(repository)) === cached;
@@ -65,16 +66,6 @@ async function isUpToDate(folder: string, repository: Repository): Promise<boole
     log.warn(`Using ${folder} as it is, since GitHub can't be asked for updates:`, error);
     return true;
   }
-}
-
-/** Null when the folder holds no repository that git can read. */
-async function readHead(folder: string): Promise<string | null> {
-  const repository = join(folder, ".git");
-  if (!existsSync(repository)) return null;
-  // By its name: else git would go on to search the folders around it.
-  const args = ["--git-dir", repository, "rev-parse", "--verify", "HEAD^{commit}"];
-  const { exitCode, stdout } = await runGit(args, folder);
-  return exitCode === 0 ? stdout.trim() : null;
 }
 
 async function requestHead({ organisation, name }: Repository): Promise<string> {
