@@ -1,5 +1,10 @@
 import { validationError } from "#bridge/shared/errors.ts";
 
+/** The folder of a project that is a repository. */
+export interface Repository {
+  path: string;
+}
+
 /** Git speaks of paths with forward slashes on every platform. */
 export function toGitPath(path: string): string {
   return path.replaceAll("\\", "/");

@@ -1,9 +1,5 @@
-import { safeRef } from "./arguments.ts";
+import { type Repository, safeRef } from "./arguments.ts";
 import { readGitPlain, runGitChecked } from "./run.ts";
-
-interface Repository {
-  path: string;
-}
 
 export function gitListLocalBranches({ path }: Repository): Promise<string[]> {
   return listRefs(path, "refs/heads/");

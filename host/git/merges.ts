@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
-import { safeRef } from "./arguments.ts";
+import { type Repository, safeRef } from "./arguments.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import {
@@ -19,9 +19,6 @@ import { type KeepFiles, unstagePaths } from "./put-back.ts";
 import { assertNothingInTheWay, gitCurrentBranch, gitKeepStrayCommits, tryMove } from "./refs.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
 
-interface Repository {
-  path: string;
-}
 interface BranchOfRepository extends Repository {
   branch: string;
 }

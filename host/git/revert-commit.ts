@@ -1,14 +1,11 @@
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
+import type { Repository } from "./arguments.ts";
 import { selectIgnored } from "./ignored-files.ts";
 import { isMergeInProgress, listMergedFiles } from "./merges.ts";
 import { unstagePaths } from "./put-back.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
 import { commitTree, writeTree } from "./temporary-index.ts";
-
-interface Repository {
-  path: string;
-}
 
 /** A file in a commit; undefined where there is none. */
 type Entry = { mode: string; blob: string } | undefined;

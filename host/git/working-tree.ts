@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { externalError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { safeRef, toGitPath } from "./arguments.ts";
+import { type Repository, safeRef, toGitPath } from "./arguments.ts";
 import { withoutBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
@@ -25,9 +25,6 @@ import { openEmptyRepositories } from "./temporary-index.ts";
 
 const log = createLogger("git_utils");
 
-interface Repository {
-  path: string;
-}
 interface FileOfRepository extends Repository {
   filepath: string;
 }
