@@ -19,6 +19,7 @@ export class HoverReveals {
     // What a list shows while it scrolls is not due to the pointer either.
     const onScroll = () => (this.#reached = undefined);
     document.addEventListener("scroll", onScroll, { capture: true, passive: true, signal });
+    document.addEventListener("transitionrun", (event) => this.#noteGrowth(event), { signal });
     signal.addEventListener("abort", () => this.#observer.disconnect());
     this.#observer.observe(document, {
       subtree: true,
@@ -58,13 +59,29 @@ export class HoverReveals {
     return undefined;
   }
 
+  /** Some buttons lie in a box that grows from nothing. */
+  #noteGrowth({ target, propertyName }: TransitionEvent): void {
+    const reached = this.#justReached();
+    if (!reached || !(target instanceof Element) || !/^(width|height)$/.test(propertyName)) return;
+    const hasGrown = target.getAnimations().some(({ effect }) => {
+      const [first] = effect instanceof KeyframeEffect ? effect.getKeyframes() : [];
+      return first?.[propertyName] === "0px";
+    });
+    if (hasGrown) this.#revealed.set(target, reached);
+  }
+
+  #justReached(): Element | undefined {
+    const { element, time = 0 } = this.#reached ?? {};
+    return performance.now() - time > openingMs ? undefined : element;
+  }
+
   #note(changes: MutationRecord[]): void {
-    const reached = this.#reached;
-    if (!reached || performance.now() - reached.time > openingMs) return;
+    const reached = this.#justReached();
+    if (!reached) return;
     for (const change of changes) {
       const { attributeName, oldValue, target, addedNodes } = change;
       if (attributeName === "class") {
-        const known = this.#classes.get(target) ?? { names: new Set(), reached: reached.element };
+        const known = this.#classes.get(target) ?? { names: new Set(), reached };
         for (const name of changedClasses(change)) known.names.add(name);
         this.#classes.set(target, known);
         continue;
@@ -72,7 +89,7 @@ export class HoverReveals {
       const wasHidden =
         attributeName === "hidden" || /(display: *none|hidden)/.test(oldValue ?? "");
       const shown = attributeName ? [target].filter(() => wasHidden) : addedNodes;
-      for (const node of shown) this.#revealed.set(node, reached.element);
+      for (const node of shown) this.#revealed.set(node, reached);
     }
   }
 }

@@ -335,6 +335,12 @@ test.each([
     `p { width: 90px; text-align: center } b { float: left }
      i { visibility: hidden } p:hover i { visibility: visible }`,
   ],
+  [
+    "",
+    "",
+    `i { display: inline-block; overflow: hidden; width: 0; transition: width 0.1s }
+     p:hover i { width: 20px }`,
+  ],
 ])(
   "what shows only while the pointer is on its row is used after pointing there, case %#",
   async (...row) => {
