@@ -9,6 +9,7 @@ const lines: [ConsoleEntry["level"], string][] = [
   ["error", "Broken"],
   ["info", "ERR_PNPM_FETCH_404 left-pad\nNot found"],
   ["error", "Broken"],
+  ["error", "\nNode.js v20.20.2\n"],
   ["info", "\n"],
 ];
 const log = lines.map(([level, message], timestamp): ConsoleEntry => ({
@@ -26,6 +27,7 @@ test("counts each error of the newest attempt once, whichever stream it came on,
   expect(entries.map(startupLogDisplayLevel)).toEqual([
     "info",
     "warn",
+    "error",
     "error",
     "error",
     "error",

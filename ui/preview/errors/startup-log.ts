@@ -8,6 +8,8 @@ const remark = /DeprecationWarning|Deprecation:\s|npm (?:warn|notice)/i;
 /** npm writes it together with its remarks. */
 const npmError = /npm err(?:or|!)/i;
 const isRemark = (message: string) => remark.test(message) && !npmError.test(message);
+/** Node.js ends an error with it, which may arrive as a piece of its own. */
+const nodeVersion = /^\s*Node\.js v\S+\s*$/;
 const pnpmErrorCode = /\bERR_PNPM_[A-Z\d_]+\b/;
 const maxExcerpts = 10;
 const maxExcerptLength = 2000;
@@ -49,7 +51,7 @@ function previewStartAttemptAt(entries: readonly ConsoleEntry[], runStart: numbe
 
 /** What fails in the page ends no server. */
 function isStartupErrorEntry({ type, level, message }: ConsoleEntry): boolean {
-  if (type !== "server" || isRemark(message)) return false;
+  if (type !== "server" || isRemark(message) || nodeVersion.test(message)) return false;
   return level === "error" || pnpmErrorCode.test(message);
 }
 
