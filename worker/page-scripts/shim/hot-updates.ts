@@ -5,6 +5,9 @@ import { overlayTag } from "./error-overlay.ts";
 /** The server's word on a module may come after that of Vite's client. */
 const serverDelayMs = 1_000;
 
+/** Next's server does not send what changes in the first moments of a connection. */
+const connectMs = 1_000;
+
 /** What other clients leave in the page: those of webpack and Turbopack, and any that updates React. */
 const otherClients = /^(?:webpackHotUpdate|TURBOPACK_CHUNK_UPDATE_LISTENERS|\$RefreshReg\$)/;
 
@@ -26,7 +29,8 @@ export function noteFailure(): void {
  * tells only the console.
  */
 export function reportHotUpdates(): void {
-  const tellTakesUpdates = () => hasFailed || postToPanel({ type: "morvint-page-takes-updates" });
+  const tellTakesUpdates = () =>
+    setTimeout(() => hasFailed || postToPanel({ type: "morvint-page-takes-updates" }), connectMs);
   void whenLoaded().then(() => {
     const hasClient = Object.keys(window).some((name) => otherClients.test(name));
     if (hasClient && !isOfVite) tellTakesUpdates();
