@@ -61,6 +61,9 @@ export const retarget = (element: Element): Element =>
 
 /** Some icons disappear on the press. And what draws the text of a web component is never seen. */
 function shownAround(element: Element): Element {
+  // Playwright measures a line with all that its corners might cover, and so misses it.
+  const isLine = element instanceof SVGGeometryElement && getComputedStyle(element).fill === "none";
+  if (isLine) return element.ownerSVGElement!;
   const root = element.getRootNode();
   const isText = element instanceof HTMLSlotElement && element.assignedNodes().length > 0;
   if (isText && root instanceof ShadowRoot) return root.host;

@@ -387,6 +387,15 @@ test("a replay also waits for an entry that its list then only marks", async () 
   await run(page, expectPage);
 });
 
+test("a click on a line is one on its drawing, where the pointer is", async () => {
+  await record(`<svg id="dial" width="100" height="100">
+    <g><path fill="none" stroke="teal" stroke-width="14" d="M 30 85 A 40 40 0 1 1 70 85"/></g></svg>`);
+  await page.locator("#dial").click({ position: { x: 90, y: 50 } });
+  expect(await takeStatements()).toEqual([
+    'await page.locator("#dial").click({ position: { x: 90, y: 50 } });',
+  ]);
+});
+
 test("on a map that moves a marker with the pointer, a click is one on the map", async () => {
   await record(`
     <style>a, a:hover { display: block } #map { height: 300px } i { position: fixed; padding: 9px }</style>
