@@ -1,7 +1,9 @@
 import { hash } from "node:crypto";
 import { mkdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { agentEvents } from "#bridge/contracts/agent.ts";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
+import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { mayRunToolsOf } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -47,14 +49,19 @@ export function runTypeCheck(project: Project): Promise<ProblemReport> {
   return exclusiveWorkerSlot.runExclusive("tsc", () => check(project));
 }
 
-/** Halfway through an installation the compiler or some types are missing, so this waits for its end. */
+/**
+ * Halfway through an installation the compiler or some types are missing, so this waits for its end.
+ * Windows that show an older report of the app get the new one, whoever has asked for it.
+ */
 export async function checkTypesOfApp({
   appId,
   ...project
 }: Omit<Project, "mayRunTools"> & { appId: number }): Promise<ProblemReport> {
   const request = { appId, operation: "check-types", resources: [readResourceClaim("packages")] };
   await appOperationCoordinator.run(request, () => project.signal?.throwIfAborted());
-  return runTypeCheck({ ...project, mayRunTools: mayRunToolsOf(appId) });
+  const problems = await runTypeCheck({ ...project, mayRunTools: mayRunToolsOf(appId) });
+  broadcastToWindows(agentEvents.problemsUpdate.channel, { appId, problems });
+  return problems;
 }
 
 async function check(project: Project): Promise<ProblemReport> {

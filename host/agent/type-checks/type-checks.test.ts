@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
+import { agentEvents } from "#bridge/contracts/agent.ts";
 import { miscContracts } from "#bridge/contracts/misc.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
@@ -79,6 +80,18 @@ test("a Vue app is checked with the compiler that reads its components", async (
   expect(await check(app.id)).toMatchObject({
     outcome: "errors",
     problems: [{ file: "src/App.vue", line: 3, message: "'day' is never read. true" }],
+  });
+});
+
+test("the agent's check renews the report that windows show", async () => {
+  const app = host.addApp({ "tsconfig.json": tsconfig, "src/a.ts": "export const a: string = 1;" });
+  installTypeScript(app.folder, 7);
+  expect(await check(app.id)).toMatchObject({ outcome: "errors" });
+  app.write({ "src/a.ts": "export const a = 1;" });
+  expect(await startTestTurn(host, app).call("run_type_checks")).toBe("No type errors.");
+  expect(host.window.received(agentEvents.problemsUpdate.channel).at(-1)).toEqual({
+    appId: app.id,
+    problems: { outcome: "passed", problems: [] },
   });
 });
 

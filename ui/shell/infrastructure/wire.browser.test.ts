@@ -136,10 +136,14 @@ test("a turn that runs elsewhere shows here, its patches only on the text that t
 test("what the agent finds reaches the cells and the cache", () => {
   const todo = { id: "1", content: "Write it", status: "pending" } as const;
   const problems = { problems: [] };
+  const reportOf = (appId: number) => queryKeys.problems.byApp({ appId });
+  queryClient.setQueryData(reportOf(1), { problems: [], outcome: "incomplete" });
   host.send(agentEvents.todosUpdate, { chatId: 5, todos: [todo] });
   host.send(agentEvents.problemsUpdate, { appId: 1, problems });
+  host.send(agentEvents.problemsUpdate, { appId: 2, problems });
   expect(store.get(chatTodosAtom)).toEqual(new Map([[5, [todo]]]));
-  expect(queryClient.getQueryData(queryKeys.problems.byApp({ appId: 1 }))).toEqual(problems);
+  expect(queryClient.getQueryData(reportOf(1))).toEqual(problems);
+  expect(queryClient.getQueryData(reportOf(2))).toBeUndefined();
   host.send(miscEvents.chatStreamStart, { chatId: 5 });
   expect(store.get(chatTodosAtom).size).toBe(0);
   host.send(chunks, { chatId: 5, todos: [todo] });

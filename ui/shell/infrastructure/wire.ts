@@ -51,10 +51,11 @@ export function wireWindowInfrastructure(services: WindowInfrastructureServices)
     events.misc.onChatStreamStart(({ chatId }) =>
       store.set(chatTodosAtom, withoutEntry(store.get(chatTodosAtom), chatId)),
     ),
-    events.agent.onProblemsUpdate(
-      ({ appId, problems }) =>
-        void queryClient.setQueryData(queryKeys.problems.byApp({ appId }), problems),
-    ),
+    // Replaces an older report only: of what an agent is still mending, nobody has asked for one.
+    events.agent.onProblemsUpdate(({ appId, problems }) => {
+      const queryKey = queryKeys.problems.byApp({ appId });
+      queryClient.setQueryData(queryKey, (shown) => shown && problems);
+    }),
     // Comes last, so that the listeners stand when the host begins to send, and ends first.
     reportSelection({ ...services, getPath }),
   ];
