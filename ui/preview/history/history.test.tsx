@@ -246,12 +246,10 @@ test("while an old version is checked out, the chat says which, and leads back",
   );
   const { appId } = chat;
   const checkedOutVersionId = oidOf("b");
-  chat.publishVersions({
-    state: {
-      type: "previewing",
-      session: sessionOf(appId, checkedOutVersionId),
-    },
-  });
+  const session = sessionOf(appId, checkedOutVersionId);
+  chat.publishVersions({ state: { type: "restoring", session, fallback: "previewing" } });
+  await expect.element(screen.getByText("Restoring...")).toBeVisible();
+  chat.publishVersions({ state: { type: "previewing", session } });
   host.answer(versionContracts.restorePreviewWindowInterest, () => ({ acquired: false }));
   chat.store.set(isPreviewPageLoadingAtom, true);
   await expect.element(screen.getByText("Opening Version 2…")).toBeVisible();

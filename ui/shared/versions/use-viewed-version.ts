@@ -31,6 +31,7 @@ export function useViewedVersion(appId: number | null) {
   const label = () => {
     const { type } = state;
     if (type === "returning") return t("preview.returningToLatestVersion");
+    if (type === "restoring") return t("preview.history.restoring");
     const isOpening = type === "resolving-origin" || type === "checking-out";
     return isOpening || (type === "previewing" && isPageLoading)
       ? t("preview.openingVersion", { version })
