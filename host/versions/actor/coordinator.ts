@@ -3,6 +3,7 @@ import type { VersionPreviewExit } from "#bridge/contracts/version.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import type { BackgroundWork, ClosedWork } from "#host/apps/services.ts";
+import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineDefinition, RemoteSender } from "#host/machines/definition.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { removeAllCheckpoints, removeCheckpoint } from "./checkpoints.ts";
@@ -24,6 +25,8 @@ const holdsVersion = new Set([
   "recovery-required",
 ]);
 
+const newOperationId = () => `version-preview:close:${randomUUID()}`;
+
 /** Ends a preview when its last window leaves it, before an answer, and before its app is deleted. */
 export class VersionPreviewCoordinator implements BackgroundWork {
   readonly name = "version-preview";
@@ -40,8 +43,13 @@ export class VersionPreviewCoordinator implements BackgroundWork {
     });
   }
 
-  isOpen(appId: number): boolean {
-    return this.#stateOf(appId) !== "closed";
+  /** Reads the branch. Whoever has changed to one in a terminal does not look at a version any more. */
+  async followBranch(appId: number, path: string): Promise<string | null> {
+    const wasPreviewing = this.#stateOf(appId) === "previewing";
+    const branch = await gitCurrentBranch({ path });
+    if (wasPreviewing && branch !== null)
+      this.#actor(appId)?.send({ type: "CLOSE", operationId: newOperationId() });
+    return branch;
   }
 
   acquireWindowInterest(appId: number, windowId: number): boolean {
@@ -98,8 +106,7 @@ export class VersionPreviewCoordinator implements BackgroundWork {
     const state = this.#stateOf(appId);
     if (needsNoClose.has(state)) return;
     const type = state === "recovery-required" ? "RETRY_RETURN" : "CLOSE";
-    const operationId = `version-preview:close:${randomUUID()}`;
-    await this.#actor(appId)?.enqueue({ type, operationId }).settled;
+    await this.#actor(appId)?.enqueue({ type, operationId: newOperationId() }).settled;
     await this.#gate.settle(appId);
   }
 

@@ -5,6 +5,7 @@ import { noBranch } from "#bridge/shared/git-ref.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { gitListLocalBranches, gitListRemoteBranches } from "#host/git/branches.ts";
 import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
+import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
 import { repositoryScopes } from "../actor/presenter.ts";
 import { hasRepository } from "../repository.ts";
 import { noticeChange } from "./outside-changes.ts";
@@ -18,11 +19,11 @@ async function hasMain(path: string): Promise<boolean> {
   return branches.flat().includes("main");
 }
 
-export function registerBranchQueries(): void {
+export function registerBranchQueries(previews: VersionPreviewCoordinator): void {
   registerContractHandler(versionContracts.getCurrentBranch, async (_event, { appId }) => {
     const path = folderOfApp(appId);
     const isVersioned = hasRepository(path);
-    const branch = isVersioned ? await gitCurrentBranch({ path }) : null;
+    const branch = isVersioned ? await previews.followBranch(appId, path) : null;
     if (isVersioned) {
       const commit = await gitResolveRef({ path }).catch(() => null);
       noticeChange(`head ${appId}`, `${branch} ${commit}`, repositoryScopes(appId));

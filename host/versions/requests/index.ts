@@ -8,7 +8,7 @@ import { registerUncommittedFiles } from "./uncommitted-files.ts";
 import { registerWindowInterests } from "./window-interests.ts";
 
 export function registerVersionHandlers(previews: VersionPreviewCoordinator): void {
-  registerBranchQueries();
+  registerBranchQueries(previews);
   registerCommitAndDiscard();
   registerGetVersionChanges();
   registerListVersions();
