@@ -113,3 +113,14 @@ test.each(editors)("the %s editor saves again what was typed during a save", asy
   await expect.poll(() => file.disk.text).toBe("third");
   expect(file.isMarkedUnsaved()).toBe(false);
 });
+
+test.each([
+  ["gone", null, "This file has been deleted or moved."],
+  ["there", "1", "Couldn't read this file. It may be corrupted or missing."],
+])("a document without content says why while its file is %s", async (_, version, reason) => {
+  const host = new TestHost();
+  host.answer(officeContracts.getFileVersion, () => version);
+  host.answer(officeContracts.parseFile, () => null);
+  await renderWithToasts(() => <DocxEditor appId={++lastAppId} filePath="a" />);
+  await sees(reason);
+});

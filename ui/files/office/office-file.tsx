@@ -9,10 +9,14 @@ import type { ViewedFile } from "../viewers/viewed-file.ts";
 type Trees = { docx: DocumentTree; pptx: PresentationTree; xlsx: WorkbookTree };
 
 export async function parseOfficeFile<Kind extends keyof Trees>(kind: Kind, file: ViewedFile) {
-  const parsed = await ipcClient.office.parseFile({ appId: file.appId, relPath: file.filePath });
-  if (parsed?.kind !== kind)
-    throw new Error(String(phrase("home:files.office.couldntReadFileMay")));
-  return parsed.data as Trees[Kind];
+  const named = { appId: file.appId, relPath: file.filePath };
+  const parsed = await ipcClient.office.parseFile(named);
+  if (parsed?.kind === kind) return parsed.data as Trees[Kind];
+  const isGone = (await ipcClient.office.getFileVersion(named)) === null;
+  const reason = isGone
+    ? phrase("chat:transcript.cards.fileIsDeleted")
+    : phrase("home:files.office.couldntReadFileMay");
+  throw new Error(String(reason));
 }
 
 /** Stands in place of an editor or viewer while its file loads, and when that has failed. */
