@@ -52,11 +52,11 @@ function planTask({ turn }: SubAgentRuntimeContext, request: SubAgentRequest): S
 }
 
 async function runTask(context: SubAgentRuntimeContext, task: SubAgentTask): Promise<string> {
-  const { appId, chatId, abortSignal } = context.turn;
+  const { appId, chatId, requestId, abortSignal } = context.turn;
   const { taskId, role, description, allowedFiles } = task;
   const budget = { ...subAgentRoleBudgets[role], executionBudget: task.maxSteps };
   recordTaskStart(
-    { id: taskId, chatId, description, role, allowedFiles, ...budget },
+    { id: taskId, chatId, requestId, description, role, allowedFiles, ...budget },
     { role, description, ...modelOf(task) },
   );
 

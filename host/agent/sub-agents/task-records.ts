@@ -1,4 +1,4 @@
-import { asc, desc, eq, sql } from "drizzle-orm";
+import { and, asc, desc, eq, inArray, isNull, or, sql } from "drizzle-orm";
 import { z } from "zod";
 import type { AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
 import {
@@ -7,6 +7,7 @@ import {
   type AgentTaskRow,
   agentTasks,
   db,
+  messages,
 } from "#host/core/database/index.ts";
 
 type NewTask = Omit<typeof agentTasks.$inferInsert, "dependencies" | "status">;
@@ -69,20 +70,29 @@ export function readActionsOfTask(taskId: string): unknown[] {
   return readArtifact(newest?.result).actionsTaken;
 }
 
-/** Newest first. */
+/** Newest first, without those of answers that were undone or removed. */
 export function listTasksOfChat(chatId: number): AgentTaskSummary[] {
-  const ofChat = eq(agentTasks.chatId, chatId);
+  const answers = db
+    .select({ requestId: messages.requestId })
+    .from(messages)
+    .where(eq(messages.chatId, chatId));
+  // Older tasks name no answer.
+  const isInChat = or(isNull(agentTasks.requestId), inArray(agentTasks.requestId, answers));
   const tasks = db
     .select()
     .from(agentTasks)
-    .where(ofChat)
+    .where(and(eq(agentTasks.chatId, chatId), isInChat))
     .orderBy(desc(agentTasks.createdAt), desc(sql`rowid`))
     .all();
   const artifacts = db
     .select({ taskId: agentArtifacts.taskId, result: agentArtifacts.result })
     .from(agentArtifacts)
-    .innerJoin(agentTasks, eq(agentTasks.id, agentArtifacts.taskId))
-    .where(ofChat)
+    .where(
+      inArray(
+        agentArtifacts.taskId,
+        tasks.map(({ id }) => id),
+      ),
+    )
     .orderBy(asc(agentArtifacts.id))
     .all();
   const newestByTask = new Map(artifacts.map(({ taskId, result }) => [taskId, result]));

@@ -7,6 +7,7 @@ import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { KnownFiles } from "#host/chat/known-files/known-files.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { requestAgentToolConsent, requestQuestionnaire } from "#host/chat/user-input/index.ts";
+import { db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { TestApp, TestHost } from "#testing/host.ts";
 import type { BrowserAutomationServices } from "../browser/automation.ts";
@@ -74,6 +75,10 @@ export function startTestTurn(
       requestQuestionnaire(chatId, questions, { abortSignal, ...request }),
     ...fields,
   } satisfies TurnToolContext;
+  const answer = { chatId, requestId: turn.requestId, content: "" };
+  db.insert(messages)
+    .values({ ...answer, role: "assistant" })
+    .run();
   const tools = buildTurnTools({ ...noServices, ...services }, turn, contextWindow);
   let seenRequests = 0;
 

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { and, eq, gt } from "drizzle-orm";
 import { expect, onTestFinished, test } from "vitest";
 import { agentEvents } from "#bridge/contracts/agent.ts";
+import { agentTaskContracts } from "#bridge/contracts/agent-task.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
@@ -95,6 +96,22 @@ test("each undo takes back one answer, whatever mode made it, and a redo brings 
   await redo();
   expect((await chat.texts()).length).toBe(6);
   expect((await redo()).message).toContain("no answer to bring back");
+});
+
+test("the sub-agents of an undone answer are listed only after a redo", async () => {
+  const { chat, undo, redo, send } = await setUp();
+  const listed = async () => {
+    const tasks = await host.window.request(agentTaskContracts.listForChat, { chatId: chat.id });
+    return tasks.map(({ description }) => description);
+  };
+  for (const description of ["First", "Second"]) {
+    model.reply({ tools: { spawn_subagent: { description } } }, "Seen.", "Done.");
+    await send(description, "local-agent");
+  }
+  await undo();
+  expect(await listed()).toEqual(["First"]);
+  await redo();
+  expect(await listed()).toEqual(["Second", "First"]);
 });
 
 test("an undone plan can be accepted again, and its checklist is gone", async () => {

@@ -41,7 +41,13 @@ beforeEach(() => {
 });
 
 const keysOfChats = (...ids: number[]) =>
-  ids.flatMap((id) => [`chats/detail/${id}`, `proposal/${id}`, "tokenCount", "security-review"]);
+  ids.flatMap((id) => [
+    `chats/detail/${id}`,
+    `proposal/${id}`,
+    `agentTasks/${id}`,
+    "tokenCount",
+    "security-review",
+  ]);
 
 test.each<[QueryInvalidationScope, ...string[]]>([
   [{ family: "chats" }, "chats", "security-review"],

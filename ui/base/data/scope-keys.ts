@@ -56,6 +56,7 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   chat: (scope) => [
     queryKeys.chats.detail(scope),
     queryKeys.proposals.detail(scope),
+    queryKeys.agentTasks.forChat(scope),
     queryKeys.tokenCount.all,
     queryKeys.securityReview.all,
   ],

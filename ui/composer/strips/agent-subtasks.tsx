@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { Workflow } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Badge } from "#ui/kit/badge.tsx";
@@ -31,19 +31,13 @@ export function AgentSubtasks({ chatId, isStreaming }: { chatId: number; isStrea
 
 /** Polls while a task is active, and while the chat streams, since a turn may start one. */
 function useChatAgentTasks(chatId: number, isStreaming: boolean): Tasks {
-  const { data = [], refetch } = useQuery({
+  const { data = [] } = useQuery({
     queryKey: queryKeys.agentTasks.forChat({ chatId }),
     queryFn: () => ipcClient.agentTask.listForChat({ chatId }),
     staleTime: 0,
     refetchOnWindowFocus: false,
     refetchInterval: ({ state }) => (isStreaming || state.data?.some(isActive)) && pollIntervalMs,
   });
-  // A short task may begin and end between the last poll and the end of the turn.
-  const wasStreaming = useRef(false);
-  useEffect(() => {
-    if (wasStreaming.current && !isStreaming) void refetch();
-    wasStreaming.current = isStreaming;
-  }, [isStreaming, refetch]);
   return data;
 }
 

@@ -222,6 +222,8 @@ export const agentTasks = sqliteTable("agent_tasks", {
     .default("pending"),
   createdAt: createdAt(),
   updatedAt: updatedAt(),
+  /** Of the answer that has started it. */
+  requestId: text("request_id"),
 });
 
 export const agentArtifacts = sqliteTable("agent_artifacts", {
