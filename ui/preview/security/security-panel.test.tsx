@@ -1,3 +1,4 @@
+import { atom, useAtomValue } from "jotai";
 import { renderHook } from "vitest-browser-react";
 import { expect, test, vi } from "vitest";
 import { securityContracts, type SecurityReview } from "#bridge/contracts/security.ts";
@@ -14,7 +15,10 @@ const findings: SecurityReview["findings"] = [
   { title: "Injection", level: "critical", description: "Quote it." },
 ];
 
-async function openPanel(shown: SecurityReview["findings"], { created = true } = {}) {
+async function openPanel(
+  shown: SecurityReview["findings"],
+  { created = true, panel = <SecurityPanel /> } = {},
+) {
   const chat = new TestChat();
   const fixChatId = chat.host.addChat({ appId: chat.appId }).id;
   chat.host.answer(securityContracts.getLatestSecurityReview, () => ({
@@ -26,7 +30,7 @@ async function openPanel(shown: SecurityReview["findings"], { created = true } =
     chatId: fixChatId,
     created,
   }));
-  const { screen } = await renderChat(chat, <SecurityPanel />);
+  const { screen } = await renderChat(chat, panel);
   return {
     chat,
     screen,
@@ -72,6 +76,19 @@ test("a long line of code leaves a finding's action inside the panel", async () 
   const { screen, button } = await openPanel([{ title: "Key", level: "high", description }]);
   await expect.element(screen.getByText(/zzz/)).toBeVisible();
   expect(button("Fix Issue").element().getBoundingClientRect().right).toBeLessThan(innerWidth);
+});
+
+const isShownAtom = atom(true);
+const PanelWhileShown = () => useAtomValue(isShownAtom) && <SecurityPanel />;
+
+test("a review still runs after a look at something else", async () => {
+  const { chat, screen, button } = await openPanel([], { panel: <PanelWhileShown /> });
+  await button("Run review").click();
+  await vi.waitFor(() => expect(chat.submitted()).toMatchObject([{ prompt: "/security-review" }]));
+  chat.store.set(isShownAtom, false);
+  await expect.element(screen.getByText("Security Review")).not.toBeInTheDocument();
+  chat.store.set(isShownAtom, true);
+  await expect.element(screen.getByText("Security review is running")).toBeVisible();
 });
 
 test("a review without findings says so", async () => {

@@ -1,7 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useRouter } from "@tanstack/react-router";
-import { useAtomValue, useStore } from "jotai";
-import { useState } from "react";
+import { atom, useAtom, useAtomValue, useStore } from "jotai";
 import { securityContracts } from "#bridge/contracts/security.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createContractClient } from "#bridge/window/clients.ts";
@@ -10,6 +9,7 @@ import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
+import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { isChatPanelHiddenAtom, showPreviewModeAtom } from "#ui/base/state/panels.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
@@ -45,6 +45,9 @@ export function useOpenChat(appId: number): () => (chatId: number) => void {
   };
 }
 
+/** A review goes on while the user looks at something else, and must not be started twice. */
+const reviewedAppsAtom = atom<ReadonlySet<number>>(new Set<number>());
+
 /** Starts a review in a new chat. It counts as running until its findings are loaded. */
 export function useRunSecurityReview(appId: number, loadReview: () => Promise<unknown>) {
   const { t } = useTranslator("home");
@@ -52,24 +55,25 @@ export function useRunSecurityReview(appId: number, loadReview: () => Promise<un
   const beginOpening = useOpenChat(appId);
   const { streamMessage } = useChatStream({ hasChatId: false });
   const { selectedMode } = useChatModeSelection(useAtomValue(selectedChatIdAtom));
-  const [isRunning, setRunning] = useState(false);
+  const [reviewedApps, setReviewedApps] = useAtom(reviewedAppsAtom);
+  const end = () => setReviewedApps((apps) => withoutMember(apps, appId));
 
   const run = async () => {
-    setRunning(true);
+    setReviewedApps((apps) => withMember(apps, appId));
     const openChat = beginOpening();
     try {
       // Who works in build mode gets versions, also of the fixes that follow.
       const initialChatMode = selectedMode === "build" ? selectedMode : undefined;
       const chatId = await createChat({ appId, initialChatMode });
       openChat(chatId);
-      const onSettled = () => void loadReview().finally(() => setRunning(false));
+      const onSettled = () => void loadReview().finally(end);
       streamMessage({ prompt: "/security-review", chatId, onSettled });
     } catch (error) {
       showError(
         t("preview.securityReview.failedRunSecurityReview", { error: errorMessage(error) }),
       );
-      setRunning(false);
+      end();
     }
   };
-  return { isRunning, onRun: () => void run() };
+  return { isRunning: reviewedApps.has(appId), onRun: () => void run() };
 }
