@@ -6,6 +6,7 @@ import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { getAppMediaDirs, resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
+import type { EntryChange } from "#host/apps/changes/entries.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import {
   largeFileLimit,
@@ -30,7 +31,7 @@ const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]
 
 /**
  * One copy by itself, as a tool makes it: staged, and deployed when it lands in an edge function.
- * Returns the copy's path, too.
+ * Returns the copy's path and what has changed, too.
  */
 export function executeCopyTag({
   from,
@@ -42,14 +43,19 @@ export function executeCopyTag({
   to: string;
   appId: number;
   requestId: string;
-}): Promise<{ path: string; sharedModuleChanged: boolean; deployError?: unknown }> {
+}): Promise<{
+  path: string;
+  changes: EntryChange[];
+  sharedModuleChanged: boolean;
+  deployError?: unknown;
+}> {
   const media = isAbsolute(from) || mediaReference.test(from) ? [readResourceClaim("media")] : [];
   const operation = "copy-app-file";
   const resources = [readResourceClaim("app-path"), readResourceClaim("provider"), ...media];
   return appOperationCoordinator.run({ appId, operation, resources }, async () => {
     const app = loadApp(appId);
     const turn = { appId, requestId };
-    const { result: path } = await writeForTurn(turn, operation, [to], async (appPath) => {
+    const copy = async (appPath: string) => {
       const filepath = await copyIntoApp(appPath, from, to);
       if (app.type !== "chat") {
         await gitStageFile({ path: appPath, filepath }).catch((error: unknown) =>
@@ -57,9 +63,10 @@ export function executeCopyTag({
         );
       }
       return filepath;
-    });
+    };
+    const { result: path, changes } = await writeForTurn(turn, operation, [to], copy);
 
-    const result = { path, sharedModuleChanged: isSupabaseSharedModulePath(path) };
+    const result = { path, changes, sharedModuleChanged: isSupabaseSharedModulePath(path) };
     const project = supabaseProjectOf(app);
     if (!project || !isSupabaseFunctionPath(path)) return result;
     const functionName = getSupabaseFunctionName(path);

@@ -2,8 +2,11 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { NpmRegistry } from "#testing/services/npm-registry.ts";
+import { serveForTests } from "#testing/services/for-tests.ts";
 import { startTurnHost } from "../test-support/turn-host.ts";
 
+serveForTests(new NpmRegistry({ "tide-tables": ["1.2.0"] }));
 const { model, openChat } = startTurnHost();
 
 beforeEach(() => writeSettings({ defaultChatMode: "local-agent" }));
@@ -66,6 +69,24 @@ test("a model that has edited a file unread hears when its edit is gone", async 
   model.reply("Done.");
   await chat.send("Go on");
   expect(newestMessage()).toContain("routes.ts\\n@@ line 1\\n home\\n-rota");
+});
+
+test("a model hears when a package or a picture that it has added is gone", async () => {
+  writeSettings({ blockUnsafeNpmPackages: false });
+  const packages = { "package.json": "{}", "package-lock.json": "{}" };
+  const { app, chat } = await openChat({ ...packages, "lake.png": "picture" });
+  model.reply(
+    { tools: { add_dependency: { packages: ["tide-tables"] } } },
+    { tools: { copy_file: { from: "lake.png", to: "public/lake.png" } } },
+    "Done.",
+  );
+  await chat.send("Show the tides below our picture");
+
+  app.write({ "package.json": "{}" });
+  rmSync(join(app.folder, "public"), { recursive: true });
+  model.reply("Done.");
+  await chat.send("Go on");
+  expect(newestMessage()).toMatch(/-.*tide-tables.*gone: public\/lake\.png/);
 });
 
 test("a text that no commit holds is not replaced unseen", async () => {

@@ -41,7 +41,10 @@ export const addDependencyTool = defineTool({
             call.begin();
             const install = () => executeAddDependency({ ...input, appPath: folder });
             const place = { folder, record, command: installation };
-            return (await recordChange(place, wholeProject, install)).result;
+            const { result, changes } = await recordChange(place, wholeProject, install);
+            const manifest = changes.filter(({ path }) => path === "package.json");
+            call.knownFiles.follow(manifest, "the change");
+            return result;
           },
         );
         const output = [installResults, ...warningMessages].filter(Boolean).join("\n");

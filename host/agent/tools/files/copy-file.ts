@@ -23,7 +23,9 @@ export const copyFileTool = defineTool({
         assertHoldsNoMission(folder, await locateFile(folder, to)),
       );
       const { appId, requestId } = call;
-      const { deployError, path } = await executeCopyTag({ from, to, appId, requestId });
+      const copy = { from, to, appId, requestId };
+      const { deployError, path, changes } = await executeCopyTag(copy);
+      call.knownFiles.follow(changes, "the change");
       const warning = deployError
         ? ` Deploying the function failed: ${errorMessage(deployError)}`
         : "";
