@@ -26,7 +26,9 @@ export function registerBranchQueries(previews: VersionPreviewCoordinator): void
     const branch = isVersioned ? await previews.followBranch(appId, path) : null;
     if (isVersioned) {
       const commit = await gitResolveRef({ path }).catch(() => null);
-      noticeChange(`head ${appId}`, `${branch} ${commit}`, repositoryScopes(appId));
+      // A commit leaves the files, and with them the problems, as they are.
+      const scopes = repositoryScopes(appId).filter(({ family }) => family !== "problems");
+      noticeChange(`head ${appId}`, `${branch} ${commit}`, scopes);
     }
     // Each window that shows an app asks every few seconds.
     const isMain = branch === "main";

@@ -75,6 +75,14 @@ test("batches count once and in order; a gap first refreshes all that may have c
   expect(consumer.epoch()).toBe(9);
 });
 
+test("the report of a type check is gone when the app's files are of another version", () => {
+  const queryKey = queryKeys.problems.byApp({ appId: 3 });
+  queryClient.setQueryData(queryKey, { problems: [], outcome: "passed" });
+  const consumer = new QueryInvalidationConsumer(queryClient, own);
+  consumer.consumeEvent(batch(1, [{ family: "problems", appId: 3 }]));
+  expect(queryClient.getQueryData(queryKey)).toBeUndefined();
+});
+
 test("a window doesn't fetch again what it has updated by itself", () => {
   const scopes: QueryInvalidationScope[] = [chat(5), { family: "chats" }];
   const consumer = new QueryInvalidationConsumer(queryClient, own);

@@ -63,8 +63,12 @@ export class QueryInvalidationConsumer {
   }
 
   invalidateScopes(scopes: readonly QueryInvalidationScope[]): void {
-    for (const queryKey of dedupeScopes(scopes).flatMap(queryKeysForScope))
-      this.#invalidate({ queryKey });
+    for (const scope of dedupeScopes(scopes))
+      for (const queryKey of queryKeysForScope(scope))
+        // Nothing repeats a type check by itself, and its old report would pass for one of the new files.
+        if (scope.family === "problems")
+          void this.#queryClient.resetQueries({ queryKey, fetchStatus: "idle" });
+        else this.#invalidate({ queryKey });
   }
 
   #invalidate(changed: QueryFilters): void {
