@@ -4,6 +4,8 @@ import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { officeContracts } from "#bridge/contracts/office.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
+import { queryClient } from "#ui/base/query-client.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { editorCursorAtom } from "#ui/base/state/panels.ts";
@@ -115,6 +117,14 @@ test("Ctrl+S saves, and so does a pause", async () => {
   await expect.poll(() => file.disk.text, { timeout: 1_000 }).toBe("1a");
   await file.type("2");
   await expect.poll(() => file.disk.text, { timeout: 10_000 }).toBe("12a");
+});
+
+test("a save forgets that the app had no problems", async () => {
+  const file = await openFile("a");
+  const queryKey = queryKeys.problems.byApp({ appId: lastAppId });
+  queryClient.setQueryData(queryKey, { problems: [], outcome: "passed" });
+  await file.type("1{Control>}s{/Control}");
+  await expect.poll(() => queryClient.getQueryData(queryKey)).toBeUndefined();
 });
 
 test("what is typed during a save is saved too, although the editor closes first", async () => {

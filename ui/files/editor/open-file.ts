@@ -1,10 +1,12 @@
-import type { QueryClient } from "@tanstack/react-query";
+import type { Query, QueryClient } from "@tanstack/react-query";
 import type { useStore } from "jotai";
+import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { toPlainText, toFileText } from "#bridge/shared/line-ends.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { createTextModel, monaco } from "../monaco/monaco.ts";
 import { showFailure } from "../path-actions.ts";
@@ -126,6 +128,9 @@ export class OpenFile {
     const { queryKey } = appFileContentQuery(appId, filePath);
     await queryClient.cancelQueries({ queryKey });
     queryClient.setQueryData(queryKey, content);
+    // The edit may have brought the first problem. A list of problems stays, to be worked through.
+    const problems = queryKeys.problems.byApp({ appId });
+    void queryClient.resetQueries({ queryKey: problems, predicate: isCleanReport });
     this.#base = { fileText: content, editorText };
     this.#update({ hasConflict: false });
     if (warning) showWarning(warning);
@@ -157,3 +162,6 @@ function isGone(error: unknown): boolean {
   const kinds: unknown[] = [ErrorKind.NotFound, ErrorKind.Validation];
   return isVelkrinStudioError(error) && kinds.includes(error.kind);
 }
+
+const isCleanReport = ({ state }: Query) =>
+  (state.data as ProblemReport | undefined)?.problems.length === 0;
