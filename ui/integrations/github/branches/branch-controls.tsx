@@ -14,7 +14,7 @@ import { useBranchInventory } from "./use-branch-inventory.ts";
 /** Switches, creates, merges, renames and deletes the branches of an app. */
 export function BranchControls({ ops }: { ops: GitHubOps }) {
   const { t } = useTranslator("home");
-  const { inventory, isFetching } = useBranchInventory(ops.appId);
+  const { inventory, isPending } = useBranchInventory(ops.appId);
   const { branches, currentBranch } = inventory;
   const { canMutateBranches, canSwitchBranches } = ops.capabilities;
   const running = ops.runningOperation?.type;
@@ -41,7 +41,7 @@ export function BranchControls({ ops }: { ops: GitHubOps }) {
           className="min-w-0 flex-1"
           placeholder={t("integrations.githubBranch.selectBranch")}
           value={currentBranch}
-          disabled={!canSwitchBranches || isFetching}
+          disabled={!canSwitchBranches || isPending}
           options={branches.map((branch) => ({
             value: branch,
             icon: <GitBranch />,

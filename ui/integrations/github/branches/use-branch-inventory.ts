@@ -14,7 +14,7 @@ const noBranches: BranchInventory = { branches: [], currentBranch: null };
 export function useBranchInventory(appId: number) {
   // Another program that switches the branch may have made it, too.
   const current = useCurrentBranch(appId).branchInfo?.branch;
-  const { data = noBranches, isFetching } = useQuery({
+  const { data = noBranches, isPending } = useQuery({
     queryKey: queryKeys.branches.inventory({ appId, current }),
     enabled: current !== undefined,
     placeholderData: (former, query) => (query?.queryKey[1] === appId ? former : undefined),
@@ -28,5 +28,5 @@ export function useBranchInventory(appId: number) {
     },
     meta: { showErrorToast: true },
   });
-  return { inventory: data, isFetching };
+  return { inventory: data, isPending };
 }
