@@ -8,11 +8,11 @@ import { registerUncommittedFiles } from "./uncommitted-files.ts";
 import { registerWindowInterests } from "./window-interests.ts";
 
 export function registerVersionHandlers(previews: VersionPreviewCoordinator): void {
-  registerBranchQueries();
+  registerBranchQueries(previews);
   registerCommitAndDiscard();
   registerGetVersionChanges();
   registerListVersions();
   registerTurnChanges();
-  registerUncommittedFiles(previews);
+  registerUncommittedFiles();
   registerWindowInterests(previews);
 }

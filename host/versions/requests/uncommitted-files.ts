@@ -7,26 +7,17 @@ import { folderOfApp } from "#host/apps/app-records.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 import { gitFileAtCommit } from "#host/git/history.ts";
-import { gitResolveRef } from "#host/git/refs.ts";
 import { findRenamedFrom, listUncommittedFiles } from "#host/git/uncommitted.ts";
-import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
-import { repositoryScopes } from "../actor/presenter.ts";
 import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
 import { hasRepository } from "../repository.ts";
 import { noticeChange } from "./outside-changes.ts";
 
-export function registerUncommittedFiles(previews: VersionPreviewCoordinator): void {
+export function registerUncommittedFiles(): void {
   registerContractHandler(gitContracts.getUncommittedFiles, async (_event, { appId }) => {
     const path = folderOfApp(appId);
-    if (!hasRepository(path)) return [];
-    const files = await listUncommittedFiles({ path });
+    const files = hasRepository(path) ? await listUncommittedFiles({ path }) : [];
     // The list of all files, and those that are open in an editor.
     noticeChange(`files ${appId}`, JSON.stringify(files), [{ family: "app", appId }]);
-    const branch = await previews.followBranch(appId, path);
-    const commit = await gitResolveRef({ path }).catch(() => null);
-    // A commit leaves the files, and with them the problems, as they are.
-    const scopes = repositoryScopes(appId).filter(({ family }) => family !== "problems");
-    noticeChange(`head ${appId}`, `${branch} ${commit}`, scopes);
     return files;
   });
 
