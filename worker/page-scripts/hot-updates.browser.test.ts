@@ -17,8 +17,16 @@ import { Upstream } from "../preview-proxy/upstream.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "hot-updates-"));
 const app = join(folder, "app");
-const setTitle = (title: string) =>
+const writeTitle = (title: string) =>
   writeFiles(app, { "title.js": `export const title = ${JSON.stringify(title)};` });
+/** Vite misses a change that comes right after another one, so this writes until it serves the title. */
+const setTitle = (title: string) =>
+  expect
+    .poll(async () => {
+      writeTitle(title);
+      return (await fetch(`${vite.resolvedUrls!.local[0]}title.js`)).text();
+    })
+    .toContain(title);
 
 /** Keeps a page waiting for its last module. */
 let hold: ((goOn: () => void) => void) | undefined;
@@ -36,7 +44,7 @@ let panel: Page;
 const page = () => panel.frame("app")!;
 
 beforeAll(async () => {
-  setTitle("First");
+  writeTitle("First");
   writeFiles(app, {
     "index.html": `<h1></h1><input><script type="module" src="/main.js"></script>`,
     "main.js": `import "./heading.js"; import "./picky.js"; import "./last.js";`,
@@ -97,7 +105,7 @@ test("a page tells that it takes updates over, and does so with its state", asyn
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").fill("Ada");
-  setTitle("Second");
+  await setTitle("Second");
   await page().getByText("Second").waitFor();
   expect(await page().locator("input").inputValue()).toBe("Ada");
 });
@@ -106,15 +114,17 @@ test("a page that has failed loads anew with an update of which the panel has he
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").fill("Ada");
-  setTitle("Broken");
+  await setTitle("Broken");
   await hears("morvint-page-needs-reload");
-  setTitle("Mended");
+  await setTitle("Mended");
   await page().getByText("Mended").waitFor();
   await expect.poll(() => page().locator("input").inputValue()).toBe("");
   await page().waitForLoadState();
 });
 
 test("a page loads anew with a module that takes no updates any more", async () => {
+  // The report of that error fetches a module, too.
+  await setTitle("Broken");
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").fill("Ada");
@@ -144,9 +154,7 @@ test("a page that was still loading when a module changed tells that it needs a 
   const goOn = await held;
   const isLoaded = `performance.getEntriesByType("resource").some(({ name }) => name.includes("title.js"))`;
   await page().waitForFunction(isLoaded);
-  setTitle("Third");
-  const served = async () => (await fetch(`${vite.resolvedUrls!.local[0]}title.js`)).text();
-  await expect.poll(served).toContain("Third");
+  await setTitle("Third");
   hold = undefined;
   goOn();
   await hears("morvint-page-needs-reload");

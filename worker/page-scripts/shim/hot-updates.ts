@@ -68,10 +68,12 @@ function follow(line: string): void {
   }
 }
 
+/** The report of an error fetches the module in which it arose, which loads nothing. */
 const hasLoadedModule = (since: number) =>
-  performance
-    .getEntriesByType("resource")
-    .some(({ name, startTime }) => startTime > since && /(?<!\.css)\?t=\d+$/.test(name));
+  (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).some(
+    ({ name, startTime, initiatorType }) =>
+      startTime > since && initiatorType !== "fetch" && /(?<!\.css)\?t=\d+$/.test(name),
+  );
 
 const hasOverlay = () => document.querySelector(overlayTag) !== null;
 
