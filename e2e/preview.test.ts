@@ -77,11 +77,15 @@ test("opening a chat starts its app, shows changed files and takes a picture for
   await see(page.getByTestId("preview-error-banner")).toBeHidden();
 });
 
-test("an approved proposal gets a picture of its own", async () => {
+test("an approved proposal gets a picture of its own, and so does its undo", async () => {
   await page.getByRole("textbox", { name: "Message" }).fill("Add prices");
   await page.keyboard.press("Enter");
   await page.getByTestId("approve-proposal-button").click();
+  const shown = async () => (await screenshots())[0]?.commitHash;
   await expect.poll(screenshots).toHaveLength(2);
+  const approved = await shown();
+  await button("Undo").click();
+  await expect.poll(shown).not.toBe(approved);
 });
 
 test("the toolbar follows and steers the page", async () => {

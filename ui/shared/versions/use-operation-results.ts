@@ -11,6 +11,7 @@ import { openChatTabAtom } from "#ui/base/state/chat-tabs.ts";
 import { replaceChatMessagesAtom } from "#ui/base/state/chats.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
+import { useScreenshotManager } from "../preview/screenshot/provider.ts";
 
 const events = createEventClient(versionPreviewEvents);
 
@@ -29,6 +30,7 @@ export function useOperationResults(): void {
   const router = useRouter();
   const queryClient = useQueryClient();
   const { selectChat } = useSelectChat();
+  const { requestCapture } = useScreenshotManager();
   useEffect(() => {
     async function reloadChat(chatId: number) {
       try {
@@ -50,6 +52,9 @@ export function useOperationResults(): void {
       if (notification) toasts[notification.kind](notification.message);
       if (affectedChatId !== null) void reloadChat(affectedChatId);
       if (createdChatId !== null) void openChat(appId, createdChatId);
+      // A look at a version tells neither.
+      const isReplaced = affectedChatId !== null || notification?.kind === "success";
+      if (isReplaced) requestCapture(appId, "commit");
     });
-  }, [store, router, queryClient, selectChat]);
+  }, [store, router, queryClient, selectChat, requestCapture]);
 }

@@ -3,7 +3,7 @@ import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
 import { PackageManagerWarningProvider } from "#ui/shared/app-run/package-manager-warnings.ts";
 import { PlanHandoffProvider } from "#ui/shared/plan-handoff/manager.ts";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
-import { AppRunRemoteProvider } from "#ui/shared/app-run/provider.ts";
+import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
 import { EntityDisposalProvider } from "#ui/base/services/entity-disposal.tsx";
 import type { TestChat } from "./test-chat.ts";
@@ -15,11 +15,11 @@ export function TestProviders({ chat, children }: { chat: TestChat; children: Re
       <RemoteMachineProvider connection={chat.machines}>
         <ChatStreamProvider>
           <PackageManagerWarningProvider>
-            <AppRunRemoteProvider>
+            <PreviewProviders>
               <PlanHandoffProvider>
                 <VersionPreviewProvider>{children}</VersionPreviewProvider>
               </PlanHandoffProvider>
-            </AppRunRemoteProvider>
+            </PreviewProviders>
           </PackageManagerWarningProvider>
         </ChatStreamProvider>
       </RemoteMachineProvider>

@@ -43,6 +43,7 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
   const finish = () => {
     close();
     store.set(leaveStagedDiffAtom, appId);
+    screenshots.requestCapture(appId, "commit");
   };
   const commit = useMutation({
     mutationFn: () =>
@@ -54,7 +55,6 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
     onSuccess() {
       showSuccess(t("shared.versions.changesCommittedSuccessfully"));
       finish();
-      screenshots.send(appId, { type: "CAPTURE_REQUESTED", source: "commit" });
     },
     onError: (error) =>
       showError(t("shared.versions.failedCommit", { error: errorMessage(error) })),
