@@ -118,6 +118,7 @@ export const queryKeys = {
     byApp: ({ appId }: App) => ["app-files", appId] as const,
     content: ({ appId, filePath }: App & File) =>
       ["app-files", appId, "content", filePath] as const,
+    tag: ({ appId, filePath }: App & File) => ["app-files", appId, "tag", filePath] as const,
     officeTree: ({ appId, filePath }: App & File) =>
       ["app-files", appId, "office-tree", filePath] as const,
     officeEditor: ({ appId, filePath }: App & File) =>

@@ -9,8 +9,12 @@ export async function serveFile(
 ): Promise<Response | null> {
   const info = await stat(path).catch(() => null);
   if (!info?.isFile()) return null;
-  const { size } = info;
-  const headers = { ...options.headers, "Accept-Ranges": "bytes" };
+  const { size, mtimeMs } = info;
+  const headers = {
+    ...options.headers,
+    "Accept-Ranges": "bytes",
+    ETag: `"${size}-${mtimeMs}"`,
+  };
   const range = options.range ? parseRange(options.range, size) : undefined;
   if (range === null)
     return new Response(null, {

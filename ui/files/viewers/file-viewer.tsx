@@ -8,6 +8,7 @@ import { FontViewer } from "./font-viewer.tsx";
 import { ImageViewer } from "./image-viewer.tsx";
 import { PdfViewer } from "./pdf-viewer.tsx";
 import { AudioViewer, VideoViewer } from "./player-viewers.tsx";
+import { streamed } from "./streamed-viewer.tsx";
 import { UnsupportedFileViewer } from "./unsupported-file-viewer.tsx";
 import type { ViewedFile } from "./viewed-file.ts";
 
@@ -28,16 +29,16 @@ const viewers: Record<FileKind, ComponentType<FileViewerProps>> = {
   markdown: (props) => <DocumentViewer {...props} kind="markdown" />,
   html: (props) => <DocumentViewer {...props} kind="html" />,
   svg: (props) => <DocumentViewer {...props} kind="svg" />,
-  image: ImageViewer,
-  video: VideoViewer,
-  audio: AudioViewer,
-  pdf: PdfViewer,
+  image: streamed(ImageViewer),
+  video: streamed(VideoViewer),
+  audio: streamed(AudioViewer),
+  pdf: streamed(PdfViewer),
   csv: lazy(() => import("../office/csv/csv-editor.tsx")),
   xlsx: lazy(() => import("../office/xlsx/xlsx-editor.tsx")),
   docx: lazy(() => import("../office/docx/docx-editor.tsx")),
   pptx: lazy(() => import("../office/pptx/pptx-viewer.tsx")),
-  archive: ArchiveViewer,
-  font: FontViewer,
+  archive: streamed(ArchiveViewer),
+  font: streamed(FontViewer),
   unsupported: UnsupportedFileViewer,
 };
 

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
+import type { StreamedFile } from "./streamed-viewer.tsx";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 const family = "velkrin-font-preview";
@@ -14,9 +14,9 @@ const ladderSizes = [12, 16, 24, 32, 48];
 
 const specimen = (fontSize: number) => ({ font: `${fontSize}px / 1.25 ${family}, sans-serif` });
 
-export function FontViewer(file: ViewedFile) {
+export function FontViewer(file: StreamedFile) {
   const { t } = useTranslator("home");
-  const url = appFileUrl(file);
+  const { url } = file;
   useEffect(() => {
     const face = new FontFace(family, `url("${url}")`, { display: "swap" });
     document.fonts.add(face);

@@ -4,22 +4,20 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
+import type { StreamedFile } from "./streamed-viewer.tsx";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 const zoom = { step: 1.25, min: 0.1, max: 8 };
 
-export function ImageViewer(file: ViewedFile) {
+export function ImageViewer(file: StreamedFile) {
   const { t } = useTranslator("home");
   const [scale, setScale] = useState(1);
   const [isFitted, setFitted] = useState(true);
-  // A page keeps the picture of an address for as long as it lives, even if the file is replaced.
-  const [openedAt] = useState(Date.now);
   return (
     <ViewerFrame file={file}>
       <div className="flex h-full items-center justify-center overflow-hidden bg-sunken p-4">
         <img
-          src={`${appFileUrl(file)}?t=${openedAt}`}
+          src={file.url}
           alt={fileNameOf(file.filePath)}
           draggable={false}
           style={{ scale }}

@@ -5,14 +5,14 @@ import { cn } from "#ui/kit/cn.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { PaneNotice } from "../pane-notice.tsx";
-import { appFileUrl, fileViewerActions, type ViewedFile } from "./viewed-file.ts";
+import type { StreamedFile } from "./streamed-viewer.tsx";
+import { fileViewerActions } from "./viewed-file.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
-export function PdfViewer(file: ViewedFile) {
+export function PdfViewer(file: StreamedFile) {
   const { t } = useTranslator("home");
   const [reloads, setReloads] = useState(0);
   const [isFullscreen, setFullscreen] = useState(false);
-  const source = appFileUrl(file) + (reloads > 0 ? `?t=${reloads}` : "");
   return (
     <ViewerFrame
       file={file}
@@ -39,7 +39,7 @@ export function PdfViewer(file: ViewedFile) {
       {/* Frames report no errors, and a browser without a reader would download the file. */}
       {navigator.pdfViewerEnabled ? (
         // oxlint-disable-next-line react/iframe-missing-sandbox -- The reader does not run in one.
-        <iframe key={source} src={source} title={file.filePath} className="block size-full" />
+        <iframe key={reloads} src={file.url} title={file.filePath} className="block size-full" />
       ) : (
         <PaneNotice
           icon={<FileText />}

@@ -1,19 +1,19 @@
 import { Music } from "lucide-react";
 import { fileNameOf } from "#ui/shared/file-names.ts";
-import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
+import type { StreamedFile } from "./streamed-viewer.tsx";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
-export function VideoViewer(file: ViewedFile) {
+export function VideoViewer(file: StreamedFile) {
   return (
     <ViewerFrame file={file}>
       <div className="flex h-full items-center justify-center bg-picture-foot">
-        <video src={appFileUrl(file)} controls className="max-h-full max-w-full" />
+        <video src={file.url} controls className="max-h-full max-w-full" />
       </div>
     </ViewerFrame>
   );
 }
 
-export function AudioViewer(file: ViewedFile) {
+export function AudioViewer(file: StreamedFile) {
   return (
     <ViewerFrame file={file}>
       <div className="flex h-full items-center justify-center bg-sunken p-4">
@@ -22,7 +22,7 @@ export function AudioViewer(file: ViewedFile) {
             <Music />
           </span>
           <span className="max-w-full truncate font-medium">{fileNameOf(file.filePath)}</span>
-          <audio src={appFileUrl(file)} controls className="w-full" />
+          <audio src={file.url} controls className="w-full" />
         </div>
       </div>
     </ViewerFrame>

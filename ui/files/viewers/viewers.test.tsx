@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { validationError } from "#bridge/shared/errors.ts";
@@ -9,6 +9,8 @@ import { formatByteSize } from "./byte-size.ts";
 import { FileViewer } from "./file-viewer.tsx";
 import { markdownOutline, markdownStats } from "./markdown-facts.ts";
 import { appFileUrl } from "./viewed-file.ts";
+
+afterEach(() => void vi.restoreAllMocks());
 
 const show = (filePath: string) =>
   renderWithToasts(() => <FileViewer appId={7} filePath={filePath} />);
@@ -41,8 +43,27 @@ test("a Markdown text has an outline of four levels, and a reading time", () => 
   expect([0, 200, 201].map(minutesFor)).toEqual([1, 1, 2]);
 });
 
+test("a picture is shown anew when its file is replaced, and as gone when it is deleted", async () => {
+  const host = new TestHost();
+  const fileIs = (response: Response) => {
+    vi.spyOn(globalThis, "fetch").mockResolvedValue(response);
+    host.invalidate([{ family: "app", appId: 7 }]);
+  };
+  fileIs(new Response("", { headers: { ETag: "first" } }));
+  await show("cat.png");
+  const picture = page.getByRole("img", { name: "cat.png" });
+  await expect
+    .element(picture)
+    .toHaveAttribute("src", `${appFileUrl({ appId: 7, filePath: "cat.png" })}?v=first`);
+  fileIs(new Response("", { headers: { ETag: "second" } }));
+  await expect.element(picture).toHaveAttribute("src", expect.stringContaining("?v=second"));
+  fileIs(new Response("", { status: 404 }));
+  await expect.element(page.getByText("This file has been deleted or moved.")).toBeVisible();
+});
+
 test("an archive that cannot be listed is asked for again", async () => {
   const host = new TestHost();
+  vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
   await show("a.zip");
   await expect.element(page.getByText(/can't be listed inline/)).toBeVisible();
   const entry = { name: "docs/", isDirectory: true, uncompressedSize: 9, compressedSize: 9 };
