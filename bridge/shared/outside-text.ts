@@ -16,6 +16,10 @@ export function markOutsideText(text: string, source: string): string {
   return `<outside-text source="${escapeXmlAttribute(source.slice(0, maxSourceLength))}">\n${quoted}\n</outside-text>`;
 }
 
+/** What people read of a text for the model, which may be JSON. */
+export const withoutOutsideMarks = (text: string): string =>
+  text.replaceAll(/<outside-text source=[^>]*>(?:\n|\\n)|(?:\n|\\n)<\/outside-text>/g, "");
+
 /** Empty space that would push the rest of a text out of sight. */
 export const longGap = /[^\S\n]{40,}|(?:[^\S\n]*\n){5,}/g;
 

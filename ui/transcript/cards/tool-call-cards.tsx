@@ -2,6 +2,7 @@ import { CornerDownRight, Wrench } from "lucide-react";
 import { memo, useMemo } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
+import { withoutOutsideMarks } from "#bridge/shared/outside-text.ts";
 import type { TagAttributes } from "#bridge/shared/response-tags/parser.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { readableBlocks, subjectOfCall } from "./tool-data.ts";
@@ -134,5 +135,7 @@ function ToolName({ properties: { server, tool }, subject }: ToolNameProps) {
 }
 
 const ToolData = memo(function ToolData({ text }: { text: string }) {
-  return readableBlocks(text).map((block, index) => <CodeBlock key={index} {...block} />);
+  return readableBlocks(withoutOutsideMarks(text)).map((block, index) => (
+    <CodeBlock key={index} {...block} />
+  ));
 });

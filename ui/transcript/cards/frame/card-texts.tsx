@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { withoutOutsideMarks } from "#bridge/shared/outside-text.ts";
 import { ClippedText } from "#ui/kit/clipped-text.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { fileNameOf } from "#ui/shared/file-names.ts";
@@ -76,7 +77,9 @@ export function ToolCardNote({ label, className, children }: ToolCardNoteProps) 
 
 /** Output as it came, in a box that scrolls. */
 export function ToolCardOutput({ className, children }: { className?: string; children?: string }) {
-  const text = children?.replace(/^\n/, "").trimEnd();
+  const text = withoutOutsideMarks(children ?? "")
+    .replace(/^\n/, "")
+    .trimEnd();
   if (!text) return null;
   return (
     <pre
