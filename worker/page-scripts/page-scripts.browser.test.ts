@@ -43,6 +43,7 @@ const app = `<!doctype html><html><head></head><body style="margin:0">
   </svg>
   <script>function failInline() { throw new Error("Failed"); }</script>
   <script src="/vendor.js"></script>
+  <script src="/built.js"></script>
 </body></html>`;
 
 const icons = `<svg xmlns="http://www.w3.org/2000/svg">
@@ -53,6 +54,17 @@ const newImage = `<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>
 
 const vendorScript = `function failInVendor() { throw new Error("Failed"); }
 //# sourceMappingURL=vendor.js.map`;
+
+const builtMap = JSON.stringify({
+  version: 3,
+  sources: ["button.tsx"],
+  sourcesContent: [`function submit() {}\n<b onClick={() => { throw new Error("Failed") }} />`],
+  names: [],
+  mappings: "AAAA;AACA",
+});
+const builtScript = `function submit() {}
+const { failInClick } = { failInClick: () => { throw new Error("Failed") } };
+//# sourceMappingURL=built.js.map`;
 
 const brokenModule = `<!DOCTYPE html><script type="module">
   const error = {"message":"No ./About","id":"/app/main.ts?t=1","frame":"1 | import"}
@@ -77,6 +89,8 @@ let newImageRequests = 0;
 const serveHtml = (html: () => string) =>
   createServer(({ url = "" }, response) => {
     if (url === "/vendor.js") response.end(vendorScript);
+    else if (url === "/built.js") response.end(builtScript);
+    else if (url === "/built.js.map") response.end(builtMap);
     else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
     // Like a development server, it notices a new file after a moment.
     else if (url === "/new.svg" && ++newImageRequests > 2)
@@ -250,12 +264,15 @@ test.each([
   expect(await page.locator("vite-error-overlay").isVisible()).toBe(false);
 });
 
-test.each(["failInline", "failInVendor"])("reports %s, which has no source map", async (name) => {
+test.each([
+  ["failInline", "localhost"],
+  ["failInVendor", "vendor.js:1"],
+  ["failInClick", "button.tsx:2"],
+])("reports %s by its own name and place, with or without a source map", async (name, place) => {
   await page.evaluate(`void setTimeout(${name})`);
-  expect((await next("iframe-sourcemapped-error")).payload).toMatchObject({
-    message: "Failed",
-    stack: expect.stringContaining(name) as string,
-  });
+  const { message, stack } = (await next("iframe-sourcemapped-error")).payload;
+  expect(message).toBe("Failed");
+  expect(stack?.split("\n")[0]).toMatch(new RegExp(`^${name} .*${place}`));
 });
 
 test("logs an error whose places in the source are long in coming", async () => {

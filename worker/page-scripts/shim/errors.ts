@@ -7,10 +7,15 @@ declare const StackTrace:
   | {
       fromError(
         error: Error,
-        options: { ajax: typeof fetchText },
-      ): Promise<{ toString(): string }[]>;
+        options: { ajax: typeof fetchText; filter(frame: StackFrame): boolean },
+      ): Promise<StackFrame[]>;
     }
   | undefined;
+
+interface StackFrame {
+  functionName?: string;
+  toString(): string;
+}
 
 type SourceType = "window-error" | "unhandled-rejection";
 
@@ -53,8 +58,13 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
   const late = setTimeout(tell, patienceMs);
   let stack: string;
   try {
-    const frames = await StackTrace.fromError(thrown, { ajax: fetchText });
-    stack = frames.map((frame) => frame.toString()).join("\n");
+    // The library guesses the names from the lines above, and takes those of other functions.
+    const names: StackFrame["functionName"][] = [];
+    const filter = ({ functionName }: StackFrame) => names.push(functionName) > 0;
+    const frames = await StackTrace.fromError(thrown, { ajax: fetchText, filter });
+    stack = frames
+      .map((frame, index) => Object.assign(frame, { functionName: names[index] }).toString())
+      .join("\n");
   } catch (failure) {
     console.error("[vite-dev-plugin] Error during stacktrace sourcemapping:", failure);
     const raw = thrown.stack ? `--- Raw Stack ---\n${thrown.stack}` : "<no raw stack available>";
