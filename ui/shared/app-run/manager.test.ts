@@ -74,3 +74,19 @@ test("the frame is reset once for each restart, and shows the error of a failed 
     .poll(() => frames.getSnapshot(1).error)
     .toEqual({ message: "No Docker", source: "velkrin-studio-app" });
 });
+
+test("an error that the page has found in an update outlasts the word of the server on it", async () => {
+  const frames = new PreviewIframeManager(createStore());
+  followAppRuns(manager, frames);
+  manager.subscribeKey(1, () => {});
+  await expect.poll(() => host.countSubscriptions()).toBe(1);
+  const run = async (hotUpdates: number) => {
+    host.setRun({ phase: "ready", hotUpdates });
+    await expect.poll(() => manager.getSnapshot(1).hotUpdates).toBe(hotUpdates);
+  };
+  await run(1);
+  frames.send(1, { type: "PAGE_TAKES_UPDATES" });
+  frames.send(1, { type: "IFRAME_ERROR", source: "preview-app", message: "No such module" });
+  await run(2);
+  expect(frames.getSnapshot(1).error?.message).toBe("No such module");
+});

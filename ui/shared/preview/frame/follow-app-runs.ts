@@ -13,14 +13,15 @@ export function followAppRuns(
   const restartIds = new Map<number, string>();
   const updates = new Map<number, number>();
   return runs.subscribeRunStateChanged((appId, run) => {
-    const failure = run.operationError?.message;
-    // The app runs, and the screen in place of its page says what is missing.
-    if (failure && !failure.includes(noPageFailure)) frames.errors.setAppError(appId, failure);
-    else frames.errors.clearAppError(appId);
-
     const isUpdated = run.hotUpdates > (updates.get(appId) ?? run.hotUpdates);
     updates.set(appId, run.hotUpdates);
     if (isUpdated) frames.send(appId, { type: "APP_UPDATED" });
+
+    const failure = run.operationError?.message;
+    // The app runs, and the screen in place of its page says what is missing.
+    if (failure && !failure.includes(noPageFailure)) frames.errors.setAppError(appId, failure);
+    // The page may have told already that the update does not compile.
+    else if (!isUpdated) frames.errors.clearAppError(appId);
 
     const isRestart = run.phase === "starting" && run.operation !== "run";
     const restartId = isRestart ? run.invocationRef?.operationId : undefined;
