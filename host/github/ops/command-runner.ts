@@ -9,6 +9,7 @@ import type { AppOperationGate } from "#host/apps/operation-gate.ts";
 import { gitErrorCodeOf } from "#host/git/errors.ts";
 import { isMergeInProgress, isRebaseInProgress } from "#host/git/merges.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
+import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { log } from "../log.ts";
 import { acceptResolvedConflicts, listOpenConflicts } from "../repository/conflicts.ts";
@@ -92,7 +93,10 @@ export class GitHubOpsCommandRunner {
       return;
     } finally {
       // Also after a failure: a push may have pulled first, and a conflict leaves merged files.
-      if (mayChangeFiles(op)) scheduleCloudSandboxSync({ appId: this.#appId, fullSync: true });
+      if (mayChangeFiles(op)) {
+        scheduleCloudSandboxSync({ appId: this.#appId, fullSync: true });
+        void installMissingPackages(this.#appId);
+      }
     }
     this.#context.send({ type: "OP_SUCCEEDED", ...end(), ...(note && { note }) });
   }

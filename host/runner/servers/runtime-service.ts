@@ -24,7 +24,7 @@ import {
 } from "./running-apps.ts";
 import { removeNodeModules } from "./start-local.ts";
 import { appStartOf, startAppProcess } from "./start.ts";
-import { stopRunningApp } from "./stop.ts";
+import { endInstall, stopRunningApp } from "./stop.ts";
 import { ensureTestBranchRestored } from "./test-environment.ts";
 
 const log = createLogger("app_runtime_service");
@@ -141,6 +141,7 @@ export class AppRuntimeService {
     try {
       const message = isRebuild ? "Rebuilding app" : "Restarting app";
       announce({ type: "agent-lifecycle-started", message, timestamp: Date.now() });
+      this.cancelStarts(appId);
       await this.restart({ ...request, removeNodeModules: isRebuild, recreateSandbox: isRebuild });
       announce({ type: "agent-lifecycle-succeeded", message: `App ${operation} succeeded` });
     } catch (error) {
@@ -187,6 +188,15 @@ export class AppRuntimeService {
   }
 }
 
+/** What ends the installation under way, by app. */
+const interruptions = new Map<number, () => void>();
+
+/**
+ * For whoever is about to give the app the files of another version: nobody needs the packages of the
+ * present one any more. The start that installs them goes on with those of the other.
+ */
+export const interruptInstall = (appId: number) => interruptions.get(appId)?.();
+
 /**
  * Nobody commits, or changes the branch or the database, while packages are installed. A server that
  * never gets ready blocks nobody.
@@ -197,6 +207,7 @@ async function launch(
   beforeInstall?: () => Promise<void>,
 ): Promise<void> {
   const { appId } = start;
+  const { promise: interruption, resolve: interrupt } = Promise.withResolvers<"interrupted">();
   const resources: AppOperationRequest["resources"] = [
     readResourceClaim("repository"),
     readResourceClaim("runtime-config"),
@@ -205,15 +216,26 @@ async function launch(
   const started = await appOperationCoordinator.run(
     { appId, operation: "app-runtime:install", resources },
     async () => {
-      await beforeInstall?.();
-      await startAppProcess(start, wait.signal);
-      const { promise: installed, resolve: onInstalled } = Promise.withResolvers<void>();
-      const ready = waitForAppPreviewReady(appId, { ...wait, onInstalled });
-      await Promise.race([installed, ready]);
-      return { ready };
+      interruptions.set(appId, () => interrupt("interrupted"));
+      try {
+        await beforeInstall?.();
+        await startAppProcess(start, wait.signal);
+        const { promise: installed, resolve: onInstalled } = Promise.withResolvers<void>();
+        const ready = waitForAppPreviewReady(appId, { ...wait, onInstalled });
+        if (!(await Promise.race([installed, ready, interruption]))) return { ready };
+        ready.catch(() => {});
+        await endInstall(appId);
+        return null;
+      } finally {
+        interruptions.delete(appId);
+      }
     },
   );
-  await started.ready;
+  // By now the other version waits for its turn, ahead of this.
+  if (started) return started.ready;
+  const message = "Installing the packages of the version that the app has now...";
+  start.output.send({ type: "stdout", message });
+  return launch(start, wait);
 }
 
 /** False when no server runs. */

@@ -32,6 +32,14 @@ export async function stopRunningApp(
   }
 }
 
+/** Ends an installation whose start goes on: nobody is told of an exit. */
+export async function endInstall(appId: number): Promise<void> {
+  const run = runningApps.get(appId);
+  runningApps.delete(appId);
+  if (run?.mode === "docker") await stopContainer(appId);
+  if (run && run.mode !== "cloud") await stopProcessAndWait(run);
+}
+
 async function stopProcessAndWait({ process: child, closed }: LocalRun): Promise<void> {
   const limit = Promise.withResolvers<"timeout">();
   const timer = setTimeout(() => {

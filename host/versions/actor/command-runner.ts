@@ -4,6 +4,7 @@ import type { VersionPreviewInvocationRef as Ref } from "#bridge/shared/machines
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineContext } from "#host/machines/definition.ts";
 import { appRunController } from "#host/runner/app-run/controller.ts";
+import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
 import { restartIfStale } from "#host/runner/app-run/stale-server.ts";
 import { announcePreviewProxy } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
@@ -100,7 +101,9 @@ export class VersionPreviewCommandRunner {
       // Whoever has left the version in a terminal stays on the branch to which he went.
       const path = requireRepository(this.#appId);
       const chosen = type === "return" ? await gitCurrentBranch({ path }) : null;
-      result = await checkoutVersion({ appId: this.#appId, purpose, ref: chosen ?? ref });
+      const target = chosen ?? ref;
+      if (!gate.isFenced(this.#appId)) await installMissingPackages(this.#appId, target);
+      result = await checkoutVersion({ appId: this.#appId, purpose, ref: target });
     } catch (error) {
       // The state that follows from a failed return has a notice of its own.
       if (type === "return") return { type: failure, error: { message: errorMessage(error) } };
@@ -146,24 +149,29 @@ export class VersionPreviewCommandRunner {
     return { message };
   }
 
-  /** The operation is over only when the app runs on the other version. */
+  /** The operation is over only when the app runs on the other version, apart from its packages. */
   async #complete(invocation: Ref, result: VersionOperationResult): Promise<void> {
     const { gate, presenter } = this.#services;
     const appId = this.#appId;
     presenter.publishResult(invocation, result);
     const run = runningApps.get(appId);
     const { runtimeAction } = result;
-    if (!run || runtimeAction === "none" || gate.isFenced(appId)) return;
-    if (runtimeAction !== "restart") {
-      if (runtimeAction === "update-pages") run.output.announceChangedFiles();
-      else announcePreviewProxy(run);
-      restartIfStale(appId);
-    } else
+    if (runtimeAction === "none" || gate.isFenced(appId)) return;
+    // A start that has yet to install the packages takes those of the new files.
+    if (run && (!run.isInstalled || run.isStopping)) return;
+    // The user may look at other versions while packages are installed.
+    if (await installMissingPackages(appId)) return;
+    if (run && runtimeAction === "restart")
       try {
         await appRunController.executeExternalLifecycle({ appId, operation: "restart" });
       } catch (error) {
         const message = `The version changed, but the app could not restart: ${errorMessage(error)}`;
         presenter.publishError(invocation, message);
       }
+    else {
+      if (run && runtimeAction === "update-pages") run.output.announceChangedFiles();
+      else if (run) announcePreviewProxy(run);
+      restartIfStale(appId);
+    }
   }
 }

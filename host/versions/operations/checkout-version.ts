@@ -1,12 +1,13 @@
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
-import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
+import { type FolderOperation, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { hasStartedAppChatStream } from "#host/chat/turns/running-streams.ts";
 import { assertNoMergeOrRebase } from "#host/git/merges.ts";
 import { gitLeaveVersion, gitShowVersion } from "#host/git/older-version.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import { AppDatabase } from "./app-database.ts";
+import { changeVersion } from "./change-version.ts";
 import { syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
@@ -32,7 +33,7 @@ export function checkoutVersion({
     // A folder that outlives its app must be on its branch.
     allowDuringDeletion: purpose === "return",
   };
-  return workInFolder(appId, request, async (path, app) => {
+  return changeVersion(appId, request, async (path, app) => {
     // It would go on in the old version, and its work would belong to no branch.
     if (purpose === "preview" && hasStartedAppChatStream(appId)) {
       throw preconditionError(

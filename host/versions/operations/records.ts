@@ -29,20 +29,12 @@ export function unchangedResult(
 export const describeStaying = (reason: string, files: string[]) =>
   files.length > 0 ? `These files stay as they are: ${nameSome(files)} (${reason})` : null;
 
-const packageFile = /(^|\/)(package\.json|package-lock\.json|pnpm-lock\.yaml)$/;
-
-/** `files` are those that the operation has changed for good: looking at a version installs nothing. */
 export function appliedResult(
   app: AppRecord,
   notification: VersionOperationResult["notification"],
-  files: readonly string[] = [],
 ): VersionOperationResult {
-  // A local server reloads changed files by itself, but not a changed database address, and a start
-  // installs the packages.
-  const needsRestart =
-    readRuntimeMode() === "cloud" ||
-    Boolean(app.neonProjectId) ||
-    files.some((file) => packageFile.test(file));
+  // A local server reloads changed files by itself, but not a changed database address.
+  const needsRestart = readRuntimeMode() === "cloud" || Boolean(app.neonProjectId);
   return {
     ...unchangedResult(notification),
     repositoryOutcome: "target-applied",

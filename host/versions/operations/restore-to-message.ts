@@ -8,6 +8,7 @@ import { holdChatStreamStarts } from "#host/chat/turns/holds.ts";
 import { gitReadLaterChanges } from "#host/git/contents.ts";
 import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { gitCommitUpon } from "#host/git/revert-commit.ts";
+import { changeVersion } from "./change-version.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
@@ -93,7 +94,7 @@ async function restoreAndFork(
     operation: "restore-to-message",
     resources: ["chat-content", "chat-membership", "provider", "repository", "runtime-config"],
   };
-  return workInFolder(appId, request, async (path, app) => {
+  return changeVersion(appId, request, async (path, app) => {
     const point = readForkPoint(params);
     const { version, warning: refusal } = await findVersion(path, point);
     if (version === undefined) {
@@ -104,14 +105,13 @@ async function restoreAndFork(
     const isListed = version === point.version;
     const message = isListed ? undefined : describeMoment(params);
     const restore = { app, version, message, targetBranch, wereRunning };
-    const { completedHead, files, warning, successMessage } = await restoreVersion(restore);
+    const { completedHead, warning, successMessage } = await restoreVersion(restore);
     const createdChatId = forkChat(point, isListed ? version : completedHead);
     const result = appliedResult(
       app,
       warning
         ? { kind: "warning", message: `Code restored, but: ${warning}` }
         : { kind: "success", message: successMessage },
-      files,
     );
     return { ...result, createdChatId };
   });

@@ -81,7 +81,6 @@ async function restoreFiles(
     await ensureAppDataDirsGitignored(path);
     savedWork = await gitService.stageAllAndCommitIfChanged({ path, message: savedMessage });
   }
-  const left = isDetached ? head : await gitResolveRef({ path });
   if (isDetached) {
     const { warning } = await replaceFiles(path, ({ keepFiles }) =>
       gitLeaveVersion({ path, ref: branch, keepFiles }),
@@ -99,9 +98,8 @@ async function restoreFiles(
     savedMessage,
   });
   const completedHead = await gitResolveRef({ path });
-  const files = [...(await gitCompare({ path, from: left, to: completedHead })).keys()];
   const others = await gitCompare({ path, from: completedHead, to: targetHead });
   const ignored = [...others].flatMap(([file, { before }]) => (before ? [] : file));
   warnings.push(describeStaying("git ignores them by now", ignored));
-  return { preRestoreHead: head, targetHead, completedHead, revertCommit, files, warnings };
+  return { preRestoreHead: head, targetHead, completedHead, revertCommit, warnings };
 }

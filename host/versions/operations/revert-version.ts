@@ -1,7 +1,8 @@
 import { and, asc, eq } from "drizzle-orm";
-import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
+import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
+import { changeVersion } from "./change-version.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
@@ -27,9 +28,9 @@ export function revertVersion({
     resources: ["chat-content", "provider", "repository", "runtime-config"],
   };
   return withTurnsStopped(appId, (wereRunning) =>
-    workInFolder(appId, request, async (path, app) => {
+    changeVersion(appId, request, async (path, app) => {
       const restore = { app, version: versionId, targetBranch, wereRunning };
-      const { targetHead, revertCommit, files, warning, successMessage, isDatabaseRestored } =
+      const { targetHead, revertCommit, warning, successMessage, isDatabaseRestored } =
         await restoreVersion(restore);
       const author = findAuthor(appId, targetHead);
       if (author) {
@@ -45,7 +46,7 @@ export function revertVersion({
         kind: warning ? "warning" : "success",
         message: warning || successMessage,
       } as const;
-      return { ...appliedResult(app, notification, files), affectedChatId: author?.chatId ?? null };
+      return { ...appliedResult(app, notification), affectedChatId: author?.chatId ?? null };
     }),
   );
 }

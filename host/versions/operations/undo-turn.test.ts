@@ -552,36 +552,3 @@ test.each([
     previewReloadEpoch: after.previewReloadEpoch - previewReloadEpoch,
   }).toEqual({ hotUpdates: 0, previewReloadEpoch: 0, ...change });
 });
-
-test("an undo or a restore that changes the packages of a running app installs them", async () => {
-  const files = { "package.json": "{}", ".gitignore": "installs\nport\nserver.pid\n" };
-  const app = addRunnableApp(host, files, {
-    installCommand: "echo again >> installs",
-    startCommand: "node server.cjs $(cat port)",
-  });
-  await app.start();
-  await expect.poll(app.phase).toBe("ready");
-  const chat = await TestChat.open(host.window, host.addChat(app.id));
-  const preview = await openPreview(host.window, app.id);
-  const write = { file_path: "package.json", content: '{ "dependencies": {} }' };
-  model.reply({ tools: { write_file: write } }, "Done.");
-  await chat.send("Add a package", { requestedChatMode: "local-agent" });
-  const { messages } = await chat.load();
-  await preview.run({
-    type: "UNDO",
-    chatId: chat.id,
-    messageId: messages.at(-1)!.id,
-    overwrite: false,
-  });
-  expect(app.read("installs")).toBe("again\nagain\n");
-
-  const older = app.git("rev-parse", "HEAD");
-  commit(app, { "package.json": '{ "dependencies": {} }' });
-  const { previewReloadEpoch } = await app.snapshot();
-  await preview.run({ type: "SELECT_VERSION", versionId: older });
-  // A look at a version installs nothing, and the page shows all of it at once.
-  expect(app.read("installs")).toBe("again\nagain\n");
-  expect((await app.snapshot()).previewReloadEpoch).toBe(previewReloadEpoch + 1);
-  await preview.run({ type: "RESTORE", versionId: older });
-  expect(app.read("installs")).toBe("again\nagain\nagain\n");
-});

@@ -15,7 +15,7 @@ import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { reachPages } from "#host/runner/servers/page-updates.ts";
 import { dropRecord, readRecord, recordChange } from "#host/apps/changes/record.ts";
 import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
-import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
+import { type FolderOperation, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { appendToMessage, withApprovalLock } from "#host/chat/applier/apply-response.ts";
 import { ApplyReport } from "#host/chat/applier/report.ts";
 import { runSqlTags } from "#host/chat/applier/run-sql.ts";
@@ -27,6 +27,7 @@ import { gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
 import { gitRevertCommit, gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitIsClean } from "#host/git/working-tree.ts";
 import { AppDatabase } from "./app-database.ts";
+import { changeVersion } from "./change-version.ts";
 import { listMessages } from "./chat-fork.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import {
@@ -111,7 +112,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
   };
   // An answer that is still being applied would go on with it.
   return withApprovalLock(chatId, () =>
-    workInFolder(appId, operation, async (_folder, app) => {
+    changeVersion(appId, operation, async (_folder, app) => {
       requireChatOfApp(request);
       const database = AppDatabase.of(app);
       const undone = messageId === undefined ? findUndone(chatId) : null;
@@ -141,7 +142,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const message = warnings.filter(Boolean).join("\n");
       const notification = message ? ({ kind: "warning", message } as const) : null;
       if (files.length === 0) return { ...unchangedResult(notification), affectedChatId: chatId };
-      const result = appliedResult(app, notification, files);
+      const result = appliedResult(app, notification);
       const isUpdate = result.runtimeAction === "reload-pages" && reachPages(files);
       return {
         ...result,

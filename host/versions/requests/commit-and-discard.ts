@@ -21,6 +21,7 @@ import { gitPutBack } from "#host/git/put-back.ts";
 import { gitStageOnly } from "#host/git/stage-paths.ts";
 import { readFileState } from "#host/git/uncommitted.ts";
 import { gitCommit, gitIsPathClean, gitStageAll } from "#host/git/working-tree.ts";
+import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 
 const ignoreFile = ".gitignore";
@@ -50,6 +51,7 @@ export function registerCommitAndDiscard(): void {
       ),
     );
     scheduleCloudSandboxSync({ appId, fullSync: true });
+    void installMissingPackages(appId);
     return result;
   });
 }

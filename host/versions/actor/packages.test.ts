@@ -1,0 +1,89 @@
+import { expect, test, vi } from "vitest";
+import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
+import { TestChat } from "#testing/chat.ts";
+import { startTestHost } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
+import { commit, openPreview } from "../test-support/test-preview.ts";
+
+const model = scriptModel();
+const host = startTestHost();
+
+const manifest = (dependencies: Record<string, string>) => JSON.stringify({ dependencies });
+
+/** Installs exactly what package.json names, and never gets done with "endless". */
+const installer = `
+const fs = require("node:fs");
+const { dependencies } = JSON.parse(fs.readFileSync("package.json", "utf8"));
+const names = Object.keys(dependencies);
+fs.appendFileSync("installs", names.join() + "\\n");
+if ("endless" in dependencies) setInterval(() => {}, 1000);
+else {
+  fs.rmSync("node_modules", { recursive: true, force: true });
+  for (const name of names) {
+    fs.mkdirSync("node_modules/" + name, { recursive: true });
+    const version = dependencies[name].replace("^", "");
+    fs.writeFileSync("node_modules/" + name + "/package.json", JSON.stringify({ version }));
+  }
+}`;
+
+/** A running app whose versions name these packages, from the oldest on. */
+async function setUp(...versions: Record<string, string>[]) {
+  const files = {
+    "install.cjs": installer,
+    ".gitignore": "installs\nnode_modules\nport\nserver.pid\nserver.env\n",
+  };
+  const commands = {
+    installCommand: "node install.cjs",
+    startCommand: "node server.cjs $(cat port)",
+  };
+  const app = addRunnableApp(host, files, commands);
+  const ids = versions.map((packages) => commit(app, { "package.json": manifest(packages) }));
+  await app.start();
+  const preview = await openPreview(host.window, app.id);
+  const isReady = () => vi.waitFor(async () => expect(await app.phase()).toBe("ready"));
+  const installs = () => app.read("installs").trim().split("\n");
+  const look = (index: number) => preview.run({ type: "SELECT_VERSION", versionId: ids[index]! });
+  return { app, preview, isReady, installs, look };
+}
+
+test("a look at a version and the way back install the packages that are missing, and no others", async () => {
+  const [fewer, older, newest] = [{ a: "^1.0.0" }, { a: "^1.0.0", b: "^1.0.0" }, { a: "^2.0.0" }];
+  const { app, preview, isReady, installs, look } = await setUp(fewer, older, newest);
+  await look(1);
+  await isReady();
+  expect(installs()).toEqual(["a", "a,b"]);
+
+  const { previewReloadEpoch } = await app.snapshot();
+  await look(0);
+  expect((await app.snapshot()).previewReloadEpoch).toBe(previewReloadEpoch + 1);
+  await preview.run({ type: "CLOSE" });
+  await isReady();
+  expect(installs()).toEqual(["a", "a,b", "a"]);
+});
+
+test("nobody waits for the packages of a version that he has left", async () => {
+  const { app, preview, isReady, installs, look } = await setUp(
+    { endless: "^1.0.0" },
+    { a: "^1.0.0" },
+  );
+  await look(0);
+  await vi.waitFor(() => expect(installs()).toEqual(["a", "endless"]));
+  expect([preview.state.type, await app.phase()]).toEqual(["previewing", "starting"]);
+  await preview.run({ type: "CLOSE" });
+  await isReady();
+  expect(installs()).toEqual(["a", "endless", "a"]);
+  expect(await app.get()).toContain("Hello");
+});
+
+test("an undo installs the packages that its files name", async () => {
+  const { app, preview, isReady, installs } = await setUp({ a: "^1.0.0" });
+  const chat = await TestChat.open(host.window, host.addChat(app.id));
+  const write = { file_path: "package.json", content: manifest({ b: "^1.0.0" }) };
+  model.reply({ tools: { write_file: write } }, "Done.");
+  await chat.send("Replace the package", { requestedChatMode: "local-agent" });
+  await app.restart();
+  const messageId = (await chat.load()).messages.at(-1)!.id;
+  await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+  await isReady();
+  expect(installs()).toEqual(["a", "b", "a"]);
+});
