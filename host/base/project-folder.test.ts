@@ -13,7 +13,9 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { setImmediate } from "node:timers/promises";
+import { createServer } from "vite";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import {
   locateEntry,
@@ -146,4 +148,24 @@ test.each([
     );
   expect(await locate(true)).toBe(followed);
   expect(await locate(false)).toBe(itself);
+});
+
+test("a development server serves the last of several quick edits", async () => {
+  const write = (text: string) => writeProjectFile(project, "a.js", `export default "${text}";`);
+  await write("");
+  const server = { middlewareMode: true, ws: false } as const;
+  const vite = await createServer({ root: project, configFile: false, logLevel: "silent", server });
+  onTestFinished(() => vite.close());
+  const served = async () => (await vite.transformRequest("/a.js"))!.code;
+  await served();
+  // It begins to follow the file at some time.
+  await expect.poll(() => write("followed").then(served)).toContain("followed");
+
+  for (const text of ["one", "two", "three"]) {
+    await write(`half of ${text}`);
+    // At once, as a page that was told of the change.
+    while (!(await served()).includes(`half of ${text}`)) await setImmediate();
+    await write(text);
+    await expect.poll(served).toContain(`"${text}"`);
+  }
 });

@@ -11,8 +11,17 @@ import {
   readSync,
   realpathSync,
 } from "node:fs";
-import { type FileHandle, open, readlink, realpath, rm, writeFile } from "node:fs/promises";
+import {
+  type FileHandle,
+  lutimes,
+  open,
+  readlink,
+  realpath,
+  rm,
+  writeFile,
+} from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import {
   ErrorKind,
   isVelkrinStudioError,
@@ -204,12 +213,34 @@ export async function writeProjectFile(
 ): Promise<ProjectEntry> {
   const entry = await locateEntry(folder, path);
   mkdirSync(dirname(entry.fullPath), { recursive: true });
-  await withParent(entry, (held) =>
-    onlyNew
+  await withParent(entry, async (held) => {
+    await (onlyNew
       ? writeFile(held, content, { flag: "wx", flush: true })
-      : writeWholeFile(held, content, options),
-  );
+      : writeWholeFile(held, content, options));
+    if (recentWrites.has(entry.fullPath)) await announceAgain(held);
+  });
+  rememberWrite(entry.fullPath);
   return entry;
+}
+
+/** By path. A busy development server may still be about to notice these writes. */
+const recentWrites = new Map<string, NodeJS.Timeout>();
+
+function rememberWrite(path: string): void {
+  clearTimeout(recentWrites.get(path));
+  recentWrites.set(path, setTimeout(() => recentWrites.delete(path), 500).unref());
+}
+
+/**
+ * Vite ignores a change of a file within 50 ms after it has noticed another one. Without a further one
+ * it would go on serving the text between two edits. The caller waits for it: a new time after a commit
+ * would make git take the file for changed.
+ */
+async function announceAgain(file: string): Promise<void> {
+  await wait(100);
+  const now = new Date();
+  // Another program may have deleted it.
+  await lutimes(file, now, now).catch(() => {});
 }
 
 /** Removes a file, a link itself, or a folder with all that is in it; nothing may be there. */

@@ -170,8 +170,13 @@ test("two chats of one app get a commit each", async () => {
 });
 
 test("reports the tags that it skips and applies the rest", async () => {
-  const app = host.addApp({ "a.ts": "one", "taken.ts": "two" });
-  const edits = [edit("a.ts", "absent", "x"), edit("gone.ts", "one", "x")];
+  const app = host.addApp({ "a.ts": "one", "taken.ts": "two", "steps.ts": "1" });
+  const steps = [
+    edit("steps.ts", "1", "2"),
+    edit("steps.ts", "1", "x"),
+    edit("steps.ts", "2", "3"),
+  ];
+  const edits = [edit("a.ts", "absent", "x"), edit("gone.ts", "one", "x"), ...steps];
   const missing = { from: "gone.ts", to: "b.ts" };
   const { outputs } = await apply(app, [
     ...edits,
@@ -185,9 +190,11 @@ test("reports the tags that it skips and applies the rest", async () => {
     "warning: Skipped renaming a.ts to taken.ts",
     "warning: Skipped the edit of a.ts",
     "warning: Skipped the edit of gone.ts",
+    "warning: Skipped the edit of steps.ts",
     "error: Failed to copy gone.ts to b.ts",
   ]);
-  expect(app.git("show", "--name-only", "--format=")).toBe("c.ts");
+  expect(read(app, "steps.ts")).toBe("3");
+  expect(app.git("show", "--name-only", "--format=").split("\n")).toEqual(["c.ts", "steps.ts"]);
 });
 
 test("a failed commit is an error, and the answer stays a proposal", async () => {

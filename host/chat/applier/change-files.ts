@@ -123,25 +123,28 @@ function followRenames(edits: tags.FileTag[], renamed: FileChanges["renamed"]): 
   return edits.map((edit) => ({ ...edit, path: newPathOf.get(edit.path) ?? edit.path }));
 }
 
+/** Writes each file once: with one half of its edits the app may fail, and lose what was typed there. */
 async function editFiles(
   edits: tags.FileTag[],
   writes: tags.FileTag[],
   { appPath, report, functions }: Context,
 ) {
   const edited: string[] = [];
-  for (const tag of edits) {
-    const written = writes.find(({ path }) => path === tag.path);
-    await report.attempt("error", `Error applying search-replace to ${tag.path}`, async () => {
-      const edit = await prepareEdit(appPath, tag, written?.content);
-      if ("problem" in edit) {
-        report.add("warning", `Skipped the edit of ${tag.path}`, edit.problem);
-        return;
+  for (const [path, tagsOfFile] of Map.groupBy(edits, (tag) => tag.path)) {
+    await report.attempt("error", `Error applying search-replace to ${path}`, async () => {
+      const written = writes.find((write) => write.path === path);
+      let file: { relativePath: string; content: string } | undefined;
+      for (const tag of tagsOfFile) {
+        const edit = await prepareEdit(appPath, tag, (file ?? written)?.content);
+        if ("problem" in edit) report.add("warning", `Skipped the edit of ${path}`, edit.problem);
+        else file = edit;
       }
-      await writeProjectFile(appPath, edit.relativePath, edit.content);
-      edited.push(edit.relativePath);
+      if (!file) return;
+      await writeProjectFile(appPath, file.relativePath, file.content);
+      edited.push(file.relativePath);
       functions.changed(
-        edit.relativePath,
-        `Failed to deploy Supabase function after search-replace: ${tag.path}`,
+        file.relativePath,
+        `Failed to deploy Supabase function after search-replace: ${path}`,
       );
     });
   }
