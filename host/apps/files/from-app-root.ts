@@ -13,5 +13,8 @@ export function fromAppRoot(appPath: string, path: string): string {
     throw validationError(
       `${path} is not in this app's folder. Name files from that folder, such as src/App.tsx`,
     );
+  // The form in which a prompt mentions an app.
+  if (path.startsWith("@app:"))
+    throw validationError(`${path} is in another app, whose files can only be read`);
   return path.replace(/^\/(?!\/)/, "");
 }

@@ -29,6 +29,12 @@ import { logger } from "./report.ts";
 
 const mediaReference = /^(attachments:|\.(morvint|velkrinStudio)[\\/]media([\\/]|$))/;
 
+/** A file that has been read to be copied. */
+interface CopySource {
+  realPath: string;
+  content: Buffer;
+}
+
 /**
  * One copy by itself, as a tool makes it: staged, and deployed when it lands in an edge function.
  * Returns the copy's path and what has changed, too.
@@ -39,7 +45,7 @@ export function executeCopyTag({
   appId,
   requestId,
 }: {
-  from: string;
+  from: string | CopySource;
   to: string;
   appId: number;
   requestId: string;
@@ -49,7 +55,8 @@ export function executeCopyTag({
   sharedModuleChanged: boolean;
   deployError?: unknown;
 }> {
-  const media = isAbsolute(from) || mediaReference.test(from) ? [readResourceClaim("media")] : [];
+  const isMedia = typeof from === "string" && (isAbsolute(from) || mediaReference.test(from));
+  const media = isMedia ? [readResourceClaim("media")] : [];
   const operation = "copy-app-file";
   const resources = [readResourceClaim("app-path"), readResourceClaim("provider"), ...media];
   return appOperationCoordinator.run({ appId, operation, resources }, async () => {
@@ -85,8 +92,22 @@ export function executeCopyTag({
   });
 }
 
-/** `from` is a path in the app, an attachment or an absolute media path. Returns the copy's path. */
-export async function copyIntoApp(appPath: string, from: string, to: string): Promise<string> {
+/** Returns the copy's path. */
+export async function copyIntoApp(
+  appPath: string,
+  from: string | CopySource,
+  to: string,
+): Promise<string> {
+  const source = typeof from === "string" ? await readCopySource(appPath, from) : from;
+  assertStaysSecret(source.realPath, to);
+  const { relativePath } = await locateFile(appPath, to);
+  await writeProjectFile(appPath, relativePath, source.content);
+  logger.log(`Successfully copied file: ${source.realPath} -> ${relativePath}`);
+  return relativePath;
+}
+
+/** `from` is a path in the app, an attachment or an absolute media path. */
+export async function readCopySource(appPath: string, from: string): Promise<CopySource> {
   const media = getAppMediaDirs(appPath).find(
     (folder) => isAbsolute(from) && isWithin(folder, from),
   );
@@ -96,12 +117,8 @@ export async function copyIntoApp(appPath: string, from: string, to: string): Pr
     displayPath: from,
   });
   try {
-    assertStaysSecret(source.realPath, to);
-    const { relativePath } = await locateFile(appPath, to);
     const content = await readOpenedFile(source, from, { maxBytes: largeFileLimit });
-    await writeProjectFile(appPath, relativePath, content);
-    logger.log(`Successfully copied file: ${source.realPath} -> ${relativePath}`);
-    return relativePath;
+    return { realPath: source.realPath, content };
   } finally {
     await source.handle.close();
   }

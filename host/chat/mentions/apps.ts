@@ -1,8 +1,10 @@
 import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
+import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
+import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
@@ -73,6 +75,33 @@ export function updateReferencedApps(chatId: number, prompt: string): number[] {
     publishInvalidations([{ family: "chat", chatId }]);
   }
   return ids;
+}
+
+/** Whether a path of a tool leads into a referenced app, such as "@app:Shop/src/App.tsx". */
+export const isInReferencedApp = (path: string): boolean => path.startsWith("@app:");
+
+/** Runs `work` in the folder that a path of a tool leads into, with the path from there. */
+export function inFolderOfPath<T>(
+  path: string,
+  { chatId, inFolder }: { chatId: number; inFolder: InFolder },
+  work: (folder: string, path: string) => Promise<T>,
+): Promise<T> {
+  if (!isInReferencedApp(path)) return inFolder((folder) => work(folder, path));
+  const { appId, referencedAppIds } = loadChat(chatId);
+  const referenced = resolveApps("", parseReferencedAppIds(referencedAppIds), appId);
+  const place = path.slice("@app:".length);
+  const isIn = (name: string) => `${place}/`.toLowerCase().startsWith(`${name}/`.toLowerCase());
+  const app = referenced.find(({ name }) => isIn(name));
+  if (!app) {
+    const names = referenced.map(({ name }) => name).join(", ") || "none";
+    throw new VelkrinStudioError(
+      `${path} is in no app that the user has mentioned. These are: ${names}`,
+      ErrorKind.NotFound,
+    );
+  }
+  return workInFolder(app.id, "read-referenced-app", (folder) =>
+    work(folder, place.slice(app.name.length + 1)),
+  );
 }
 
 /** The known apps that still exist, then the mentioned ones; the first of each name. */

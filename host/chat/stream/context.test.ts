@@ -121,6 +121,7 @@ test("a mentioned app is inlined in build mode, and remembered in a tool mode", 
   await chat.send("Compare @app:Shop-Admin", { requestedChatMode: "ask" });
   await chat.send("And?", { requestedChatMode: "ask" });
   expect((await chat.load()).referencedApps).toEqual([{ id: other.id, name: "Shop-Admin" }]);
+  expect(JSON.stringify(model.requests.at(-1))).toMatch(/take paths in a mentioned app.*And\?/);
   expect(JSON.stringify(model.requests.at(-1))).not.toContain("price = 7");
 });
 

@@ -1,7 +1,7 @@
 import type { ModelMessage } from "ai";
 import { CACHE_MARK } from "#host/models/clients/provider-options.ts";
 import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
-import { markQuotes } from "#bridge/shared/outside-text.ts";
+import { markQuotes, setQuotesAside } from "#bridge/shared/outside-text.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import type { SentCodebase } from "../codebase/sent-codebase.ts";
@@ -86,7 +86,16 @@ export async function buildTurnMessages(
 
 function cleanPrompt(text: string, mode: ChatMode): string {
   const stripped = markQuotes(stripThinkingAndProblemReports(text));
-  return mode === "ask" ? stripVelkrinTags(stripped) : stripped;
+  const cleaned = mode === "ask" ? stripVelkrinTags(stripped) : stripped;
+  const mentionsApp = setQuotesAside(text).words.includes("@app:");
+  return mentionsApp && isToolCallingMode(mode) ? `${cleaned}\n\n${appPathsNote(mode)}` : cleaned;
+}
+
+/** In build mode the files of a mentioned app come with the prompt. */
+function appPathsNote(mode: ChatMode): string {
+  const note =
+    "`list_files`, `read_file` and `grep` take paths in a mentioned app, such as `@app:NAME/src`.";
+  return mode === "local-agent" ? `${note} \`copy_file\` copies files from there.` : note;
 }
 
 type HistoryOptions = Omit<Parameters<typeof buildConversation>[1], "presentPrompt"> & {

@@ -1,8 +1,9 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { executeCopyTag } from "#host/chat/applier/copy-file.ts";
+import { executeCopyTag, readCopySource } from "#host/chat/applier/copy-file.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { assertHoldsNoMission } from "#host/chat/applier/mission-ledgers.ts";
+import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 import { announceChange } from "./change-files.ts";
 
@@ -23,7 +24,10 @@ export const copyFileTool = defineTool({
         assertHoldsNoMission(folder, await locateFile(folder, to)),
       );
       const { appId, requestId } = call;
-      const copy = { from, to, appId, requestId };
+      const source = isInReferencedApp(from)
+        ? await inFolderOfPath(from, call, readCopySource)
+        : from;
+      const copy = { from: source, to, appId, requestId };
       const { deployError, path, changes } = await executeCopyTag(copy);
       call.knownFiles.follow(changes, "the change");
       const warning = deployError

@@ -9,10 +9,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { join, relative } from "node:path";
+import { basename, join, relative } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
+import { updateReferencedApps } from "#host/chat/mentions/apps.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { createMissionLedger, readMissionLedger } from "../../missions/ledger.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
@@ -27,6 +28,30 @@ function open(files: Record<string, string>) {
     read: (path: string) => readFileSync(join(app.folder, path), "utf8"),
   };
 }
+
+test("a mentioned app can be looked at and copied from, and no other", async () => {
+  host.addApp({ "src/App.tsx": "price = 7", "logo.png": "a logo" }, { name: "My Shop" });
+  const payroll = host.addApp({ "src/App.tsx": "salary" }, { name: "Payroll" });
+  const { app, call, read, chatId, knownFiles } = open({ "src/App.tsx": "own" });
+  updateReferencedApps(chatId, "As in @app:my shop.");
+
+  expect(await call("list_files", { path: "@app:My Shop" })).toBe("src/\n  App.tsx\nlogo.png");
+  expect(await call("grep", { query: "price", path: "@app:My Shop/src" })).toMatch(/App.tsx:1/);
+  expect(await call("read_file", { file_path: "@app:my shop/src/App.tsx" })).toBe("price = 7");
+  expect(knownFiles.seenTextOf("src/App.tsx")).toBeUndefined();
+  await call("copy_file", { from: "@app:My Shop/logo.png", to: "public/logo.png" });
+  expect(read("public/logo.png")).toBe("a logo");
+
+  const readShown = (file_path: string) => call("read_file", { file_path });
+  expect(await readShown("@app:Payroll/src/App.tsx")).toMatch(/no app.*mentioned.*: My Shop$/);
+  expect(await readShown(`@app:My Shop/../${basename(payroll.folder)}/src/App.tsx`)).toMatch(
+    /^Err/,
+  );
+  expect(await call("write_file", { file_path: "@app:My Shop/a.ts", content: "" })).toMatch(
+    /can only be read$/,
+  );
+  expect(readdirSync(app.folder)).not.toContain("@app:My Shop");
+});
 
 test("list_files shows four levels, folders first, without what git ignores", async () => {
   const paths = [

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { searchLines } from "#host/apps/text-search.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
+import { inFolderOfPath } from "#host/chat/mentions/apps.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { formatSearchHits } from "./search-hits.ts";
 
@@ -19,12 +20,12 @@ export const grepTool = defineTool({
     path: z.string().describe("Search only in this file or folder.").optional(),
   }),
   failure: () => "Error searching",
-  async run({ query, path }, { inFolder, maxLength, abortSignal: signal }) {
-    const hits = await inFolder(async (appPath) => {
-      const within = path && (await locateFile(appPath, path)).relativePath;
-      return searchLines({ appPath, query, within, signal });
+  async run({ query, path = "" }, call) {
+    const hits = await inFolderOfPath(path, call, async (appPath, place) => {
+      const within = place ? (await locateFile(appPath, place)).relativePath : undefined;
+      return searchLines({ appPath, query, within, signal: call.abortSignal });
     });
-    if (hits.length > 0) return formatSearchHits(hits, maxLength);
+    if (hits.length > 0) return formatSearchHits(hits, call.maxLength);
     const isPattern = /\||\\[a-z(.]|\.[*+]/.test(query);
     const note = isPattern ? " It is searched as it stands, not as a pattern." : "";
     return `No matches for "${query}"${path ? ` in ${path}` : ""}.${note}`;

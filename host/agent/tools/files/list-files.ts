@@ -10,6 +10,7 @@ import {
   ignoreTestFor,
   loadRules,
 } from "#host/apps/files/gitignore.ts";
+import { inFolderOfPath } from "#host/chat/mentions/apps.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 
@@ -30,16 +31,16 @@ export const listFilesTool = defineTool({
   description: "List files and folders of the project, without those that git ignores.",
   input: z.object({ path: z.string().describe("List only this folder.").optional() }),
   failure: () => "Error listing files",
-  run: ({ path = "" }, { inFolder, maxLength }) =>
-    inFolder(async (appPath) => {
+  run: ({ path: named = "" }, call) =>
+    inFolderOfPath(named, call, async (appPath, path) => {
       const place = safeJoin(appPath, fromAppRoot(appPath, path));
       const folder = await realpath(place).catch(() => null);
-      if (!folder) throw new ToolFailure(`No such directory: ${path || "."}`);
+      if (!folder) throw new ToolFailure(`No such directory: ${named || "."}`);
       const root = await realpath(appPath);
       if (!isWithin(root, folder)) throw new Error(`Cannot list files outside the app: ${path}`);
       // An ignored folder that the model asks for is shown as it is.
       const rules = (await loadRules(root, folder)) ?? [];
-      return renderProjectTree(await readFolder(folder, "", levels + 1, rules), maxLength);
+      return renderProjectTree(await readFolder(folder, "", levels + 1, rules), call.maxLength);
     }),
 });
 

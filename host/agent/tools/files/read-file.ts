@@ -3,6 +3,7 @@ import { z } from "zod";
 import { readFileLines } from "#host/apps/files/bounded-reader.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
+import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
 import { noteReading } from "#host/chat/known-files/unseen-text.ts";
 import { officeKindOf } from "#host/office/documents/codec/index.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
@@ -23,25 +24,30 @@ export const readFileTool = defineTool({
   scopedPaths: ({ file_path }) => [file_path],
   failure: ({ file_path = "file" }) => `Error reading ${file_path}`,
   lengthFactor: fileLengthFactor,
-  async run(input, { inFolder, maxLength, knownFiles }) {
+  async run(input, call) {
+    const { maxLength, knownFiles } = call;
     const startLine = input.start_line_one_indexed;
     const lastLine = input.end_line_one_indexed_inclusive;
     if (officeKindOf(input.file_path)) {
-      const text = await inFolder((appPath) => readOfficeText(appPath, input.file_path));
+      const text = await inFolderOfPath(input.file_path, call, readOfficeText);
       const lines = text.split("\n").slice((startLine ?? 1) - 1, lastLine);
       return fitFileLines(lines.join("\n"), { startLine, maxLength, isCut: false });
     }
-    const { content, truncated } = await inFolder(async (appPath) => {
-      const filePath = await locate(appPath, input.file_path);
-      await noteReading(knownFiles, appPath, filePath);
-      return readFileLines({
-        rootPath: appPath,
-        filePath,
-        displayPath: input.file_path,
-        startLine,
-        endLineInclusive: lastLine,
-      });
-    });
+    const { content, truncated } = await inFolderOfPath(
+      input.file_path,
+      call,
+      async (appPath, path) => {
+        const filePath = await locate(appPath, path);
+        if (!isInReferencedApp(input.file_path)) await noteReading(knownFiles, appPath, filePath);
+        return readFileLines({
+          rootPath: appPath,
+          filePath,
+          displayPath: input.file_path,
+          startLine,
+          endLineInclusive: lastLine,
+        });
+      },
+    );
     return fitFileLines(content, { startLine, maxLength, isCut: truncated });
   },
 });

@@ -275,7 +275,7 @@ export const chat = {
   },
 
   referencedApps: {
-    description: "The code of these apps is part of this chat's context.",
+    description: "The agent can look at the files of these apps.",
     label: "Referenced apps",
     remove: "Remove {{appName}}",
     removeDisabledWhileStreaming: "You can remove apps once the answer is complete",

@@ -257,7 +257,7 @@ export const chat: Translation<typeof english> = {
     youSaid: "Has dicho: {{transcript}}",
   },
   referencedApps: {
-    description: "El código de estas aplicaciones forma parte del contexto de este chat.",
+    description: "El agente puede consultar los archivos de estas aplicaciones.",
     label: "Aplicaciones mencionadas",
     remove: "Quitar {{appName}}",
     removeDisabledWhileStreaming: "Podrás quitar aplicaciones cuando termine la respuesta",

@@ -257,7 +257,7 @@ export const chat: Translation<typeof english> = {
     youSaid: "내가 한 말: {{transcript}}",
   },
   referencedApps: {
-    description: "이 앱들의 코드는 이 채팅 컨텍스트에 포함됩니다.",
+    description: "에이전트가 이 앱들의 파일을 볼 수 있습니다.",
     label: "참조한 앱",
     remove: "{{appName}} 제거",
     removeDisabledWhileStreaming: "답변이 끝나면 앱을 제거할 수 있습니다",

@@ -258,7 +258,7 @@ export const chat: Translation<typeof english> = {
     youSaid: "Você disse: {{transcript}}",
   },
   referencedApps: {
-    description: "O código destes apps faz parte do contexto deste chat.",
+    description: "O agente pode consultar os arquivos destes apps.",
     label: "Apps mencionados",
     remove: "Remover {{appName}}",
     removeDisabledWhileStreaming: "Você poderá remover apps quando a resposta terminar",

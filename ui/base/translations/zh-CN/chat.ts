@@ -253,7 +253,7 @@ export const chat: Translation<typeof english> = {
     youSaid: "你说：{{transcript}}",
   },
   referencedApps: {
-    description: "这些应用的代码是此聊天上下文的一部分。",
+    description: "智能体可以查看这些应用的文件。",
     label: "引用的应用",
     remove: "移除 {{appName}}",
     removeDisabledWhileStreaming: "回答完成后可以移除应用",
