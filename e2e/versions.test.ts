@@ -149,6 +149,8 @@ test("an agent's changes wait for Commit or Discard", async () => {
       `Done: ${title}`,
     );
   await openNewChat("local-agent");
+  // With what the redo has brought back: only what the banner tells of is discarded.
+  await page.getByText("You have 2 uncommitted changes").waitFor();
   await button("Review & commit").click();
   await button("Discard all").click();
   await button("Yes, discard all").click();

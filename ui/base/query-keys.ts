@@ -71,7 +71,6 @@ export const queryKeys = {
     all: ["versions"],
     list: ({ appId }: App) => ["versions", appId] as const,
     ofBranch: ({ appId, ref }: App & { ref: string }) => ["versions", appId, "of", ref] as const,
-    newest: ({ appId }: App) => ["versions", appId, "newest"] as const,
     changes: ({
       appId,
       versionId,

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
-import { versionContracts } from "#bridge/contracts/version.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
@@ -79,7 +78,7 @@ test("a close during the checkout is carried out after it", async () => {
 test("a preview ends when the user has changed to another branch, and leaves him there", async () => {
   const { app, first, preview, branch } = await setUp();
   const lookAtBranch = () =>
-    host.window.request(versionContracts.getCurrentBranch, { appId: app.id });
+    host.window.request(gitContracts.getUncommittedFiles, { appId: app.id });
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   await lookAtBranch();
   expect(preview.state.type).toBe("previewing");

@@ -4,11 +4,8 @@ import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { gitListLocalBranches, gitListRemoteBranches } from "#host/git/branches.ts";
-import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
-import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
-import { repositoryScopes } from "../actor/presenter.ts";
+import { gitCurrentBranch } from "#host/git/refs.ts";
 import { hasRepository } from "../repository.ts";
-import { noticeChange } from "./outside-changes.ts";
 
 /** Git makes a branch of the same name for one that only the remote has. */
 async function hasMain(path: string): Promise<boolean> {
@@ -19,23 +16,11 @@ async function hasMain(path: string): Promise<boolean> {
   return branches.flat().includes("main");
 }
 
-export function registerBranchQueries(previews: VersionPreviewCoordinator): void {
+export function registerBranchQueries(): void {
   registerContractHandler(versionContracts.getCurrentBranch, async (_event, { appId }) => {
     const path = folderOfApp(appId);
-    const isVersioned = hasRepository(path);
-    const branch = isVersioned ? await previews.followBranch(appId, path) : null;
-    if (isVersioned) {
-      const commit = await gitResolveRef({ path }).catch(() => null);
-      // A commit leaves the files, and with them the problems, as they are.
-      const scopes = repositoryScopes(appId).filter(({ family }) => family !== "problems");
-      noticeChange(`head ${appId}`, `${branch} ${commit}`, scopes);
-    }
-    // Each window that shows an app asks every few seconds.
-    const isMain = branch === "main";
-    return {
-      branch: branch ?? noBranch,
-      hasMain: isMain || (branch !== null && (await hasMain(path))),
-    };
+    const branch = hasRepository(path) ? await gitCurrentBranch({ path }) : null;
+    return { branch: branch ?? noBranch, hasMain: branch !== null && (await hasMain(path)) };
   });
 
   registerContractHandler(githubContracts.listLocalBranches, async (_event, { appId }) => {

@@ -58,7 +58,6 @@ test("what other programs do to a project refreshes what windows show of it", as
   const app = host.addApp();
   const refreshed = async () => {
     const { currentEpoch } = queryInvalidationBus.synchronize();
-    await window.request(contracts.getCurrentBranch, { appId: app.id });
     await window.request(gitContracts.getUncommittedFiles, { appId: app.id });
     const { invalidations } = queryInvalidationBus.synchronize(currentEpoch);
     return (invalidations ?? []).flatMap(({ scopes }) => scopes.map(({ family }) => family));

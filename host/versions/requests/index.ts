@@ -8,11 +8,11 @@ import { registerUncommittedFiles } from "./uncommitted-files.ts";
 import { registerWindowInterests } from "./window-interests.ts";
 
 export function registerVersionHandlers(previews: VersionPreviewCoordinator): void {
-  registerBranchQueries(previews);
+  registerBranchQueries();
   registerCommitAndDiscard();
   registerGetVersionChanges();
   registerListVersions();
   registerTurnChanges();
-  registerUncommittedFiles();
+  registerUncommittedFiles(previews);
   registerWindowInterests(previews);
 }

@@ -7,15 +7,24 @@ import { folderOfApp } from "#host/apps/app-records.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
 import { gitFileAtCommit } from "#host/git/history.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
 import { findRenamedFrom, listUncommittedFiles } from "#host/git/uncommitted.ts";
+import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
 import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
 import { hasRepository } from "../repository.ts";
 import { noticeChange } from "./outside-changes.ts";
 
-export function registerUncommittedFiles(): void {
+export function registerUncommittedFiles(previews: VersionPreviewCoordinator): void {
   registerContractHandler(gitContracts.getUncommittedFiles, async (_event, { appId }) => {
     const path = folderOfApp(appId);
-    const files = hasRepository(path) ? await listUncommittedFiles({ path }) : [];
+    if (!hasRepository(path)) return [];
+    // Before the list, which may take a second: a commit meanwhile has to differ from what is noted here.
+    const branch = await previews.followBranch(appId, path);
+    const commit = await gitResolveRef({ path }).catch(() => null);
+    const families = ["branches", "versions", "app"] as const;
+    const scopes = families.map((family) => ({ family, appId }));
+    noticeChange(`head ${appId}`, `${branch} ${commit}`, scopes);
+    const files = await listUncommittedFiles({ path });
     // The list of all files, and those that are open in an editor.
     noticeChange(`files ${appId}`, JSON.stringify(files), [{ family: "app", appId }]);
     return files;

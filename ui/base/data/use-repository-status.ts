@@ -8,11 +8,11 @@ export const pollMs = 5000;
 
 /** The branch is "<no-branch>" without a repository, and while an old version is checked out. */
 export function useCurrentBranch(appId: number | null) {
+  // Has the host look at the branch, too, and announce another one.
+  useUncommittedFiles(appId);
   const { data } = useQuery({
     queryKey: queryKeys.branches.current({ appId: appId ?? 0 }),
     queryFn: appId === null ? skipToken : () => ipcClient.version.getCurrentBranch({ appId }),
-    // A failure is told once.
-    refetchInterval: ({ state }) => state.status === "success" && pollMs,
     meta: { showErrorToast: true },
   });
   return { branchInfo: data };

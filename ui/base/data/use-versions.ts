@@ -9,7 +9,6 @@ import type { VersionMetadata, VersionRecord } from "#bridge/contracts/version.t
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
-import { pollMs } from "./use-repository-status.ts";
 
 /** The history that leads to a branch, newest first; without one, to the commit that is checked out. */
 export const versionsQuery = (appId: number | null, ref?: string | null) =>
@@ -32,7 +31,6 @@ export function useVersions(appId: number | null, ref?: string | null) {
     placeholderData: (versions, query) => (query?.queryKey[1] === appId ? versions : undefined),
     meta: { showErrorToast: true },
   });
-  useFollowCommits(appId);
   const favorite = useVersionEdit(appId, "isFavorite", ipcClient.version.setVersionFavorite);
   const note = useVersionEdit(appId, "note", ipcClient.version.setVersionNote);
   return {
@@ -43,24 +41,6 @@ export function useVersions(appId: number | null, ref?: string | null) {
     setVersionFavorite: favorite.mutateAsync,
     setVersionNote: note.mutateAsync,
   };
-}
-
-/** Lists the versions again when another program has made one, which nobody announces. */
-function useFollowCommits(appId: number | null): void {
-  const queryClient = useQueryClient();
-  const follow = async (id: number) => {
-    const { commitHash } = await ipcClient.app.getCurrentCommitHash({ appId: id });
-    const { queryKey } = versionsQuery(id);
-    const listed = queryClient.getQueryData(queryKey);
-    if (listed && (listed[0]?.oid ?? null) !== commitHash)
-      void queryClient.invalidateQueries({ queryKey, exact: true }, { cancelRefetch: false });
-    return commitHash;
-  };
-  useQuery({
-    queryKey: queryKeys.versions.newest({ appId: appId ?? 0 }),
-    queryFn: appId === null ? skipToken : () => follow(appId),
-    refetchInterval: pollMs,
-  });
 }
 
 type Edit<Field extends keyof VersionMetadata> = Pick<VersionMetadata, Field> & {

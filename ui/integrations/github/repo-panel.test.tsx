@@ -1,5 +1,5 @@
 import "#ui/styles/base.css";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { githubContracts } from "#bridge/contracts/github.ts";
@@ -94,15 +94,13 @@ test("the branches are refreshed from GitHub", async () => {
 });
 
 test("the list of branches stays open while they are loaded anew", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval"] });
-  onTestFinished(() => void vi.useRealTimers());
   const { screen, show } = await openPanel();
   show({ type: "idle", banner: null });
   await screen.getByRole("combobox").click();
   const load = vi.fn(() => new Promise<never>(() => {}));
   host.answer(githubContracts.listLocalBranches, load);
   host.answer(versionContracts.getCurrentBranch, () => ({ branch: "old", hasMain: true }));
-  vi.advanceTimersByTime(5000);
+  host.invalidate([{ family: "branches", appId: 1 }]);
   await expect.poll(() => load).toHaveBeenCalled();
   await screen.getByRole("option", { name: /old/ }).click();
 });

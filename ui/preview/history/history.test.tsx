@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts, type UncommittedFile } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
@@ -48,7 +48,7 @@ async function render(view: (appId: number) => ReactNode, branch = "main") {
     </PreviewProviders>,
   );
   const button = (name: string) => screen.getByRole("button", { name, exact: true });
-  return { chat, host, files, versions, screen, button };
+  return { chat, host, files, screen, button };
 }
 
 const sessionOf = (appId: number, checkedOutVersionId: string) => ({
@@ -203,29 +203,6 @@ test("another branch offers the way to main, and leaving the app ends its previe
   await expect
     .poll(() => host.take(versionContracts.releasePreviewWindowInterest))
     .toMatchObject([{ appId: chat.appId, exit: { type: "switch-app", nextAppId: 9 } }]);
-});
-
-test("what a terminal commits and checks out shows soon", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const { host, versions, screen } = await render((appId) => (
-    <>
-      <HistoryToggle appId={appId} />
-      {notices(appId)}
-    </>
-  ));
-  await expect.element(screen.getByText("3 versions")).toBeVisible();
-  const oid = oidOf("d");
-  versions.unshift({ ...versions[0]!, oid });
-  host.answer(appContracts.getCurrentCommitHash, () => ({ commitHash: oid }));
-  host.answer(versionContracts.getCurrentBranch, () => ({ branch: "feature", hasMain: true }));
-  for (const text of ["4 versions", "You are on the branch feature."])
-    await expect
-      .poll(() => {
-        vi.advanceTimersByTime(5000);
-        return screen.getByText(text).query();
-      })
-      .not.toBeNull();
 });
 
 test("a project without a main branch offers no way there", async () => {
