@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { createRequire } from "node:module";
 import { join } from "node:path";
 import { z } from "zod";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
@@ -50,7 +51,10 @@ async function isInstalled(path: string, name: string, range: string): Promise<b
   const file = `node_modules/${name}/package.json`;
   // A link may lead to a package outside of the project, which is not ours to read.
   const text = await readProjectText(path, file).catch(() => "{}");
-  return text !== null && takes(range, (JSON.parse(text) as { version?: string }).version);
+  if (text !== null) return takes(range, (JSON.parse(text) as { version?: string }).version);
+  // A project inside of another one may have it from there.
+  const folders = createRequire(join(path, "package.json")).resolve.paths(name) ?? [];
+  return folders.some((folder) => existsSync(join(folder, name)));
 }
 
 /** Of a range that no package manager writes by itself, any version will do. */

@@ -1,7 +1,8 @@
+import { dirname } from "node:path";
 import { expect, test, vi } from "vitest";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { TestChat } from "#testing/chat.ts";
-import { startTestHost } from "#testing/host.ts";
+import { startTestHost, writeFiles } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
 
@@ -47,8 +48,10 @@ async function setUp(...versions: Record<string, string>[]) {
 }
 
 test("a look at a version and the way back install the packages that are missing, and no others", async () => {
-  const [fewer, older, newest] = [{ a: "^1.0.0" }, { a: "^1.0.0", b: "^1.0.0" }, { a: "^2.0.0" }];
+  const fewer = { a: "^1.0.0", ofWorkspace: "^1.0.0" };
+  const [older, newest] = [{ a: "^1.0.0", b: "^1.0.0" }, { a: "^2.0.0" }];
   const { app, preview, isReady, installs, look } = await setUp(fewer, older, newest);
+  writeFiles(dirname(app.folder), { "node_modules/ofWorkspace/package.json": "{}" });
   await look(1);
   await isReady();
   expect(installs()).toEqual(["a", "a,b"]);
