@@ -297,7 +297,7 @@ test("read_logs prefers what the app's server and page have printed to its log f
   const print = (message: string) =>
     appendAppLog({ appId: app.id, type: "client", level: "error", message, timestamp: Date.now() });
   print("Iframe error: y is not defined");
-  print("[DEBUG] [vite] hot updated: /main.js");
+  print("4:02:11 AM [vite] (client) hmr update /main.js");
   const later = call("read_logs");
   await wait(1500);
   print("[DEBUG] [vite] connecting...");

@@ -78,7 +78,8 @@ function describeAddress(appId: number): string {
 }
 
 const pageLoad = /\[vite\] connecting/;
-const pageUpdate = /\[vite\] (?:css )?hot updated/;
+/** The server tells of an update a while before the page does. */
+const pageUpdate = /\[vite\].*(?:hmr update|page reload|hot updated)/;
 /** The command that a package manager runs after it has installed everything. */
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
 /** Lines that our page scripts, the preview's proxy and the bundler's client log, not the app. */
