@@ -121,11 +121,12 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
       endPage(appId, hasAnswered() ? 0 : performance.now() - shownAt);
       setFrameElement(null);
       closeVisualEditor();
-      screenshots.send(appId, { type: "APP_HIDDEN" });
+      screenshots.send(appId, { type: "PAGE_GONE" });
     };
   }, [appId, hasAnswered, screenshots, setFrameElement, closeVisualEditor]);
 
   usePreviewPageMessages({
+    "velkrin-studio-document-loaded": () => screenshots.send(appId, { type: "PAGE_GONE" }),
     "velkrin-studio-component-selector-initialized"() {
       onDrawn();
       screenshots.send(appId, { type: "SELECTOR_READY" });

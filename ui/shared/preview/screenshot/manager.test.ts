@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-const send = (type: "IFRAME_LOADED" | "SELECTOR_READY" | "APP_HIDDEN") => manager.send(1, { type });
+const send = (type: "IFRAME_LOADED" | "SELECTOR_READY" | "PAGE_GONE") => manager.send(1, { type });
 const respond = (index: number, ok = true) =>
   manager.send(1, {
     type: "RESPONSE",
@@ -43,7 +43,7 @@ const saved = () => host.take(appContracts.saveAppScreenshot);
 test("waits for a frame, then for 3 s after its newest load", async () => {
   manager.requestCapture(1, "stream");
   send("IFRAME_LOADED");
-  send("APP_HIDDEN");
+  send("PAGE_GONE");
   await pass(10_000);
   send("IFRAME_LOADED");
   await pass(2000);
@@ -73,13 +73,14 @@ test("requests during a capture make one more, also when it fails", async () => 
   expect(asked).toHaveLength(2);
 });
 
-test("the picture of a page that was replaced meanwhile is not saved", async () => {
+test("the picture of a page that is replaced meanwhile, or still blank, is not saved", async () => {
   send("IFRAME_LOADED");
   manager.requestCapture(1, "stream");
   await pass(3000);
+  send("PAGE_GONE");
+  respond(0);
   send("IFRAME_LOADED");
   await pass(3000);
-  respond(0);
   respond(1);
   expect(saved()).toMatchObject([{ dataUrl: "picture 1" }]);
 });

@@ -33,7 +33,8 @@ export interface ScreenshotCaptureState {
 
 export type ScreenshotCaptureEvent =
   | { type: "CAPTURE_REQUESTED"; source: ScreenshotCaptureSource }
-  | { type: "IFRAME_LOADED" | "SELECTOR_READY" | "APP_HIDDEN" | "SAVED" }
+  /** A page is gone when the next one begins to load, and when its app is hidden. */
+  | { type: "IFRAME_LOADED" | "SELECTOR_READY" | "PAGE_GONE" | "SAVED" }
   | { type: "SETTLE_ELAPSED"; requestId: string; settleToken: number }
   | { type: "COMMIT_RESOLVED"; requestId: string; hash: string }
   | { type: "RESPONSE"; requestId: string; ok: boolean; dataUrl?: string }
@@ -86,10 +87,10 @@ const transitions: {
     ]);
   },
 
-  APP_HIDDEN(state) {
+  PAGE_GONE(state) {
     const source = unfinishedSource(state);
     if (!source || state.capture.status === "pending")
-      return changeOrIgnore("already-hidden", state, { iframeLoaded: false });
+      return changeOrIgnore("already-gone", state, { iframeLoaded: false });
     return appliedTransition(
       { ...state, iframeLoaded: false, queuedSource: null, capture: { status: "pending", source } },
       [{ type: "cancel-settle" }],
