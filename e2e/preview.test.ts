@@ -293,7 +293,8 @@ test("a server that fails shows its errors, and offers them to the model", async
   const manifest = read("package.json");
   writeFiles(app.folder, { "package.json": manifest.replace("{", "{,") });
   await button("Restart App").click();
-  await see(page.getByTestId("preview-loading-screen")).toContainText("The app is not running");
+  const reason = /The app is not running.*If the app does not start/s;
+  await see(page.getByTestId("preview-loading-screen")).toContainText(reason);
   await page.getByTestId("preview-loading-fix-errors-button").click();
   await expect.poll(prompts).toMatch(/The app failed to start.*package\.json/);
 

@@ -37,6 +37,7 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
     : t("preview.errors.appNotRunning");
   const hasFailed = hasEnded && (phase === "errored" || Boolean(exit?.exitCode));
   const isWaitingForPage = entries.some(({ message }) => message === waitingForPage);
+  const mayOpenPort = lacksPage || (isWaitingForPage && !exit);
 
   return (
     <div data-testid="preview-loading-screen" className="flex min-h-xs flex-1 p-4">
@@ -72,20 +73,22 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
           )}
         </div>
         <LogList entries={entries} />
-        {((isWaitingForPage && !exit) || hasFailed) && <PageHint />}
+        {(mayOpenPort || hasFailed) && <CommandsHint mayOpenPort={mayOpenPort} />}
         {errors.length > 0 && <StartupFailure errors={errors} loading={loading} />}
       </div>
     </div>
   );
 }
 
-function PageHint() {
+function CommandsHint({ mayOpenPort }: { mayOpenPort: boolean }) {
   const { t } = useTranslator("home");
   const setMode = useSetAtom(previewModeAtom);
   return (
     <div className="flex shrink-0 flex-wrap items-center gap-2 border-t bg-sunken py-2 pr-2 pl-3">
       <p className="min-w-0 grow basis-xs text-small text-2">
-        {t("preview.errors.previewShowsPageAs")}
+        {mayOpenPort
+          ? t("preview.errors.previewShowsPageAs")
+          : t("preview.errors.checkStartCommand")}
       </p>
       <Button size="sm" onClick={() => setMode("configure")}>
         {t("preview.errors.appCommands")}

@@ -274,6 +274,7 @@ export const preview = {
     appNotRunning: "The app is not running",
     preparingPreview: "Preparing preview",
     restart: "Restart",
+    checkStartCommand: "If the app does not start, check its start command.",
     previewShowsPageAs:
       "The preview shows the page as soon as the app opens a port for it. If it never does, check its start command, or set its preview URL.",
     appCommands: "App Commands",

@@ -277,6 +277,7 @@ export const preview: Translation<typeof english> = {
     appNotRunning: "La app no está en marcha",
     preparingPreview: "Preparando la vista previa",
     restart: "Reiniciar",
+    checkStartCommand: "Si la app no arranca, revisa su comando de inicio.",
     previewShowsPageAs:
       "La vista previa muestra la página en cuanto la app abre un puerto. Si no lo hace nunca, revisa su comando de inicio o define la URL de vista previa.",
     appCommands: "Comandos de la app",

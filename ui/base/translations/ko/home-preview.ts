@@ -269,6 +269,7 @@ export const preview: Translation<typeof english> = {
     appNotRunning: "앱이 실행되고 있지 않습니다",
     preparingPreview: "미리보기를 준비하는 중",
     restart: "다시 시작",
+    checkStartCommand: "앱이 시작되지 않으면 시작 명령을 확인하세요.",
     previewShowsPageAs:
       "앱이 포트를 열면 바로 미리보기에 페이지가 표시됩니다. 계속 표시되지 않으면 시작 명령을 확인하거나 미리보기 URL을 설정하세요.",
     appCommands: "앱 명령",

@@ -275,6 +275,7 @@ export const preview: Translation<typeof english> = {
     appNotRunning: "O app não está em execução",
     preparingPreview: "Preparando a prévia",
     restart: "Reiniciar",
+    checkStartCommand: "Se o app não iniciar, verifique o comando de início.",
     previewShowsPageAs:
       "A prévia mostra a página assim que o app abrir uma porta para ela. Se isso nunca acontecer, verifique o comando de início ou defina a URL de prévia.",
     appCommands: "Comandos do app",

@@ -264,6 +264,7 @@ export const preview: Translation<typeof english> = {
     appNotRunning: "应用未运行",
     preparingPreview: "正在准备预览",
     restart: "重启",
+    checkStartCommand: "如果应用没有启动，请检查其启动命令。",
     previewShowsPageAs:
       "应用打开端口后，预览会立即显示页面。如果一直没有显示，请检查其启动命令或设置预览 URL。",
     appCommands: "应用命令",
