@@ -10,6 +10,11 @@ const message = [
   ),
   "## Done\n\nYour **garden** has a [vote](https://example.org) for `max_size` beds.",
   tag("write", { path: "a.ts" }, "const soil = 1;"),
+  tag(
+    "search-replace",
+    { path: "shed.ts" },
+    "<<<<<<< SEARCH\nconst spade = 1;\n=======\nconst spade = 2;\n>>>>>>> REPLACE",
+  ),
   "Prices\n\n| Tea | 3 |\n| --- | :-: |\n\na | b",
 ].join("\n\n");
 
@@ -18,6 +23,8 @@ test.each([
   ["max_size", "Done Your garden has a vote for max_size beds."],
   ["count the", "Count the votes"],
   ["soil", "const soil = 1;"],
+  ["spade", "const spade = 2;"],
+  ["shed", "shed.ts"],
   ["tea", "Prices Tea 3 a | b"],
   ["nowhere", message],
 ])('a message found by "%s" reads: %s', (wanted, text) => {

@@ -1,5 +1,6 @@
 import { parseJson } from "#bridge/shared/json.ts";
 import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
+import { parseSearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
 
 /**
  * What people read of a stored message where it holds the text that was searched for: the message's
@@ -8,10 +9,13 @@ import { parseMessageBlocks } from "#bridge/shared/response-tags/parser.ts";
 export function foundText(message: string, wanted: string): string {
   const blocks = parseMessageBlocks(message);
   const prose = blocks.filter(({ kind }) => kind === "markdown");
-  const cards = blocks.filter(({ kind }) => kind !== "markdown");
+  const cards = blocks.filter((block) => block.kind !== "markdown");
   const texts = [
     ...prose.map(({ content }) => withoutMarks(content)),
-    ...cards.flatMap(({ content }) => textsOfJson(content) ?? content),
+    ...cards.flatMap(({ content }) => textsOfJson(content) ?? textsOfEdit(content) ?? content),
+    ...cards.flatMap(({ attributes }) =>
+      Object.values(attributes).filter((text) => text !== undefined),
+    ),
   ].map((text) => text.replaceAll(/\s+/g, " ").trim());
   const needle = wanted.trim().toLowerCase();
   return texts.find((text) => text.toLowerCase().includes(needle)) ?? message;
@@ -24,6 +28,12 @@ const withoutMarks = (markdown: string) =>
     .replaceAll(/^ *\|.*$/gm, (row) => (/^[\s|:-]+$/.test(row) ? "" : row.replaceAll("|", " ")))
     .replaceAll(/^ {0,3}(?:#{1,6}|>|[-*+]|\d+[.)]) /gm, "")
     .replaceAll(/\*\*|__|~~|`+/g, "");
+
+/** The new and the old lines, or undefined for a text that is no edit. */
+function textsOfEdit(content: string): string[] | undefined {
+  const edits = parseSearchReplaceBlocks(content);
+  return edits.length > 0 ? edits.flatMap(({ search, replace }) => [replace, search]) : undefined;
+}
 
 /** All texts in a JSON value, or undefined for a text that is no JSON. */
 function textsOfJson(json: string): string[] | undefined {
