@@ -254,6 +254,12 @@ test("a question of the app is answered, and a sync error shows until sync recov
   await expect
     .poll(() => document.querySelectorAll("[data-sonner-toast]:not([data-removed=true])").length)
     .toBe(1);
+  // Or a press would miss the button when the message changes before the release.
+  const close = banner.getByRole("button", { name: "Close" });
+  const pressed = close.element();
+  output({ type: "sync-error", message: "Still offline" });
+  await expect.element(banner.getByText("Still offline")).toBeVisible();
+  expect(close.element()).toBe(pressed);
   output({ type: "sync-recovered" });
   await expect.element(banner).not.toBeInTheDocument();
 });

@@ -110,6 +110,19 @@ test("a page tells that it takes updates over, and does so with its state", asyn
   expect(await page().locator("input").inputValue()).toBe("Ada");
 });
 
+test("a module that did not compile for a moment leaves the page its state", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  await page().locator("input").fill("Ada");
+  writeFiles(app, { "title.js": `import "./missing.js";` });
+  await hears("build-error-report");
+  await setTitle("Repaired");
+  await page().getByText("Repaired").waitFor();
+  // Whatever the error has made the page do comes before this.
+  await page().evaluate(() => new Promise((resolve) => setTimeout(resolve, 1_000)));
+  expect(await page().locator("input").inputValue()).toBe("Ada");
+});
+
 test("a page that has failed loads anew with an update of which the panel has heard before", async () => {
   await open();
   await hears("morvint-page-takes-updates");

@@ -43,7 +43,6 @@ function Pane({ appId, loading, recorder, onAttachFiles }: PreviewIframeProps & 
   const showError = (className: string) =>
     error && (
       <PreviewErrorBanner
-        key={error.message}
         error={error}
         onDismiss={() => send({ type: "DISMISS" })}
         className={className}

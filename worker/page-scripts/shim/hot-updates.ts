@@ -1,6 +1,6 @@
 import { ownRequestHeader } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
-import { overlayTag } from "./error-overlay.ts";
+import { lastOverlayAt, overlayTag } from "./error-overlay.ts";
 
 /** The server's word on a module may come after that of Vite's client. */
 const serverDelayMs = 1_000;
@@ -58,8 +58,10 @@ function follow(line: string): void {
       else if (!isConnected) location.reload();
     });
   } else if (line.includes("Failed to reload")) {
-    // A module that throws takes no further update. One that does not compile takes its repair.
-    setTimeout(() => hasOverlay() || location.reload(), serverDelayMs);
+    // A module that throws takes no further update. One that does not compile takes its repair, which
+    // may have removed the overlay again.
+    const failedAt = hasOverlay() ? -Infinity : performance.now();
+    setTimeout(() => lastOverlayAt > failedAt || location.reload(), serverDelayMs);
   } else if (line.startsWith("[vite] invalidate")) {
     // Those that import this module load anew in its place. The server forgets them if the module
     // takes no updates any more.
