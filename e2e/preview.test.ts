@@ -216,9 +216,8 @@ test("text, styles and an image are written to the source; a failed save keeps t
       .replace(">Hot rooms", ` ${style}>Cold water`)
       .replace("/placeholder.svg", "/images/icon.png"),
   );
-  await expect
-    .poll(() => inApp("document.images[0].naturalWidth").catch(String))
-    .toBeGreaterThan(0);
+  // Not in the page: Vite never notices a folder that takes the place of a file at once.
+  expect(readFileSync(join(app.folder, "public/images/icon.png"))).toEqual(readFileSync(icon));
 });
 
 test("a drawing on the page's screenshot becomes an attachment", async () => {
