@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
+import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
 import { recordChange } from "#host/apps/changes/record.ts";
 import { getAppMediaDir, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
@@ -160,6 +161,19 @@ test("amends outside edits into the commit, and commits nothing for identical co
   expect(app.git("log", "--format=%H %s", "-1")).toBe(
     `${message?.commitHash} wrote 1 file(s) + extra files edited outside of Velkrin Studio`,
   );
+});
+
+test("windows forget the last type check when an answer has changed files", async () => {
+  const app = host.addApp({ "a.ts": "same" });
+  const forgotten = async (...tags: string[]) => {
+    const { currentEpoch } = queryInvalidationBus.synchronize();
+    await apply(app, tags);
+    return queryInvalidationBus
+      .synchronize(currentEpoch)
+      .invalidations.flatMap((one) => one.scopes);
+  };
+  expect(await forgotten(write("a.ts", "same"))).toEqual([]);
+  expect(await forgotten(write("a.ts"))).toEqual([{ family: "problems", appId: app.id }]);
 });
 
 test("two chats of one app get a commit each", async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { eq, sql } from "drizzle-orm";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { folderOfApp, markAsBuilt } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -162,7 +163,10 @@ async function apply(application: Application, storedText: string): Promise<Resp
     });
   }
 
-  if (outcome.updatedFiles) markAsBuilt(app);
+  if (outcome.updatedFiles) {
+    markAsBuilt(app);
+    publishInvalidations([{ family: "problems", appId: app.id }]);
+  }
   const { commitHash, ...result } = outcome;
   logger.log("mark as approved: hasChanges", result.updatedFiles);
   if (!commitHash) markApproved(messageId);

@@ -1,7 +1,7 @@
 import { createContext } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 
-/** Once the chat has gone on, nobody can approve what still "waits": it was "passed" over. */
+/** Nobody can approve what is "passed": the chat has gone on, or the answer is still being carried out. */
 type Decision = "approved" | "rejected" | "waits" | "passed";
 
 /** What became of the changes that the answer of a card proposes. */
@@ -13,10 +13,10 @@ const change =
 /** Null for an answer that proposes nothing: the agent makes its changes itself, and a plan has its own buttons. */
 export function decisionOf(
   { approvalState, commitHash, content }: ChatMessage,
-  isLast: boolean,
+  canApprove: boolean,
 ): Decision | null {
   if (!change.test(content)) return null;
   // Old answers have a version, but no state.
   if (approvalState || commitHash) return approvalState ?? null;
-  return isLast ? "waits" : "passed";
+  return canApprove ? "waits" : "passed";
 }

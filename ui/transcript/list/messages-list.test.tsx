@@ -152,6 +152,16 @@ test.each([
   expect(screen.getByRole("button", { name: "Edit" }).elements()).toHaveLength(offersEdit ? 1 : 0);
 });
 
+test("an answer asks about its packages only when it has ended", async () => {
+  const { chat, screen } = await showChat("Go", sampleTags.addDependency);
+  const question = screen.getByText(/^Do you want/);
+  await expect.element(question).toBeVisible();
+  // With auto-approve they are being installed before that.
+  chat.startTurn();
+  await expect.element(question).not.toBeInTheDocument();
+  await expect.element(screen.getByText("date-fns@4")).toBeVisible();
+});
+
 test("an answer that changes nothing is not called approved", async () => {
   const { screen } = await showChat("Plan it", {
     content: "Like this?",

@@ -126,7 +126,7 @@ function Answer({
   const isMissing = readMissingAnswer(content) !== undefined;
   const text = isMissing ? "" : stripCancellationMarker(stripInterruptionMarker(content));
   return (
-    <DecisionContext value={decisionOf(message, isLast)}>
+    <DecisionContext value={decisionOf(message, isLast && !isStreaming)}>
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
         <p className="text-2 italic">{t("transcript.message.responseCancelledBeforeAny")}</p>
