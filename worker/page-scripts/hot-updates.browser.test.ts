@@ -37,6 +37,28 @@ const holdPlugin: Plugin = {
   },
 };
 
+/** Keeps the server busy with the text of "component.js", which it has already read. */
+let prepare: (() => Promise<null>) | undefined;
+const preparePlugin: Plugin = {
+  name: "prepare",
+  transform: (_text, id) => (id.endsWith("/component.js") ? prepare?.() : null),
+};
+/** As Vite's plugin for React has it, the module imports itself. */
+const writeComponent = (text: string) =>
+  writeFiles(app, {
+    "component.js": `import * as itself from "/component.js";
+      document.querySelector("h2").textContent = ${JSON.stringify(text)};
+      import.meta.hot.accept();`,
+  });
+/** Vite does not watch this file, so that it hears of each change just once. */
+async function changeComponent(text: string): Promise<void> {
+  const updatedAt = () => vite.moduleGraph.urlToModuleMap.get("/component.js")!.lastHMRTimestamp;
+  const before = updatedAt();
+  writeComponent(text);
+  vite.watcher.emit("change", join(app, "component.js"));
+  await expect.poll(updatedAt).toBeGreaterThan(before);
+}
+
 let vite: ViteDevServer;
 let proxy: ReturnType<typeof createProxyServer>;
 let browser: Browser;
@@ -45,9 +67,10 @@ const page = () => panel.frame("app")!;
 
 beforeAll(async () => {
   writeTitle("First");
+  writeComponent("First");
   writeFiles(app, {
-    "index.html": `<h1></h1><input><script type="module" src="/main.js"></script>`,
-    "main.js": `import "./heading.js"; import "./picky.js"; import "./last.js";`,
+    "index.html": `<h1></h1><h2></h2><input><script type="module" src="/main.js"></script>`,
+    "main.js": `import "./heading.js"; import "./component.js"; import "./picky.js"; import "./last.js";`,
     "picky.js": `import.meta.hot.accept(() => import.meta.hot.invalidate());`,
     "heading.js": `import { title } from "./title.js";
       document.querySelector("h1").textContent = title;
@@ -59,7 +82,8 @@ beforeAll(async () => {
   vite = await createServer({
     root: app,
     configFile: false,
-    plugins: [holdPlugin],
+    plugins: [holdPlugin, preparePlugin],
+    server: { watch: { ignored: ["**/component.js"] } },
     logLevel: "silent",
   });
   await vite.listen(0);
@@ -121,6 +145,23 @@ test("a module that did not compile for a moment leaves the page its state", asy
   // Whatever the error has made the page do comes before this.
   await page().evaluate(() => new Promise((resolve) => setTimeout(resolve, 1_000)));
   expect(await page().locator("input").inputValue()).toBe("Ada");
+});
+
+test("a page does not stay with a text that has changed before it ran", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  // More than a browser remembers by default.
+  await page().evaluate(`Promise.all(Array.from({ length: 250 }, () => fetch("/title.js")))`);
+  const asked = new Promise<() => void>((isAsked) => {
+    prepare = () => new Promise((goOn) => isAsked(() => goOn(null)));
+  });
+  await changeComponent("Older");
+  const goOn = await asked;
+  prepare = undefined;
+  await changeComponent("Newer");
+  goOn();
+  await page().getByText("Newer").waitFor();
+  await page().waitForLoadState();
 });
 
 test("a page that has failed loads anew with an update of which the panel has heard before", async () => {

@@ -29,6 +29,8 @@ export function noteFailure(): void {
  * tells only the console.
  */
 export function reportHotUpdates(): void {
+  // The browser would forget all that a page loads after its first 250 files.
+  performance.setResourceTimingBufferSize(100_000);
   const tellTakesUpdates = () =>
     setTimeout(() => hasFailed || postToPanel({ type: "morvint-page-takes-updates" }), connectMs);
   void whenLoaded().then(() => {
@@ -50,8 +52,10 @@ export function reportHotUpdates(): void {
 function follow(line: string): void {
   isOfVite = true;
   const isConnected = line.startsWith("[vite] connected.");
+  const isUpdated = /^\[vite\] (?:css )?hot updated:/.test(line);
   if (isConnected) checked = whenLoaded().then(checkModules).catch(noteFailure);
-  if (isConnected || /^\[vite\] (?:css )?hot updated:/.test(line)) {
+  if (isUpdated) checked = checked.then(checkUpdates).catch(noteFailure);
+  if (isConnected || isUpdated) {
     void checked.then(() => {
       if (hasOverlay()) return;
       if (!hasFailed) postToPanel({ type: "morvint-page-takes-updates" });
@@ -88,21 +92,42 @@ const whenLoaded = () =>
 
 /** Nobody tells a page of what has changed while it still loaded. */
 async function checkModules(): Promise<void> {
-  const modules = performance
-    .getEntriesByType("resource")
-    .filter((entry) => (entry as PerformanceResourceTiming).initiatorType === "script")
-    .map(({ name }) => name)
-    .filter((url) => url.startsWith(`${location.origin}/`) && !url.includes("/node_modules/"));
   await Promise.all(
-    modules.map(async (url) => {
-      // The browser's cache has it as the page does.
-      const [used, latest] = [await tagOf(url, "force-cache"), await tagOf(url, "no-cache")];
-      if (used !== latest) noteFailure();
+    loadedModules().map(async (url) => {
+      const [used, latest] = [await fetchModule(url), await fetchModule(url, "no-cache")];
+      if (used.headers.get("etag") !== latest.headers.get("etag")) noteFailure();
     }),
   );
 }
 
-async function tagOf(url: string, cache: RequestCache): Promise<string | null> {
-  const response = await fetch(url, { cache, headers: { [ownRequestHeader]: "1" } });
-  return response.headers.get("etag");
+const checkedUpdates = new Set<string>();
+
+/**
+ * With React, a module imports itself. If its file changes again while the server still prepares the
+ * text, that import names the newer text. So the older one runs last, and the page would stay with it.
+ */
+async function checkUpdates(): Promise<void> {
+  const updates = loadedModules().filter(
+    (url) => /(?<!\.css)\?t=\d+$/.test(url) && !checkedUpdates.has(url),
+  );
+  await Promise.all(
+    updates.map(async (url) => {
+      checkedUpdates.add(url);
+      const path = url.slice(location.origin.length);
+      const text = await (await fetchModule(url)).text();
+      if (text.includes(`"${path.replace(/\d+$/, "")}`) && !text.includes(`"${path}"`))
+        noteFailure();
+    }),
+  );
 }
+
+const loadedModules = () =>
+  performance
+    .getEntriesByType("resource")
+    .filter((entry) => (entry as PerformanceResourceTiming).initiatorType === "script")
+    .map(({ name }) => name)
+    .filter((url) => url.startsWith(`${location.origin}/`) && !url.includes("/node_modules/"));
+
+/** The browser's cache has a module as the page does. */
+const fetchModule = (url: string, cache: RequestCache = "force-cache") =>
+  fetch(url, { cache, headers: { [ownRequestHeader]: "1" } });
