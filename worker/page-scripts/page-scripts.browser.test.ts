@@ -310,6 +310,21 @@ test("picks the card below a layer, and deselects all instances of a component a
   await page.waitForURL("**/next");
 });
 
+test("tells the colours that a picked element has without the mouse", async () => {
+  const rules = "p { color: rgb(1, 1, 1); transition: color 0.1s } p:hover { color: rgb(2, 2, 2) }";
+  await page.addStyleTag({ content: rules });
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("text=Second");
+  const { id, runtimeId } = (await next("velkrin-studio-component-selected")).component;
+  const data = { elementId: id, runtimeId };
+  await post({ type: "get-velkrin-studio-component-styles", data });
+  await next("velkrin-studio-component-styles");
+  await page.hover("img");
+  const styles = await next("velkrin-studio-component-styles");
+  expect(styles.data.text?.color).toBe("rgb(1, 1, 1)");
+});
+
 test("edits the instance that was clicked, and reports its text as it was typed", async () => {
   await post({ type: "activate-velkrin-studio-component-selector" });
   await handled();

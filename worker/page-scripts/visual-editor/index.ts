@@ -8,11 +8,13 @@ import { editedElement, endTextEditing, readText, startTextEditing } from "./tex
 /** Cancels the listeners of the latest swap of each image. */
 const swaps = new WeakMap<HTMLImageElement, AbortController>();
 
+/** Ends the wait for the styles of the element that was asked for before. */
+let reading = new AbortController();
+
 onPanelMessages({
   "get-velkrin-studio-component-styles"({ data }) {
     const element = findElement(data.elementId, data.runtimeId);
-    if (element)
-      postToPanel({ type: "velkrin-studio-component-styles", data: readStyles(element) });
+    if (element) reportStyles(element);
   },
   "modify-velkrin-studio-component-styles"({ data }) {
     const element = findElement(data.elementId, data.runtimeId);
@@ -46,6 +48,22 @@ onPanelMessages({
 function findElement(componentId: string, runtimeId?: string): HTMLElement | null {
   const instance = runtimeId ? findByAttribute(runtimeIdAttribute, runtimeId) : null;
   return instance ?? findByAttribute(idAttribute, componentId);
+}
+
+function reportStyles(element: Element): void {
+  reading.abort();
+  reading = new AbortController();
+  const { signal } = reading;
+  const report = () =>
+    signal.aborted ||
+    postToPanel({ type: "velkrin-studio-component-styles", data: readStyles(element) });
+  report();
+  // The mouse that has picked it is still over it, which may have changed its colours.
+  const onLeave = () => {
+    const transitions = element.getAnimations().filter((one) => one instanceof CSSTransition);
+    void Promise.allSettled(transitions.map((one) => one.finished)).then(report);
+  };
+  element.addEventListener("mouseleave", onLeave, { once: true, signal });
 }
 
 function reportCoordinates(element: Element): void {
