@@ -221,7 +221,10 @@ test("reports thrown values that are no errors, and requests that fail", async (
   const request = `fetch("/@vite/x.js").then(() => fetch("http://localhost:1/")).catch(String)`;
   expect(await page.evaluate(request)).toBe("TypeError: Failed to fetch");
   expect(await next("network-error")).toMatchObject({ url: "http://localhost:1/", status: 0 });
-  expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("@vite");
+  await page.evaluate("void setTimeout(failInVendor)");
+  await next("iframe-sourcemapped-error");
+  const requests = `received.filter(({ type }) => type === "network-request").map(({ url }) => url)`;
+  expect(String(await panel.evaluate(requests))).not.toMatch(/@vite|vendor/);
 });
 
 test("tells when a box of the browser stops the page, and when it goes on", async () => {

@@ -1,4 +1,4 @@
-import { messageOf, textOf } from "../dom.ts";
+import { messageOf, ownRequestHeader, textOf } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
 import { noteFailure } from "./hot-updates.ts";
 
@@ -82,7 +82,9 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
  * with the app's page; given that, the library never settles and causes an error of its own.
  */
 async function fetchText(url: string): Promise<string> {
-  const response = await fetch(url);
+  // Servers of other origins refuse unknown headers.
+  const headers: HeadersInit = URL.parse(url)?.origin === origin ? { [ownRequestHeader]: "1" } : {};
+  const response = await fetch(url, { headers });
   const text = await response.text();
   const isPageForMap = /\.map($|\?)/.test(url) && text.trimStart().startsWith("<");
   if (!response.ok || isPageForMap) throw new Error(`Could not load ${url}`);
