@@ -8,6 +8,7 @@ import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { chatQuery } from "#ui/base/data/chat-cache.ts";
 import { queryClient } from "#ui/base/query-client.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { distanceToEnd, nextFrame } from "#ui/shared/message-list.ts";
 import { getUserInputRequestStore } from "#ui/shared/user-input/request-store.ts";
@@ -152,14 +153,24 @@ test.each([
   expect(screen.getByRole("button", { name: "Edit" }).elements()).toHaveLength(offersEdit ? 1 : 0);
 });
 
-test("an answer asks about its packages only when it has ended", async () => {
+test("an answer does not ask about packages that are being installed", async () => {
   const { chat, screen } = await showChat("Go", sampleTags.addDependency);
   const question = screen.getByText(/^Do you want/);
   await expect.element(question).toBeVisible();
-  // With auto-approve they are being installed before that.
+  // With auto-approve this belongs to the turn.
   chat.startTurn();
   await expect.element(question).not.toBeInTheDocument();
-  await expect.element(screen.getByText("date-fns@4")).toBeVisible();
+  chat.endTurn();
+  await expect.element(question).toBeVisible();
+
+  const approval = Promise.withResolvers<void>();
+  const mutationKey = queryKeys.proposals.approval({ chatId: chat.chatId });
+  const mutation = { mutationKey, mutationFn: () => approval.promise };
+  const end = queryClient.getMutationCache().build(queryClient, mutation).execute(undefined);
+  await expect.element(question).not.toBeInTheDocument();
+  approval.resolve();
+  await end;
+  await expect.element(question).toBeVisible();
 });
 
 test("an answer that changes nothing is not called approved", async () => {

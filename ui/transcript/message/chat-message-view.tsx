@@ -1,3 +1,4 @@
+import { useIsMutating } from "@tanstack/react-query";
 import { useAtomValue } from "jotai";
 import { CircleStop, TriangleAlert } from "lucide-react";
 import { memo, useMemo } from "react";
@@ -18,6 +19,7 @@ import {
   useChatStreamState,
 } from "#ui/shared/chat-stream/state-hooks.ts";
 import { MarkdownText } from "#ui/shared/markdown-text.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { DecisionContext, decisionOf } from "../cards/decision.ts";
 import { AnswerIndicator } from "./answer-indicator.tsx";
@@ -125,8 +127,11 @@ function Answer({
   const interruption = readInterruption(content);
   const isMissing = readMissingAnswer(content) !== undefined;
   const text = isMissing ? "" : stripCancellationMarker(stripInterruptionMarker(content));
+  const chatId = useAtomValue(selectedChatIdAtom) ?? 0;
+  const isApproving = useIsMutating({ mutationKey: queryKeys.proposals.approval({ chatId }) }) > 0;
+  const canApprove = isLast && !isStreaming && !isApproving;
   return (
-    <DecisionContext value={decisionOf(message, isLast && !isStreaming)}>
+    <DecisionContext value={decisionOf(message, canApprove)}>
       {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
       {!text && isCancelled && (
         <p className="text-2 italic">{t("transcript.message.responseCancelledBeforeAny")}</p>
