@@ -123,6 +123,11 @@ export class AppRuntimeService {
     return runningApps.has(appId);
   }
 
+  /** Whether a start or restart is under way: the preview is not ready yet. */
+  isStarting(appId: number): boolean {
+    return [...this.#starts].some((start) => start.appId === appId);
+  }
+
   /** A restart that no window has asked for. Its output tells the machine how it goes. */
   async executeExternalLifecycle(request: ExternalLifecycleRequest): Promise<void> {
     const { appId, operation, output } = request;

@@ -11,6 +11,11 @@ const log = createLogger("process_manager");
 
 const stopWaitMs = 5_000;
 
+const exitMessage = "App process exited with code ";
+
+/** Whether this line of an app's log tells of the end of its server. */
+export const isExitMessage = (message: string): boolean => message.startsWith(exitMessage);
+
 /**
  * Stops an app's server, if it runs, without taking a lock. Fails only when a sandbox can't be
  * destroyed; the app then counts as still running.
@@ -64,7 +69,7 @@ export async function endRun(
   if (isCurrentRun(run)) {
     runningApps.delete(appId);
     log.info(`Removed app ${appId} from running map. Current size: ${runningApps.size}`);
-    const message = `App process exited with code ${exit.exitCode}`;
+    const message = `${exitMessage}${exit.exitCode}`;
     output.send({ type: "app-exit", message, timestamp: Date.now(), ...exit });
     if (run.mode === "cloud") run.logStream?.abort();
     forgetSandboxSession(appId);

@@ -6,13 +6,15 @@ import {
   readdirSync,
   readFileSync,
   symlinkSync,
+  unlinkSync,
 } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
-import { appendAppLog } from "#host/runner/servers/app-logs.ts";
+import { appendAppLog, getAppLogs } from "#host/runner/servers/app-logs.ts";
+import { isExitMessage } from "#host/runner/servers/stop.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
@@ -302,4 +304,29 @@ test("read_logs prefers what the app's server and page have printed to its log f
   await wait(1500);
   print("[DEBUG] [vite] connecting...");
   expect(await later).not.toContain("y is not defined");
+});
+
+test("read_logs waits for an app that is starting again", async () => {
+  const app = addRunnableApp(
+    host,
+    { go: "" },
+    {
+      installCommand: "until [ -e go ]; do sleep 0.1; done",
+      startCommand: "node server.cjs $(cat port)",
+    },
+  );
+  const { call } = startTestTurn(host, app);
+  await app.start();
+  unlinkSync(join(app.folder, "go"));
+  const restarted = app.restart();
+  await vi.waitUntil(() => getAppLogs(app.id).some(({ message }) => isExitMessage(message)));
+  const log = call("read_logs");
+  await wait(1500);
+  app.write({ go: "" });
+  await restarted;
+  const page = { appId: app.id, type: "client", level: "error", timestamp: Date.now() } as const;
+  appendAppLog({ ...page, message: "[DEBUG] [vite] connecting..." });
+  appendAppLog({ ...page, message: "z is not defined" });
+  expect(await log).toMatch(/^The app runs at [^]* z is not defined/);
+  expect(await log).not.toContain("exited");
 });

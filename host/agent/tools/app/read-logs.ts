@@ -8,6 +8,8 @@ import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
 import { openFileWithinRoot, readBytes } from "#host/base/project-folder.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
+import { appRuntimeService } from "#host/runner/servers/runtime-service.ts";
+import { isExitMessage } from "#host/runner/servers/stop.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
@@ -30,7 +32,8 @@ export const readLogsTool = defineTool({
       .optional(),
   }),
   failure: () => "Error reading logs",
-  async run({ lines }, { appId, inFolder, maxLength }) {
+  async run({ lines }, { appId, inFolder, maxLength, abortSignal }) {
+    await waitForStart(appId, abortSignal);
     if (runningApps.has(appId)) await waitForQuiet(appId);
     const address = describeAddress(appId);
     const hasPrinted = getAppLogs(appId).length > 0;
@@ -49,6 +52,26 @@ export const readLogsTool = defineTool({
     return address + markOutsideText(text, "the app's log");
   },
 });
+
+/** Until its server runs and its page has loaded, an app has shown nothing of the edits. */
+async function waitForStart(appId: number, signal: AbortSignal | undefined): Promise<void> {
+  const isStarting = () => appRuntimeService.isStarting(appId);
+  if (!isStarting()) return;
+  const waitWhile = async (isTrue: () => boolean, seconds: number) => {
+    for (let second = 0; second < seconds && isTrue(); second++)
+      await setTimeout(1000, undefined, signal && { signal });
+  };
+  await waitWhile(isStarting, 60);
+  await waitWhile(() => runningApps.has(appId) && !hasLoaded(appId), 10);
+}
+
+/** Whether the page has loaded since the last start. Not every bundler tells. */
+function hasLoaded(appId: number): boolean {
+  const last = getAppLogs(appId).findLast(
+    ({ message }) => pageLoad.test(message) || isStartMessage(message),
+  );
+  return last !== undefined && pageLoad.test(last.message);
+}
 
 /** The server and the page take a moment to follow an edit, and until then they show its errors. */
 async function waitForQuiet(appId: number): Promise<void> {
@@ -70,6 +93,7 @@ function isLoadingAnew(appId: number): boolean {
 const isFailure = (message = "") => message.startsWith("Iframe error:");
 
 function describeAddress(appId: number): string {
+  if (appRuntimeService.isStarting(appId)) return "The app is still starting.\n";
   const run = runningApps.get(appId);
   if (!run) return "The app is not running.\n";
   // A sandbox itself answers only to the proxy.
@@ -94,7 +118,13 @@ const loadMargin = 5000;
 /** What the app's server and its page have printed since the last start, without the install. */
 function formatConsole(appId: number, isWhole: boolean): string {
   const all = getAppLogs(appId);
-  const started = all.slice(all.findLastIndex(({ message }) => isStartMessage(message)) + 1);
+  // While the app runs, an exit was that of the server before.
+  const isRunning = runningApps.has(appId);
+  const started = all.slice(
+    all.findLastIndex(
+      ({ message }) => isStartMessage(message) || (isRunning && isExitMessage(message)),
+    ) + 1,
+  );
   // What failed before has often been mended by now.
   const loadedAt = started.findLast(({ message }) => pageLoad.test(message))?.timestamp ?? 0;
   const entries = isWhole
