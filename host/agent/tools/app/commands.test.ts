@@ -304,6 +304,13 @@ test("read_logs prefers what the app's server and page have printed to its log f
   await wait(1500);
   print("[DEBUG] [vite] connecting...");
   expect(await later).not.toContain("y is not defined");
+
+  print("4:02:12 AM [vite] (client) page reload index.html");
+  const reloaded = call("read_logs");
+  await wait(1500);
+  print("[DEBUG] [vite] connecting...");
+  print("w is not defined");
+  expect(await reloaded).toContain("w is not defined");
 });
 
 test("read_logs waits for an app that is starting again", async () => {

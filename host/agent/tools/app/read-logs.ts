@@ -83,12 +83,13 @@ async function waitForQuiet(appId: number): Promise<void> {
   }
 }
 
-/** A page that has failed loads anew with the next update, which may take a while. */
+/** The server may tell a page to load anew, and one that has failed does so with any update. */
 function isLoadingAnew(appId: number): boolean {
   const all = getAppLogs(appId);
   const last = all.findLastIndex(({ message }) => pageLoad.test(message) || isFailure(message));
-  const later = all.slice(last + 1);
-  return isFailure(all[last]?.message) && later.some(({ message }) => pageUpdate.test(message));
+  if (last < 0) return false;
+  const reason = isFailure(all[last]?.message) ? pageUpdate : pageReload;
+  return all.slice(last + 1).some(({ message }) => reason.test(message));
 }
 const isFailure = (message = "") => message.startsWith("Iframe error:");
 
@@ -102,6 +103,7 @@ function describeAddress(appId: number): string {
 }
 
 const pageLoad = /\[vite\] connecting/;
+const pageReload = /\[vite\].*page reload/;
 /** The server tells of an update a while before the page does. */
 const pageUpdate = /\[vite\].*(?:hmr update|page reload|hot updated)/;
 /** The command that a package manager runs after it has installed everything. */
