@@ -305,12 +305,18 @@ test("read_logs prefers what the app's server and page have printed to its log f
   print("[DEBUG] [vite] connecting...");
   expect(await later).not.toContain("y is not defined");
 
-  print("4:02:12 AM [vite] (client) page reload index.html");
-  const reloaded = call("read_logs");
-  await wait(1500);
-  print("[DEBUG] [vite] connecting...");
-  print("w is not defined");
-  expect(await reloaded).toContain("w is not defined");
+  // The page still follows an update, and then fails.
+  for (const [told, followed] of [
+    ["page reload index.html", "connecting..."],
+    ["hmr update /main.js", "hot updated: /main.js"],
+  ]) {
+    print(`4:02:12 AM [vite] (client) ${told}`);
+    const read = call("read_logs");
+    await wait(1500);
+    print(`[DEBUG] [vite] ${followed}`);
+    print(`${told} broke it`);
+    expect(await read).toContain(`${told} broke it`);
+  }
 });
 
 test("read_logs waits for an app that is starting again", async () => {

@@ -76,20 +76,22 @@ function hasLoaded(appId: number): boolean {
 /** The server and the page take a moment to follow an edit, and until then they show its errors. */
 async function waitForQuiet(appId: number): Promise<void> {
   const latest = () => getAppLogs(appId).at(-1);
-  for (let second = 0; second < 5; second++) {
+  for (let second = 1; second <= 10; second++) {
     const before = latest();
     await setTimeout(1000);
-    if (latest() === before && !isLoadingAnew(appId)) return;
+    if ((latest() === before || second >= 5) && !isBehind(appId)) return;
   }
 }
 
-/** The server may tell a page to load anew, and one that has failed does so with any update. */
-function isLoadingAnew(appId: number): boolean {
-  const all = getAppLogs(appId);
-  const last = all.findLastIndex(({ message }) => pageLoad.test(message) || isFailure(message));
-  if (last < 0) return false;
-  const reason = isFailure(all[last]?.message) ? pageUpdate : pageReload;
-  return all.slice(last + 1).some(({ message }) => reason.test(message));
+/** The server tells of an update a while before the page follows, which may have to load anew for it. */
+function isBehind(appId: number): boolean {
+  const all = getAppLogs(appId).map(({ message }) => message);
+  const loaded = all.findLastIndex((message) => pageLoad.test(message) || isFailure(message));
+  if (loaded < 0) return false;
+  const later = all.slice(loaded + 1);
+  const mustLoad = isFailure(all[loaded]) || later.some((message) => pageReload.test(message));
+  const followed = mustLoad ? -1 : later.findLastIndex((message) => hotUpdate.test(message));
+  return later.slice(followed + 1).some((message) => pageUpdate.test(message));
 }
 const isFailure = (message = "") => message.startsWith("Iframe error:");
 
@@ -104,7 +106,7 @@ function describeAddress(appId: number): string {
 
 const pageLoad = /\[vite\] connecting/;
 const pageReload = /\[vite\].*page reload/;
-/** The server tells of an update a while before the page does. */
+const hotUpdate = /\[vite\] hot updated/;
 const pageUpdate = /\[vite\].*(?:hmr update|page reload|hot updated)/;
 /** The command that a package manager runs after it has installed everything. */
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
