@@ -328,6 +328,28 @@ test("tells the colours that a picked element has without the mouse", async () =
   expect(styles.data.text?.color).toBe("rgb(1, 1, 1)");
 });
 
+test("picks a button and edits its text without using it", async () => {
+  await page.evaluate(`{
+    const button = document.querySelector("p").appendChild(document.createElement("button"));
+    button.dataset.velkrinStudioId = "src/App.tsx:9:0";
+    button.textContent = "Menu";
+    window.used = [];
+    for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "keydown"])
+      document.body.addEventListener(type, () => used.push(type));
+  }`);
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("button");
+  const { id, runtimeId } = (await next("velkrin-studio-component-selected")).component;
+  const data = { componentId: id, runtimeId };
+  await post({ type: "enable-velkrin-studio-text-editing", data });
+  await handled();
+  await panel.keyboard.type("Our new menu");
+  await post({ type: "cleanup-all-text-editing" });
+  expect((await next("velkrin-studio-text-finalized")).text).toBe("Our new menu");
+  expect(await page.evaluate("used")).toEqual([]);
+});
+
 test("edits the instance that was clicked, and reports its text as it was typed", async () => {
   await post({ type: "activate-velkrin-studio-component-selector" });
   await handled();

@@ -18,6 +18,8 @@ onPanelMessages({
 
 // In the capture phase, these come before the app's own listeners and see inner elements scroll.
 window.addEventListener("mousemove", (event) => selector.onMouseMove(event), true);
+for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup"] as const)
+  window.addEventListener(type, (event) => selector.onPress(event), true);
 window.addEventListener("click", (event) => selector.onClick(event), true);
 window.addEventListener("scroll", () => selector.reposition(), true);
 window.addEventListener("resize", () => selector.reposition());

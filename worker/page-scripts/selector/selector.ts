@@ -42,7 +42,11 @@ export class ComponentSelector {
     if (this.#selected.size > 0) requestAnimationFrame(() => this.reposition());
   }
 
-  /** While picking, a click on a tagged element never reaches the app. */
+  /** While picking, the app learns nothing of a click on a tagged element: a menu opens at its start. */
+  onPress(event: MouseEvent): void {
+    if (this.#isPicking && findTarget(event.target)) event.stopImmediatePropagation();
+  }
+
   onClick(event: MouseEvent): void {
     const element = this.#isPicking ? findTarget(event.target) : null;
     if (!element) return;

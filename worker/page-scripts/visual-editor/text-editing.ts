@@ -22,6 +22,15 @@ export function startTextEditing(componentId: string, element: HTMLElement): voi
     postToPanel({ type: "velkrin-studio-text-updated", componentId, text: readText(element) });
   element.addEventListener("input", reportText, { signal });
   element.addEventListener("click", (event) => event.stopPropagation(), { signal });
+  element.addEventListener("keydown", onKeyDown, { signal });
+}
+
+/** A button takes its keys for clicks, and a menu opens with them. */
+function onKeyDown(event: KeyboardEvent): void {
+  event.stopPropagation();
+  if (event.key !== " ") return;
+  event.preventDefault();
+  document.execCommand("insertText", false, " ");
 }
 
 export function endTextEditing(): void {
