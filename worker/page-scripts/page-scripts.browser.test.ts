@@ -227,12 +227,15 @@ test("reports thrown values that are no errors, and requests that fail", async (
   expect(String(await panel.evaluate(requests))).not.toMatch(/@vite|vendor/);
 });
 
-test("tells when a box of the browser stops the page, and when it goes on", async () => {
-  panel.once("dialog", (box) => void box.accept());
-  await page.evaluate("alert('Saved')");
-  await next("morvint-page-asks");
-  await next("morvint-page-responds");
-});
+test.each(["alert", "print"])(
+  "tells when the box of %s stops the page, and when it goes on",
+  async (open) => {
+    panel.once("dialog", (box) => void box.accept());
+    await page.evaluate(`${open}()`);
+    await next("morvint-page-asks");
+    await next("morvint-page-responds");
+  },
+);
 
 test("tells when the page takes the focus by itself, but not when it is pressed", async () => {
   await page.evaluate("document.body.tabIndex = 0; document.body.focus()");

@@ -15,7 +15,7 @@ export function useStuckPage({ onStuck, onRecovered }: { onStuck(): void; onReco
 
   const check = useEffectEvent(() => {
     if (misses.current === null || document.hidden) return;
-    if (misses.current === 0) post({ type: "morvint-does-page-respond" });
+    post({ type: "morvint-does-page-respond" });
     const wasStuck = isStuck();
     misses.current++;
     if (!wasStuck && isStuck()) onStuck();
