@@ -22,9 +22,14 @@ export function setSelectedRuntimeApp(windowId: number, appId: number | null): v
   else selectedApps.set(windowId, appId);
 }
 
+/** Whether a window has the app's page open. */
+export function isInPreview(appId: number): boolean {
+  return [...selectedApps.values()].includes(appId);
+}
+
 function isIdle(appId: number): boolean {
   const run = runningApps.get(appId);
-  if (!run || [...selectedApps.values()].includes(appId)) return false;
+  if (!run || isInPreview(appId)) return false;
   return Date.now() - run.lastViewedAt >= idleLimitMs;
 }
 

@@ -12,6 +12,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
 import { appendAppLog, getAppLogs } from "#host/runner/servers/app-logs.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
@@ -271,6 +272,9 @@ test("read_logs prefers what the app's server and page have printed to its log f
   );
 
   await app.start();
+  const noPage = "No preview has its page open";
+  expect(await call("read_logs")).toContain(noPage);
+  await app.window.request(appContracts.selectAppForPreview, { appId: app.id });
   await host.window.request(miscContracts.addLog, {
     appId: app.id,
     type: "client",
@@ -291,6 +295,7 @@ test("read_logs prefers what the app's server and page have printed to its log f
   expect(await call("read_logs", { lines: 50 })).toContain("Mended");
   const log = await call("read_logs");
   expect(log).not.toContain("Mended");
+  expect(log).not.toContain(noPage);
   expect(log).toContain(`[server] [info] Local: http://localhost:${app.port}/`);
   expect(log).toMatch(/\[client\] \[error\] x is not defined\n\[client\] \[info\] red\n</);
   expect(log).not.toMatch(/Connecting|velkrin|connecting|\] \n/i);
@@ -330,6 +335,7 @@ test("read_logs waits for an app that is starting again", async () => {
   );
   const { call } = startTestTurn(host, app);
   await app.start();
+  await app.window.request(appContracts.selectAppForPreview, { appId: app.id });
   unlinkSync(join(app.folder, "go"));
   const restarted = app.restart();
   await vi.waitUntil(() => getAppLogs(app.id).some(({ message }) => isExitMessage(message)));

@@ -7,6 +7,7 @@ import { getAppLogs } from "#host/runner/servers/app-logs.ts";
 import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
 import { openFileWithinRoot, readBytes } from "#host/base/project-folder.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
+import { isInPreview } from "#host/runner/servers/idle-collection.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { appRuntimeService } from "#host/runner/servers/runtime-service.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
@@ -62,7 +63,7 @@ async function waitForStart(appId: number, signal: AbortSignal | undefined): Pro
       await setTimeout(1000, undefined, signal && { signal });
   };
   await waitWhile(isStarting, 60);
-  await waitWhile(() => runningApps.has(appId) && !hasLoaded(appId), 10);
+  await waitWhile(() => runningApps.has(appId) && isInPreview(appId) && !hasLoaded(appId), 10);
 }
 
 /** Whether the page has loaded since the last start. Not every bundler tells. */
@@ -85,6 +86,7 @@ async function waitForQuiet(appId: number): Promise<void> {
 
 /** The server tells of an update a while before the page follows, which may have to load anew for it. */
 function isBehind(appId: number): boolean {
+  if (!isInPreview(appId)) return false;
   const all = getAppLogs(appId).map(({ message }) => message);
   const loaded = all.findLastIndex((message) => pageLoad.test(message) || isFailure(message));
   if (loaded < 0) return false;
@@ -101,7 +103,9 @@ function describeAddress(appId: number): string {
   if (!run) return "The app is not running.\n";
   // A sandbox itself answers only to the proxy.
   const url = run?.mode === "cloud" ? run.proxy?.url : run?.proxy?.originalUrl;
-  return url ? `The app runs at ${url}\n` : "";
+  if (!url) return "";
+  const unseen = "No preview has its page open, so errors in the page would not show here.\n";
+  return `The app runs at ${url}\n${isInPreview(appId) ? "" : unseen}`;
 }
 
 const pageLoad = /\[vite\] connecting/;
