@@ -1,7 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { renderHook } from "vitest-browser-react";
 import { showLanguage, useTranslator } from "#ui/base/translations/translator.ts";
-import { ageText } from "./age.tsx";
+import { Age, ageText } from "./age.tsx";
 
 const now = new Date(2026, 2, 10, 12, 0);
 
@@ -32,4 +32,14 @@ test("an age is told by its largest unit, in the shown language", async () => {
   await act(() => showLanguage("pt-BR"));
   expect(age(2026, 2, 10, 9, 30)).toBe("há 2 horas");
   await act(() => showLanguage("en"));
+});
+
+test("an age grows with the date's own minutes", async () => {
+  vi.useFakeTimers({ now });
+  onTestFinished(() => void vi.useRealTimers());
+  const of = new Date(Number(now) - 119_000);
+  const { result, act } = await renderHook(() => Age({ of }));
+  expect(result.current).toBe("1 minute ago");
+  await act(() => vi.advanceTimersByTime(3000));
+  expect(result.current).toBe("2 minutes ago");
 });

@@ -1,4 +1,4 @@
-import { useNow } from "#ui/base/hooks/use-now.ts";
+import { useTime } from "#ui/base/hooks/use-now.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, type Translator, useTranslator } from "#ui/base/translations/translator.ts";
 
@@ -6,7 +6,8 @@ const minuteMs = 60_000;
 
 /** How long ago something was, such as "2 hours ago". It grows while it stands on the screen. */
 export function Age({ of: date }: { of: Date }) {
-  return ageText(date, useNow(), useTranslator());
+  const translator = useTranslator();
+  return useTime((now) => ageText(date, now, translator));
 }
 
 export function ageText(

@@ -12,7 +12,7 @@ import { onFirstClick } from "#ui/kit/first-click.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
-import { useNow } from "#ui/base/hooks/use-now.ts";
+import { useTime } from "#ui/base/hooks/use-now.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
@@ -31,7 +31,7 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
   const { task } = props;
   const [isExpanded, setExpanded] = useState(false);
   const project = useApps().apps.find(({ id }) => id === task.projectId);
-  const now = useNow();
+  const lastRun = useTime((now) => t(lastRunLabel(task.lastRunAt, now)));
   const isAsking = useIsWaitingForUser(task.lastChatId);
   const hasFailed = task.lastStatus === "failed";
   const waitsForApproval = task.lastStatus === "needs_approval" && !task.enabled;
@@ -71,7 +71,7 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
                 : [
                     t(scheduleMinutesLabel(task.scheduleMinutes)),
                     // A run that failed leaves no time.
-                    ...(task.lastRunAt || !hasFailed ? [t(lastRunLabel(task.lastRunAt, now))] : []),
+                    ...(task.lastRunAt || !hasFailed ? [lastRun] : []),
                   ].join(" · ")}
             </span>
           </span>

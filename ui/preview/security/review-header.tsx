@@ -6,7 +6,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { SecurityLevelBadge, securityLevels } from "#ui/shared/security-level.tsx";
-import { useNow } from "#ui/base/hooks/use-now.ts";
+import { useTime } from "#ui/base/hooks/use-now.ts";
 import { helpServices } from "#ui/base/help-services.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -116,10 +116,11 @@ export function RunSecurityReviewButton({
 export function LastReviewed({ review }: { review: SecurityReview }) {
   const { t } = useTranslator("home");
   const translator = useTranslator();
+  const age = useTime((now) => formatReviewAge(review.timestamp, now, translator));
   return (
     <div className="text-small text-3">
       {t("preview.securityReview.lastReviewed", {
-        timestamp: formatReviewAge(review.timestamp, useNow(), translator),
+        timestamp: age,
       })}
     </div>
   );

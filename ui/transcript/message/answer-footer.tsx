@@ -12,7 +12,7 @@ import { versionsQuery } from "#ui/base/data/use-versions.ts";
 import { DecisionContext } from "../cards/decision.ts";
 import { versionRowTitle } from "../last-turn/version-rules.ts";
 import { ageText } from "#ui/shared/age.tsx";
-import { useNow } from "#ui/base/hooks/use-now.ts";
+import { useTime } from "#ui/base/hooks/use-now.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { messageToMarkdown } from "./copy-as-markdown.ts";
@@ -83,15 +83,17 @@ function outputTokensOf(
 const dayMs = 24 * 3_600_000;
 
 function MessageTime({ time }: { time: Date }) {
-  const now = useNow();
   const translator = useTranslator();
   const date = translator.t("chat:transcript.message.dateAtTime", {
     date: translator.format.date(time, { dateStyle: "medium" }),
     time: translator.format.date(time, { timeStyle: "short" }),
   });
+  const age = useTime((now) =>
+    now - time.getTime() < dayMs ? ageText(time, now, translator) : date,
+  );
   return (
     <time dateTime={time.toISOString()} title={date}>
-      {now - time.getTime() < dayMs ? ageText(time, now, translator) : date}
+      {age}
     </time>
   );
 }
