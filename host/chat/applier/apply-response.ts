@@ -219,7 +219,7 @@ function applyToFiles(
           return changeFiles(response, { appPath, shownTexts, report, functions });
         },
       );
-      noteAppliedChanges(messageId, entries);
+      await noteAppliedChanges(messageId, entries);
       await functions.finish();
       const { written, renamed, deleted } = changes;
       const installedFiles = installed.length > 0 ? packageFiles : [];

@@ -58,6 +58,26 @@ test("a model hears what others have done since its last answer, and keeps it", 
   expect(JSON.stringify(model.requests.at(-1))).toContain(told!.slice(1, -1));
 });
 
+test("of a file that both edit at once, a model hears only what others have changed", async () => {
+  const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\n`);
+  const { app, chat } = await openChat({ "page.tsx": lines.join("") });
+  model.reply(read("page.tsx"), "Done.");
+  await chat.send("Look");
+  const slow = model.stream("Now");
+  const turn = chat.send("Change the end");
+  await slow.requested;
+  app.write({ "page.tsx": lines.with(3, "theirs\n").join("") });
+  const edit = { file_path: "page.tsx", search: "line 19", replace: "mine" };
+  slow.endWithToolCall("search_replace", edit);
+  model.reply("Done.");
+  await turn;
+
+  model.reply("Done.");
+  await chat.send("Go on");
+  expect(newestMessage()).toContain("-line 3\\n+theirs");
+  expect(newestMessage()).not.toContain("mine");
+});
+
 test("a model that has edited a file unread hears when its edit is gone", async () => {
   const { app, chat } = await openChat({ "routes.ts": "home\n" });
   const edit = { file_path: "routes.ts", search: "home", replace: "home\nrota" };

@@ -4,6 +4,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { db, type FileNews, messages } from "#host/core/database/index.ts";
 import { type Turn, updateMessage } from "../stream/turn.ts";
 import { findFileNews } from "./file-news.ts";
+import { repeatEdit } from "./replaced-texts.ts";
 
 const log = createLogger("known_files");
 
@@ -42,19 +43,24 @@ export class KnownFiles {
   }
 
   /** After a change by a tool. What it has moved or copied is as well known as before. */
-  follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): void {
+  async follow(changes: readonly EntryChange[], knows: KnownResult = "nothing new"): Promise<void> {
     const known = new Set(this.#texts.values());
-    const learned = changes.flatMap(({ path, before, after }) => {
+    const learned = changes.map(async ({ path, before, after }) => {
       if (isFolder(after ?? before)) return [];
       if (!after) return this.#texts.has(path) ? { path, text: null, isSeen: true } : [];
       const former = before?.id ?? null;
       // Of a file that it has edited unread, it knows at least its own edit.
-      const isCurrent = !this.#texts.has(path) || this.#texts.get(path) === former;
-      const isEdited = knows === "the change" && isCurrent;
-      if (knows !== "the text" && !isEdited && !known.has(after.id)) return [];
-      return { path, text: after.id, isSeen: !isEdited || this.#seen.get(path) === former };
+      const last = this.#texts.has(path) ? this.#texts.get(path)! : former;
+      const isSeen = this.#seen.get(path) === last;
+      const isEdited = knows === "the change";
+      if (isEdited && last === former) return { path, text: after.id, isSeen };
+      if (knows === "the text" || known.has(after.id))
+        return { path, text: after.id, isSeen: true };
+      // What others have changed in the file before stays unknown.
+      const text = isEdited && former && last && (await repeatEdit(last, former, after.id));
+      return text ? { path, text, isSeen } : [];
     });
-    this.#learn(learned);
+    this.#learn((await Promise.all(learned)).flat());
   }
 
   #learn(news: { path: string; text: string | null; isSeen: boolean }[]): void {
@@ -102,11 +108,14 @@ export async function openKnownFiles({
 }
 
 /** The tags of an answer have changed these files. */
-export function noteAppliedChanges(messageId: number, changes: readonly EntryChange[]): void {
+export async function noteAppliedChanges(
+  messageId: number,
+  changes: readonly EntryChange[],
+): Promise<void> {
   const { id, knownFiles } = messages;
   const answer = db.select({ knownFiles }).from(messages).where(eq(id, messageId)).get();
   const known = new KnownFiles(answer?.knownFiles ? [answer.knownFiles] : []);
-  known.follow(changes, "the text");
+  await known.follow(changes, "the text");
   updateMessage(messageId, { knownFiles: { texts: known.texts } });
 }
 

@@ -38,3 +38,17 @@ export async function withLaterChanges(
   const own = structuredPatch("", "", before, text, "", "", { maxEditLength: 5000 });
   return (own && applyPatch(now, own)) || null;
 }
+
+/**
+ * Makes an edit that has turned one kept text into another in a third one. Returns the name of the
+ * result, or null when others have changed the same place.
+ */
+export async function repeatEdit(
+  present: string,
+  before: string,
+  after: string,
+): Promise<string | null> {
+  const written = await readPlainText(after);
+  const text = written && (await withLaterChanges(written, { shown: before, present }));
+  return text ? keepBytes(Buffer.from(text)) : null;
+}

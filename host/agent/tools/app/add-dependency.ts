@@ -43,7 +43,7 @@ export const addDependencyTool = defineTool({
             const place = { folder, record, command: installation };
             const { result, changes } = await recordChange(place, wholeProject, install);
             const manifest = changes.filter(({ path }) => path === "package.json");
-            call.knownFiles.follow(manifest, "the change");
+            await call.knownFiles.follow(manifest, "the change");
             return result;
           },
         );

@@ -32,7 +32,7 @@ export function changeFiles(
       return change(folder);
     };
     const { result, changes } = await writeForTurn(call, "agent-change", call.places, write);
-    call.knownFiles.follow(changes, result.knows);
+    await call.knownFiles.follow(changes, result.knows);
     return result;
   });
 }

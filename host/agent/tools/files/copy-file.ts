@@ -29,7 +29,7 @@ export const copyFileTool = defineTool({
         : from;
       const copy = { from: source, to, appId, requestId };
       const { deployError, path, changes } = await executeCopyTag(copy);
-      call.knownFiles.follow(changes, "the change");
+      await call.knownFiles.follow(changes, "the change");
       const warning = deployError
         ? ` Deploying the function failed: ${errorMessage(deployError)}`
         : "";
