@@ -80,7 +80,7 @@ let page: Frame;
 
 async function listen(server: Server): Promise<string> {
   servers.push(server);
-  await once(server.listen(0, "localhost"), "listening");
+  await once(server.listen(0, "127.0.0.1"), "listening");
   return `http://localhost:${(server.address() as AddressInfo).port}`;
 }
 
@@ -227,15 +227,20 @@ test("reports thrown values that are no errors, and requests that fail", async (
   expect(String(await panel.evaluate(requests))).not.toMatch(/@vite|vendor/);
 });
 
-test.each(["alert", "print"])(
-  "tells when the box of %s stops the page, and when it goes on",
-  async (open) => {
-    panel.once("dialog", (box) => void box.accept());
-    await page.evaluate(`${open}()`);
-    await next("morvint-page-asks");
-    await next("morvint-page-responds");
-  },
-);
+test("tells that a box of the browser stops the page, while it is open", async () => {
+  // As in the application, the page is of another site, and has a process of its own.
+  await panel.goto(panelUrl.replace("localhost", "127.0.0.1"));
+  await next("velkrin-studio-component-selector-initialized");
+  await panel.evaluate(
+    `received.find(({ port }) => port).port.onmessage = ({ data }) => received.push({ type: data })`,
+  );
+  panel.once("dialog", async (box) => {
+    await panel.waitForFunction(`received.some(({ type }) => type === "asks")`);
+    await box.accept();
+  });
+  await panel.frame("app")?.evaluate("alert('Saved')");
+  await next("morvint-page-responds");
+});
 
 test("tells when the page takes the focus by itself, but not when it is pressed", async () => {
   await page.evaluate("document.body.tabIndex = 0; document.body.focus()");

@@ -12,8 +12,8 @@ import type {
  */
 const { panel = window.parent } = (document.currentScript ?? {}) as { panel?: Window };
 
-export function postToPanel(message: PageMessage): void {
-  panel.postMessage(message, "*");
+export function postToPanel(message: PageMessage, transfer: Transferable[] = []): void {
+  panel.postMessage(message, "*", transfer);
 }
 
 /** Takes commands from the window that embeds the page, and from no other. */

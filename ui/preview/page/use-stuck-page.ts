@@ -25,7 +25,10 @@ export function useStuckPage({ onStuck, onRecovered }: { onStuck(): void; onReco
     return () => clearInterval(timer);
   }, []);
   usePreviewPageMessages({
-    "morvint-page-asks": () => void (misses.current = null),
+    "morvint-page-connects"({ port }) {
+      port.addEventListener("message", () => void (misses.current = null));
+      port.start();
+    },
     "morvint-page-responds"() {
       if (isStuck()) onRecovered();
       misses.current = 0;
