@@ -13,7 +13,7 @@ const fileNamePattern = /^([0-9a-f]{40}|[0-9a-f]{64})\.png$/;
 
 export interface Screenshot {
   commitHash: string;
-  /** For the pages. */
+  /** For the pages, which load a picture again only when its address changes. */
   url: string;
 }
 
@@ -23,14 +23,14 @@ export function isCommitHash(text: string): boolean {
 
 /** The pictures of an app, one for each commit, newest first. */
 export async function listScreenshots(app: AppRecord): Promise<Screenshot[]> {
-  const names = await listScreenshotFiles(join(resolveAppDirectory(app), folderName));
-  return names.map((name) => ({
+  const files = await listScreenshotFiles(join(resolveAppDirectory(app), folderName));
+  return files.map(({ name, time }) => ({
     commitHash: name.replace(/\.png$/, ""),
-    url: `velkrin-studio-media://media/app-id/${app.id}/${folderName}/${name}`,
+    url: `velkrin-studio-media://media/app-id/${app.id}/${folderName}/${name}?v=${time}`,
   }));
 }
 
-async function listScreenshotFiles(folder: string): Promise<string[]> {
+async function listScreenshotFiles(folder: string): Promise<{ name: string; time: number }[]> {
   const names = await readdir(folder).catch(() => []);
   const files = await Promise.all(
     names
@@ -40,7 +40,7 @@ async function listScreenshotFiles(folder: string): Promise<string[]> {
         return { name, time: status?.mtimeMs ?? 0 };
       }),
   );
-  return files.toSorted((a, b) => b.time - a.time).map(({ name }) => name);
+  return files.toSorted((a, b) => b.time - a.time);
 }
 
 /** Keeps the picture of one commit, and the newest ones of the others. */
@@ -50,7 +50,7 @@ export async function saveScreenshot(
 ): Promise<void> {
   await writeProjectFile(folder, `${folderName}/${commitHash}.png`, image);
   const outdated = (await listScreenshotFiles(join(folder, folderName))).slice(maxScreenshots);
-  for (const name of outdated) {
+  for (const { name } of outdated) {
     await removeProjectEntry(folder, `${folderName}/${name}`).catch((error: unknown) =>
       log.warn(`Failed to prune screenshots in ${folder}`, error),
     );

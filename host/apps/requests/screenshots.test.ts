@@ -23,7 +23,8 @@ test("an app keeps the newest hundred of its pictures", async () => {
   const { screenshots } = await host.window.request(appContracts.listAppScreenshots, {
     appId: shop.id,
   });
-  const url = `velkrin-studio-media://media/app-id/${shop.id}/.velkrinStudio/screenshot/${hashOf(200)}.png`;
+  const address = `velkrin-studio-media://media/app-id/${shop.id}/.velkrinStudio/screenshot/${hashOf(200)}.png`;
+  const url = expect.stringContaining(address);
   expect(screenshots[0]).toEqual({ commitHash: hashOf(200), url });
   expect(screenshots.at(-1)?.commitHash).toBe(hashOf(1));
 
@@ -42,4 +43,21 @@ test("only pictures are kept, and only inside the app", async () => {
   symlinkSync(outside, join(folder, ".velkrinStudio"));
   await expect(save(id, hashOf(1))).rejects.toThrow("Cannot modify files outside the app");
   expect(readdirSync(outside)).toEqual([]);
+});
+
+test("a picture that is taken anew has another address", async () => {
+  const { id, folder } = host.add("shop");
+  const readUrls = async () => {
+    const [pictures, { thumbnails }] = await Promise.all([
+      host.window.request(appContracts.listAppScreenshots, { appId: id }),
+      host.window.request(appContracts.listAppThumbnails, { appIds: [id] }),
+    ]);
+    return [pictures.screenshots[0]?.url, thumbnails[0]?.thumbnailUrl];
+  };
+  await save(id, hashOf(1));
+  utimesSync(join(folder, ".velkrinStudio", "screenshot", `${hashOf(1)}.png`), 1, 1);
+  const [picture, thumbnail] = await readUrls();
+  expect(thumbnail).toBe(picture);
+  await save(id, hashOf(1));
+  expect(await readUrls()).not.toContain(picture);
 });
