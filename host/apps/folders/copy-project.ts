@@ -11,6 +11,7 @@ import {
   rm,
   stat,
   symlink,
+  utimes,
 } from "node:fs/promises";
 import { join, posix, relative } from "node:path";
 import { isDotenvName } from "#host/base/secret-files.ts";
@@ -60,7 +61,7 @@ export async function linkProject(source: string, target: string): Promise<void>
 
 /**
  * Drops a submodule's or a worktree's pointer: the copy would change the original. In a repository, git
- * would read every file again at each status, since the times of the copies are new.
+ * would read every file again at each status, since it knows none of the copies.
  */
 async function settleRepository(folder: string): Promise<void> {
   const git = join(folder, ".git");
@@ -112,7 +113,12 @@ export async function listIgnoredEnvFiles(root: string): Promise<string[]> {
 type PlaceFile = (from: Buffer, to: Buffer) => Promise<void>;
 
 /** Where the disk can, the copy shares its space with the original until one of them changes. */
-const copy: PlaceFile = (from, to) => copyFile(from, to, constants.COPYFILE_FICLONE);
+const copy: PlaceFile = async (from, to) => {
+  await copyFile(from, to, constants.COPYFILE_FICLONE);
+  // By their times, an app knows which of its pictures is the newest.
+  const { atime, mtime } = await stat(from);
+  await utimes(to, atime, mtime);
+};
 
 const linkOrCopy: PlaceFile = (from, to) => link(from, to).catch(() => copy(from, to));
 

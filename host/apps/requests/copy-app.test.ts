@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -79,6 +79,18 @@ test("a copy without history begins with one commit", async () => {
   await copy(shop.id, false);
   expect(gitOfCopy("log", "--format=%s")).toBe("Init Morvint Studio app");
   expect(shop.git("rev-list", "--count", "HEAD")).toBe("2");
+});
+
+test("a copy has the pictures of the original in their order", async () => {
+  const hashes = ["7", "c", "2", "f", "0", "a", "5"].map((digit) => digit.repeat(40));
+  const paths = hashes.map((hash) => `.velkrinStudio/screenshot/${hash}.png`);
+  const shop = host.add("shop", Object.fromEntries(paths.map((path) => [path, "picture"])));
+  for (const [index, path] of paths.entries()) utimesSync(join(shop.folder, path), index, index);
+  const { app } = await copy(shop.id);
+  const { screenshots } = await host.window.request(appContracts.listAppScreenshots, {
+    appId: app.id,
+  });
+  expect(screenshots.map(({ commitHash }) => commitHash)).toEqual(hashes.toReversed());
 });
 
 test("the copy of an app behind a link has files of its own", async () => {
