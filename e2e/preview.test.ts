@@ -179,6 +179,7 @@ test("a picked component goes into the prompt with its file and line", async () 
   await page.getByRole("textbox", { name: "Message" }).fill("Make it a button");
   await button("Send message").click();
   await expect.poll(prompts).toMatch(/Make it a button.*src\/pages\/Index\.tsx/);
+  await expect.poll(() => inApp("String(getSelection())")).toBe("");
   // Picking alone is no edit, and the click did not follow the link.
   await see(button("Save Changes")).toBeHidden();
   await see(page.getByTestId("preview-address-bar-input")).toHaveValue("/");

@@ -40,6 +40,9 @@ export function endTextEditing(): void {
   listeners.abort();
   const text = readText(element);
   element.removeAttribute("contenteditable");
+  // Text that stays marked looks as if it were still picked.
+  const selection = getSelection();
+  if (element.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
   postToPanel({ type: "velkrin-studio-text-finalized", componentId, text });
 }
 
