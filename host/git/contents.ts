@@ -1,5 +1,4 @@
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
-import { safeRef } from "./arguments.ts";
 import { readGit, readGitPlain, runGit } from "./run.ts";
 
 /**
@@ -35,37 +34,6 @@ export async function gitListUnchanged({
       return size === undefined || isChanged.has(file) ? [] : [[file, { blob, size }]];
     }),
   );
-}
-
-const newestCommits = 300;
-
-/**
- * Tells whether a commit after a given one, up to a version, has changed a file. Undefined when the
- * given one is not among the newest that led to that version.
- */
-export async function gitReadLaterChanges({
-  path,
-  version,
-}: {
-  path: string;
-  version: string;
-}): Promise<(commit: string, file: string) => boolean | undefined> {
-  // A merge counts as the one commit that brought all its changes.
-  const walk = ["log", "--first-parent", "-m", `--max-count=${newestCommits}`];
-  const format = ["--format=%x01%H", "--name-only", "--no-renames", "--relative", "-z"];
-  const log = await readGitPlain([...walk, ...format, safeRef(version), "--"], path);
-  const ages = new Map<string, number>();
-  const ageOfChange = new Map<string, number>();
-  for (const [age, entry] of log.split("\x01").slice(1).entries()) {
-    const [commit = "", ...files] = entry.split("\0");
-    ages.set(commit, age);
-    for (const file of files.map((name) => name.replace(/^\n/, "")))
-      if (!ageOfChange.has(file)) ageOfChange.set(file, age);
-  }
-  return (commit, file) => {
-    const age = ages.get(commit);
-    return age === undefined ? undefined : (ageOfChange.get(file) ?? Infinity) < age;
-  };
 }
 
 const sizesAtOnce = 4000;

@@ -9,6 +9,7 @@ import { writeWholeFile } from "#host/base/write-whole-file.ts";
 import { packageFiles } from "../changed-files.ts";
 import { gitReadBlobs } from "#host/git/blobs.ts";
 import { gitListIgnoredFiles } from "#host/git/contents.ts";
+import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { appOperationCoordinator } from "../operation-coordinator.ts";
 import { changesFolder, keepBytes, listMissing, readContent } from "./contents.ts";
 import {
@@ -74,6 +75,25 @@ const folderOf = (record: string) => join(changesFolder("records"), record);
 
 /** From now on it is known what a turn has changed: nothing, as long as no step follows. */
 export const beginRecord = (record: string) => mkdir(folderOf(record), { recursive: true });
+
+const foundFiles = (record: string) => `${folderOf(record)}.found`;
+
+/** Notes the files that no version holds, as a turn finds them; null stands for one that is gone. */
+export async function noteFoundFiles(record: string, folder: string): Promise<void> {
+  const paths = await listUncommittedPaths({ path: folder });
+  const places = paths.map((path) => path.replace(/\/$/, ""));
+  const states = await keepEntries(folder, places, { mustKeepAll: false });
+  const found = [...new Set([...places, ...states.keys()])].map((path) => [
+    path,
+    states.get(path) ?? null,
+  ]);
+  if (found.length > 0) await writeWholeFile(foundFiles(record), JSON.stringify(found));
+}
+
+export async function readFoundFiles(record: string): Promise<[string, EntryState | null][]> {
+  const found = await readFile(foundFiles(record), "utf8").catch(() => "[]");
+  return JSON.parse(found) as [string, EntryState | null][];
+}
 
 /** Forgets all changes but these, which could not be taken back yet. */
 export async function dropRecord(record: string, left: EntryChange[]): Promise<void> {

@@ -8,7 +8,7 @@ import { chatStreamRequestSchema } from "#bridge/shared/chat-turns/request.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { markAsBuilt } from "#host/apps/app-records.ts";
 import { findSoleChanges } from "#host/runner/servers/page-updates.ts";
-import { beginRecord } from "#host/apps/changes/record.ts";
+import { beginRecord, noteFoundFiles } from "#host/apps/changes/record.ts";
 import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { setCrashSentinelActiveChat } from "#host/core/crash/session-files.ts";
@@ -106,8 +106,14 @@ async function admitTurn(
   events.start();
   setCrashSentinelActiveChat(chatId);
 
-  const sourceCommit =
-    app.type === "chat" ? null : inFolder((path) => gitResolveRef({ path })).catch(() => null);
+  const requestId = randomUUID();
+  const isApp = app.type !== "chat";
+  const sourceCommit = isApp && inFolder((path) => gitResolveRef({ path })).catch(() => null);
+  const foundFiles =
+    isApp &&
+    inFolder((path) => noteFoundFiles(requestId, path)).catch((error: unknown) =>
+      logger.warn("Failed to note the uncommitted files:", error),
+    );
   const input = await prepareTurnInput(intent, app.id);
   const settings = readSettings();
   const accepted = await acceptChatTurn(intent, input.storedText, settings);
@@ -120,9 +126,8 @@ async function admitTurn(
   const model = await chooseAutoCandidate(accepted.model, settings);
   events.sendChunk({ effectiveChatMode: mode });
 
-  const requestId = randomUUID();
   const placeholder = { chatId, content: "", requestId, model: model.name };
-  const sourceCommitHash = await sourceCommit;
+  const sourceCommitHash = (await sourceCommit) || null;
   // Before the answer is there: a kill right after that would leave it looking complete.
   recordUnfinishedAnswer(requestId);
   const { id } = db
@@ -137,6 +142,7 @@ async function admitTurn(
     .get();
   events.sendChunk({ messages: messagesOf(chatId) });
   await beginRecord(requestId);
+  await foundFiles;
 
   const toolReports: Turn["toolReports"] = {
     todos: [],

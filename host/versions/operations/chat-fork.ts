@@ -1,4 +1,4 @@
-import { and, asc, eq, isNull, lt, or } from "drizzle-orm";
+import { asc, eq } from "drizzle-orm";
 import { notFoundError, validationError } from "#bridge/shared/errors.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 
@@ -19,8 +19,8 @@ export interface ForkPoint {
   earlierMessages: Message[];
   /** The last version before the answer to the message, when that is known. */
   version: string | null;
-  /** The earlier turns that made no version of their own, with the commits that they began at. */
-  uncommittedTurns: { requestId: string; source: string }[];
+  /** The turn that answered the message. */
+  requestId: string | null;
 }
 
 export function readForkPoint({
@@ -46,29 +46,8 @@ export function readForkPoint({
     chat,
     earlierMessages: all.slice(0, index).filter((message) => !isLaterSummary(message)),
     version,
-    uncommittedTurns: answer && version ? listUncommittedTurns(appId, answer) : [],
+    requestId: answer?.requestId ?? null,
   };
-}
-
-function listUncommittedTurns(
-  appId: number,
-  { id, createdAt, requestId: own }: Message,
-): ForkPoint["uncommittedTurns"] {
-  // In a forked chat, the answer is a copy that has a later id than all turns of the first chat.
-  const isEarlier = or(
-    lt(messages.createdAt, createdAt),
-    and(eq(messages.createdAt, createdAt), lt(messages.id, id)),
-  );
-  return db
-    .select({ requestId: messages.requestId, source: messages.sourceCommitHash })
-    .from(messages)
-    .innerJoin(chats, eq(chats.id, messages.chatId))
-    .where(and(eq(chats.appId, appId), isNull(messages.commitHash), isEarlier))
-    .orderBy(asc(messages.createdAt), asc(messages.id))
-    .all()
-    .flatMap(({ requestId, source }) =>
-      requestId && requestId !== own && source ? { requestId, source } : [],
-    );
 }
 
 /** Creates a chat with copies of the earlier messages, and returns its id. */

@@ -2,10 +2,9 @@ import { readResourceClaim as read } from "#host/apps/operation-coordinator.ts";
 import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
 import { locateContent } from "#host/apps/changes/contents.ts";
 import { hasContent, isUnkept } from "#host/apps/changes/entries.ts";
-import { readRecord } from "#host/apps/changes/record.ts";
+import { readFoundFiles } from "#host/apps/changes/record.ts";
 import { titleOfPrompt } from "#host/chat/records/find-answer.ts";
 import { holdChatStreamStarts } from "#host/chat/turns/holds.ts";
-import { gitReadLaterChanges } from "#host/git/contents.ts";
 import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { gitCommitUpon } from "#host/git/revert-commit.ts";
 import { changeVersion } from "./change-version.ts";
@@ -57,10 +56,10 @@ function checkRestore(params: RestoreToMessageParams): Promise<string | undefine
   });
 }
 
-/** The code as it was at the message, uncommitted work of earlier answers included. */
+/** The code as it was at the message, with the files that no version held. */
 async function findVersion(
   path: string,
-  { version, uncommittedTurns }: ForkPoint,
+  { version, requestId }: ForkPoint,
 ): Promise<{ version: string; warning?: never } | { version?: never; warning: string }> {
   if (!version) return { warning: "Could not determine a version to restore to for this message." };
   if (!(await gitCommitExists({ path, commitHash: version })))
@@ -69,17 +68,10 @@ async function findVersion(
         "Could not restore the codebase because the target version no longer exists in the repository.",
     };
   const files: Parameters<typeof gitCommitUpon>[0]["files"] = new Map();
-  // A merge or a sync makes a version without the uncommitted files.
-  const isChangedSince = await gitReadLaterChanges({ path, version });
-  for (const { requestId, source } of uncommittedTurns) {
-    const changes = (await readRecord(requestId)) ?? [];
-    for (const { path: file, before, after } of changes.filter(
-      (change) => isChangedSince(source, change.path) === false,
-    ))
-      if (hasContent(after) && !isUnkept(after))
-        files.set(file, { mode: after.mode, source: locateContent(after.id) });
-      else if (!after && hasContent(before)) files.set(file, null);
-  }
+  for (const [file, state] of requestId ? await readFoundFiles(requestId) : [])
+    if (!state) files.set(file, null);
+    else if (hasContent(state) && !isUnkept(state))
+      files.set(file, { mode: state.mode, source: locateContent(state.id) });
   if (files.size === 0) return { version };
   const message = "The files as an answer has found them";
   return { version: await gitCommitUpon({ path, commit: version, files, message }) };

@@ -460,7 +460,9 @@ test("a redo takes back nothing that another program has saved during the undo",
 test("a chat continues from a message with the uncommitted code of that moment", async () => {
   const { app, chat, read, preview, agentWrites } = await setUp();
   await agentWrites("a.txt", "a");
+  app.write({ "mine.txt": "mine" });
   await agentWrites("b.txt", "b");
+  app.write({ "mine.txt": "later" });
   const { messages } = await chat.load();
   const { createdChatId } = await preview.run({
     type: "RESTORE_TO_MESSAGE",
@@ -468,7 +470,8 @@ test("a chat continues from a message with the uncommitted code of that moment",
     messageId: messages[2]!.id,
     restoreCodebase: true,
   });
-  expect([read("a.txt"), read("b.txt"), createdChatId]).toEqual(["a", null, expect.any(Number)]);
+  expect(["a.txt", "b.txt", "mine.txt"].map(read)).toEqual(["a", null, "mine"]);
+  expect(createdChatId).toEqual(expect.any(Number));
   expect(app.git("show", "HEAD^:b.txt")).toBe("b");
   expect(app.git("log", "-1", "--format=%s")).toBe(
     'Reverted all changes back to before the prompt "Agent: b.txt"',
