@@ -172,10 +172,15 @@ test("a syntax error and a thrown error show their place, and go to the model", 
 test("a picked component goes into the prompt with its file and line", async () => {
   await showIndex("Hot rooms");
   await button("Select component").click();
-  await frame().getByRole("link", { name: "Prices" }).click();
+  const link = frame().getByText("Prices", { exact: true });
+  await link.click();
   await see(page.getByTestId("selected-component-display")).toContainText("src/pages/Index.tsx:9");
   // Its text becomes editable a moment later, and would receive what is typed.
-  await see(frame().getByText("Prices", { exact: true })).toBeFocused();
+  await see(link).toBeFocused();
+  await button("Deselect component").click();
+  await see(link).not.toHaveAttribute("contenteditable");
+  await link.click();
+  await see(link).toBeFocused();
   await page.getByRole("textbox", { name: "Message" }).fill("Make it a button");
   await button("Send message").click();
   await expect.poll(prompts).toMatch(/Make it a button.*src\/pages\/Index\.tsx/);

@@ -1,5 +1,5 @@
 import { useStore } from "jotai";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { ComponentAnalysis } from "#bridge/contracts/visual-editing.ts";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
 import { parseComponentId } from "#bridge/shared/preview-page/component-id.ts";
@@ -35,6 +35,12 @@ export function useComponentPicks(appId: number) {
   const [editable] = useState(() => new Map<string, ReturnType<typeof editOf>>());
   /** The source has one text for all uses of a component. */
   const [typedInto] = useState(() => new Map<string, string | undefined>());
+
+  // The page lets the text be edited for as long as the editor is open, whoever closes it.
+  useEffect(
+    () => store.sub(visualEditingComponentAtom, () => post({ type: "cleanup-all-text-editing" })),
+    [store, post],
+  );
 
   async function analyzeSelectedComponent(component: SelectedComponent): Promise<void> {
     const { id: componentId, runtimeId } = component;
@@ -80,7 +86,6 @@ export function useComponentPicks(appId: number) {
         return;
       }
       const component = { id, name, runtimeId, ...location };
-      post({ type: "cleanup-all-text-editing" });
       store.set(selectedComponentsAtom, (all) =>
         all.some((one) => isSameInstance(one, component))
           ? all
