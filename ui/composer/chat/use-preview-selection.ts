@@ -32,7 +32,6 @@ export function usePreviewSelection() {
     },
     /** Marks the components again after the selection was replaced. */
     showInPreview() {
-      store.set(closeVisualEditorAtom);
       send({ type: "SELECTION_RESTORE_QUEUED" });
     },
   };

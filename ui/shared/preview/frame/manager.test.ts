@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/messages.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import { recordingStartPath } from "../paths.ts";
+import { visualEditingComponentAtom } from "../state.ts";
 import { PreviewIframeManager } from "./manager.ts";
 import { type PreviewIframeEvent as Event, resolveIframeSrc } from "./state.ts";
 
@@ -139,6 +140,7 @@ test("picking and restoring a selection wait for the page's selector", () => {
     columnNumber: 0,
   };
   store.set(selectedComponentsAtom, [component]);
+  store.set(visualEditingComponentAtom, { ...component, id: "former.tsx:1:0" });
   send({ type: "SELECTOR_READY" }, toggled, toggled);
   expect(posted).toEqual([
     { type: "restore-velkrin-studio-component-overlays", componentIds: ["a.tsx:1:0"] },
@@ -147,6 +149,7 @@ test("picking and restoring a selection wait for the page's selector", () => {
     { type: "deactivate-velkrin-studio-component-selector" },
   ]);
   expect(state().restoreQueued).toBe(false);
+  expect(store.get(visualEditingComponentAtom)).toBeNull();
 });
 
 test("an error that is on its way does not bring a deleted app back", async () => {

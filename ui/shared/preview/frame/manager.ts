@@ -4,6 +4,7 @@ import { createTransitionTraceObserver } from "#bridge/shared/state/transition-t
 import { KeyedControllerHost } from "#ui/machines/keyed-controller-host.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { closeVisualEditorAtom } from "../state.ts";
 import { PreviewErrorFacade } from "./error-facade.ts";
 import {
   initialPreviewIframeState,
@@ -19,7 +20,7 @@ type PageGetter = () => Pick<Window, "postMessage"> | null;
 /** The preview frame of every app that this window has shown. */
 export class PreviewIframeManager {
   readonly errors = new PreviewErrorFacade(this);
-  readonly #store: Pick<WindowStateStore, "get">;
+  readonly #store: Pick<WindowStateStore, "get" | "set">;
   readonly #pages = new Map<number, PageGetter>();
   readonly #controllers = new KeyedControllerHost(
     (appId: number) =>
@@ -27,7 +28,7 @@ export class PreviewIframeManager {
   );
   #disposed = false;
 
-  constructor(store: Pick<WindowStateStore, "get">) {
+  constructor(store: Pick<WindowStateStore, "get" | "set">) {
     this.#store = store;
   }
 
@@ -78,6 +79,8 @@ export class PreviewIframeManager {
     }
     // Without a page the restore stays queued for the next one.
     if (!this.hasTarget(appId)) return;
+    // It would show a component of the former selection.
+    this.#store.set(closeVisualEditorAtom);
     const componentIds = this.#store.get(selectedComponentsAtom).map(({ id }) => id);
     this.post(
       appId,
