@@ -1,10 +1,17 @@
 import type { createStore } from "jotai";
 import type { FunctionComponent } from "react";
+import { toast } from "sonner";
 import { Toaster } from "#ui/kit/toast.tsx";
 import { renderInWindow } from "./test-window.tsx";
 import { queryClient } from "../query-client.ts";
 
-// Toasts stay, since a busy machine may take seconds to look for one. So they must not block clicks.
+// Toasts stay, whatever time they ask for: a busy machine may take longer to look for one.
+const { custom, success, warning } = toast;
+toast.custom = (view, options) => custom(view, { ...options, duration: Infinity });
+toast.success = (text, options) => success(text, { ...options, duration: Infinity });
+toast.warning = (text, options) => warning(text, { ...options, duration: Infinity });
+
+// So they must not block clicks.
 const clicksPassToasts = `
   [data-sonner-toaster] { pointer-events: none; }
   [data-sonner-toaster] button { pointer-events: auto; }

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { appBlueprintContracts as blueprints } from "#bridge/contracts/app-blueprint.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -122,10 +122,8 @@ test.each([
 ])("a failure of $channel", async (contract, report, isApproved) => {
   const { chat, screen, fail, approve } = await showBlueprint();
   fail(contract);
-  // A busy machine can take longer over the click than the report is shown.
-  const reported = expect.poll(() => document.body.textContent).toContain(report);
   await approve.click();
-  await reported;
+  await expect.poll(() => document.body.textContent).toContain(report);
   await expect
     .element(isApproved ? screen.getByText("Plan approved with issues") : approve)
     .toBeVisible();
@@ -156,8 +154,14 @@ test("a visual takes the host's id, and comes back when it could not be removed"
   await userEvent.keyboard("{Control>}{Enter}{/Control}");
 
   fail(blueprints.removeVisual);
-  await screen.getByRole("button", { name: "Remove visual" }).last().click();
-  await screen.getByRole("button", { name: "Confirm remove visual" }).click();
+  // Without a real mouse, since the button asks for three seconds only.
+  const press = (name: string) =>
+    vi.waitFor(() => {
+      const [button] = screen.getByRole("button", { name }).elements().slice(-1);
+      (button as HTMLElement).click();
+    });
+  await press("Remove visual");
+  await press("Confirm remove visual");
   await expect.poll(() => document.body.textContent).toContain("Could not remove visual.");
   expect(host.take(blueprints.removeVisual)).toMatchObject([{ visualId: "visual_host" }]);
   await expect.element(screen.getByText("The boat")).toBeVisible();
