@@ -87,7 +87,9 @@ export async function noteFoundFiles(record: string, folder: string): Promise<vo
     path,
     states.get(path) ?? null,
   ]);
-  if (found.length > 0) await writeWholeFile(foundFiles(record), JSON.stringify(found));
+  if (found.length === 0) return;
+  await mkdir(changesFolder("records"), { recursive: true });
+  await writeWholeFile(foundFiles(record), JSON.stringify(found));
 }
 
 export async function readFoundFiles(record: string): Promise<[string, EntryState | null][]> {
