@@ -55,6 +55,9 @@ export function isVelkrinStudioError(value: unknown): value is VelkrinStudioErro
   return value instanceof VelkrinStudioError;
 }
 
+export const isConflict = (value: unknown): boolean =>
+  isVelkrinStudioError(value) && value.kind === ErrorKind.Conflict;
+
 /** What people read of any thrown value. */
 export function errorMessage(thrown: unknown): string {
   return thrown instanceof Error ? thrown.message : String(thrown);

@@ -5,12 +5,9 @@ import {
   type ConnectionFlowState,
   initialConnectionFlows,
 } from "#bridge/contracts/connection-flow.ts";
-import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { isConflict } from "#bridge/shared/errors.ts";
 import { SnapshotStore } from "#bridge/shared/state/snapshot-store.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-
-const isConflict = (error: unknown) =>
-  isVelkrinStudioError(error) && error.kind === ErrorKind.Conflict;
 
 /** Mirrors the host's sign-in flows, from its first use until the page closes. */
 export class ConnectionFlowStore {

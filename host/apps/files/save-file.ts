@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { errorMessage, externalError } from "#bridge/shared/errors.ts";
+import { conflictError, errorMessage, externalError, isConflict } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
   largeFileLimit,
@@ -22,7 +22,7 @@ export const fileVersionOf = (content: string | Uint8Array): string =>
 export interface EditedFile {
   path: string;
   content: string | Uint8Array;
-  /** What the person has seen there: its `fileVersionOf`. */
+  /** Nothing else may be replaced: the `fileVersionOf` of what the person has seen, null for no file. */
   seen?: string | null | undefined;
 }
 
@@ -38,6 +38,7 @@ export async function saveEditedFile(
   const { relativePath } = await locateEntry(folder, path);
   const file = { path: relativePath, content, seen };
   const saved = await replaceFile({ appId, folder }, file).catch((error: unknown) => {
+    if (isConflict(error)) throw error;
     log.error(`Error writing file ${path} for app ${appId}:`, error);
     throw externalError(`Failed to write file: ${errorMessage(error)}`, error);
   });
@@ -46,7 +47,7 @@ export async function saveEditedFile(
   return saved;
 }
 
-/** Writes a file, and keeps the text that it replaces unless a version has it, or its writer. */
+/** Writes a file. What it replaces unseen is kept, unless a version has it. */
 export async function replaceFile(
   { appId, folder }: { appId: number; folder: string },
   { path, content, seen }: EditedFile,
@@ -54,7 +55,10 @@ export async function replaceFile(
   const version = fileVersionOf(content);
   const { result: isNew, warning } = await replaceFiles(folder, async (kept) => {
     const present = await readProjectFile(folder, path, { maxBytes: largeFileLimit });
-    if (present && ![version, seen].includes(fileVersionOf(present)))
+    const presentVersion = present && fileVersionOf(present);
+    if (seen !== undefined && ![seen, version].includes(presentVersion))
+      throw conflictError(`${path} has changed on the disk.`);
+    if (present && seen === undefined && presentVersion !== version)
       await kept.keepUnversioned(appId, path);
     await writeProjectFile(folder, path, content);
     return present === null;

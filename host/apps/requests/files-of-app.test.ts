@@ -48,8 +48,9 @@ test("an edited file is saved whole and staged, and never outside of the app", a
   await expect(edit("../outside/c.txt")).rejects.toThrow("Unsafe path");
 });
 
-test("a save keeps what somebody else has written, unless a version holds it", async () => {
+test("a save replaces what its writer has seen, or keeps it unless a version does", async () => {
   const { id: appId, folder, git } = host.add("shop", { "a.txt": "first" }, { withGit: true });
+  const path = join(folder, "a.txt");
   const save = async (content: string, seen?: string) => {
     const edit = { appId, filePath: "a.txt", content, seen: seen && fileVersionOf(seen) };
     const { warning } = await window.request(appContracts.editAppFile, edit);
@@ -58,10 +59,12 @@ test("a save keeps what somebody else has written, unless a version holds it", a
   };
   expect(await save("mine")).toBeUndefined();
   expect(await save("mine too", "mine")).toBeUndefined();
-  writeFileSync(join(folder, "a.txt"), "theirs");
-  expect(await save("last", "mine too")).toBe("theirs");
+  writeFileSync(path, "theirs");
+  await expect(save("last", "mine too")).rejects.toMatchObject({ kind: "conflict" });
+  expect(readFileSync(path, "utf8")).toBe("theirs");
+  expect(await save("last")).toBe("theirs");
   git("commit", "--all", "--message", "Save");
-  expect(await save("later", "mine too")).toBeUndefined();
+  expect(await save("later")).toBeUndefined();
 });
 
 test("a bank's file is edited in its own encoding", async () => {

@@ -2,7 +2,7 @@ import { atom, createStore, useAtomValue } from "jotai";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
-import { officeContracts } from "#bridge/contracts/office.ts";
+import { conflictError } from "#bridge/shared/errors.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { queryClient } from "#ui/base/query-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
@@ -30,12 +30,12 @@ async function openFile(
     await disk.afterRead();
     return read;
   });
-  host.answer(officeContracts.getFileVersion, () => sha256Hex(disk.text));
   // What the host announces after a write would hide a wrong text again.
   const editAppFile = { ...appContracts.editAppFile, invalidates: undefined };
   host.answer(editAppFile, async ({ content, seen }) => {
     await disk.beforeWrite();
-    if (seen !== (await sha256Hex(disk.text))) disk.kept = disk.text;
+    if (!seen) disk.kept = disk.text;
+    else if (seen !== (await sha256Hex(disk.text))) throw conflictError("It has changed.");
     disk.text = content;
     return { version: await sha256Hex(content) };
   });

@@ -1,7 +1,7 @@
 import type { Query, QueryClient } from "@tanstack/react-query";
 import type { useStore } from "jotai";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
-import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { ErrorKind, isConflict, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { toPlainText, toFileText } from "#bridge/shared/line-ends.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -115,14 +115,16 @@ export class OpenFile {
     const { queryClient, texts } = this.#services;
     const editorText = this.model.getValue();
     const content = toFileText(editorText, this.#base.fileText);
-    const seen = await sha256Hex(this.#base.fileText);
-    const present = () => ipcClient.office.getFileVersion({ appId, relPath: filePath });
-    if (!overwrite && (await present()) !== seen) {
+    const seen = overwrite ? undefined : await sha256Hex(this.#base.fileText);
+    const edit = { appId, filePath, content, seen };
+    const saved = await ipcClient.app.editAppFile(edit).catch((error: unknown) => {
+      if (!isConflict(error)) throw error;
+    });
+    if (!saved) {
       if (!this.#state.hasConflict) showWarning(texts.conflict);
       this.#update({ hasConflict: true });
       return;
     }
-    const { warning } = await ipcClient.app.editAppFile({ appId, filePath, content, seen });
 
     // A read that began before the write would bring the old text back.
     const { queryKey } = appFileContentQuery(appId, filePath);
@@ -133,7 +135,7 @@ export class OpenFile {
     void queryClient.resetQueries({ queryKey: problems, predicate: isCleanReport });
     this.#base = { fileText: content, editorText };
     this.#update({ hasConflict: false });
-    if (warning) showWarning(warning);
+    if (saved.warning) showWarning(saved.warning);
     else if (!isQuiet) showSuccess(texts.saved);
   }
 

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { officeContracts } from "#bridge/contracts/office.ts";
+import { conflictError } from "#bridge/shared/errors.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
@@ -29,7 +30,8 @@ async function openFile(Editor: typeof CsvEditor) {
   }));
   const write = async (text: string, seen: unknown) => {
     await disk.isBusy;
-    if (seen !== disk.text) disk.kept = disk.text;
+    if (!seen) disk.kept = disk.text;
+    else if (seen !== disk.text) throw conflictError("It has changed.");
     disk.text = text;
     return { version: text };
   };

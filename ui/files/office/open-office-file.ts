@@ -1,5 +1,6 @@
 import type { useStore } from "jotai";
 import type { SavedFile } from "#bridge/contracts/common.ts";
+import { isConflict } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase } from "#ui/base/translations/translator.ts";
@@ -13,9 +14,9 @@ import type { EditSession } from "./edit-session.ts";
 
 type Store = ReturnType<typeof useStore>;
 
-/** Runs a write of the file, or throws when the file has changed since it was read. */
+/** Runs a write of the file, which fails when the file has changed since it was read. */
 type WriteUnlessChanged = (
-  write: (edits: { seen: string | null }) => Promise<SavedFile>,
+  write: (edits: { seen: string | null | undefined }) => Promise<SavedFile>,
 ) => Promise<void>;
 
 export type LoadSession<Session> = (
@@ -71,7 +72,6 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   async overwrite(): Promise<void> {
     this.#mayOverwrite = true;
     await this.session.save();
-    this.#mayOverwrite = false;
   }
 
   discardEdits(): void {
@@ -81,12 +81,15 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   }
 
   async #writeUnlessChanged(write: Parameters<WriteUnlessChanged>[0]): Promise<void> {
-    this.#hasConflict = !this.#mayOverwrite && (await readVersion(this.#file)) !== this.#version;
-    if (this.#hasConflict)
-      throw new Error(
-        String(phrase("home:files.office.changedOnDisk", { filePath: this.#file.filePath })),
-      );
-    const { version, warning } = await write({ seen: this.#version });
+    const seen = this.#mayOverwrite ? undefined : this.#version;
+    this.#mayOverwrite = false;
+    const { version, warning } = await write({ seen }).catch((error: unknown) => {
+      this.#hasConflict = isConflict(error);
+      if (!this.#hasConflict) throw error;
+      const { filePath } = this.#file;
+      throw new Error(String(phrase("home:files.office.changedOnDisk", { filePath })));
+    });
+    this.#hasConflict = false;
     this.#version = version;
     if (warning) showWarning(warning);
   }

@@ -40,8 +40,10 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
     setEdited(undefined);
   };
   const save = useMutation({
-    mutationFn: async () =>
-      ipcClient.app.editAppFile({ appId, filePath, content, seen: await sha256Hex(original) }),
+    mutationFn: async () => {
+      const seen = isMissing ? null : await sha256Hex(original);
+      return ipcClient.app.editAppFile({ appId, filePath, content, seen });
+    },
     onSuccess({ warning }) {
       if (warning) showWarning(warning);
       else showSuccess(t("preview.securityReview.securityRulesSaved"));

@@ -1,6 +1,6 @@
 import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
-import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage, isConflict } from "#bridge/shared/errors.ts";
 import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { folderNameOf } from "#ui/shared/folder-name.ts";
@@ -128,7 +128,7 @@ async function renameApp(
     const { name, path } = await ipcClient.app.renameApp(request);
     return { name, hasMoved: path !== app.path };
   } catch (error) {
-    if (isVelkrinStudioError(error) && error.kind === ErrorKind.Conflict) return null;
+    if (isConflict(error)) return null;
     throw error;
   }
 }
