@@ -147,6 +147,20 @@ test("a module that did not compile for a moment leaves the page its state", asy
   expect(await page().locator("input").inputValue()).toBe("Ada");
 });
 
+test("a module that does not compile stays reported when another one changes", async () => {
+  await open();
+  await hears("morvint-page-takes-updates");
+  writeFiles(app, { "title.js": `import "./missing.js";` });
+  await hears("build-error-report");
+  await panel.evaluate("received = []");
+  await changeComponent("Other");
+  await page().getByText("Other").waitFor();
+  await hears("build-error-report");
+  expect(await panel.evaluate("received")).not.toContain("morvint-page-takes-updates");
+  await setTitle("Repaired again");
+  await hears("morvint-page-takes-updates");
+});
+
 test("a page does not stay with a text that has changed before it ran", async () => {
   await open();
   await hears("morvint-page-takes-updates");

@@ -56,8 +56,8 @@ function follow(line: string): void {
   if (isConnected) checked = whenLoaded().then(checkModules).catch(noteFailure);
   if (isUpdated) checked = checked.then(checkUpdates).catch(noteFailure);
   if (isConnected || isUpdated) {
-    void checked.then(() => {
-      if (hasOverlay()) return;
+    void checked.then(async () => {
+      if (hasOverlay() || (await lacksModule())) return;
       if (!hasFailed) postToPanel({ type: "morvint-page-takes-updates" });
       else if (!isConnected) location.reload();
     });
@@ -121,12 +121,26 @@ async function checkUpdates(): Promise<void> {
   );
 }
 
-const loadedModules = () =>
-  performance
-    .getEntriesByType("resource")
-    .filter((entry) => (entry as PerformanceResourceTiming).initiatorType === "script")
-    .map(({ name }) => name)
-    .filter((url) => url.startsWith(`${location.origin}/`) && !url.includes("/node_modules/"));
+/**
+ * Whether the page still runs the former text of a module that does not compile. The update of another
+ * one has removed the error; asked for the module, the server sends it again.
+ */
+async function lacksModule(): Promise<boolean> {
+  const last = new Map(moduleLoads().map((load) => [load.name.replace(/\?t=\d+$/, ""), load]));
+  const failed = [...last].filter(([, { responseStatus }]) => responseStatus === 500);
+  const answers = await Promise.all(failed.map(([url]) => fetchModule(url, "no-cache")));
+  return answers.some(({ status }) => status === 500);
+}
+
+const moduleLoads = () =>
+  (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).filter(
+    ({ name, initiatorType }) =>
+      initiatorType === "script" &&
+      name.startsWith(`${location.origin}/`) &&
+      !name.includes("/node_modules/"),
+  );
+
+const loadedModules = () => moduleLoads().map(({ name }) => name);
 
 /** The browser's cache has a module as the page does. */
 const fetchModule = (url: string, cache: RequestCache = "force-cache") =>
