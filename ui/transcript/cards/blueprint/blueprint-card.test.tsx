@@ -185,3 +185,14 @@ test("a window that opens later sees the approval in the chat", async () => {
   const { screen } = await renderChat(chat);
   await expect.element(screen.getByText("Plan approved", { exact: true })).toBeVisible();
 });
+
+test("a blueprint that the host has forgotten offers nothing", async () => {
+  const chat = new TestChat();
+  chat.setMessages("Build it", sampleTags.blueprint);
+  chat.host.answer(blueprints.getOpen, () => null);
+  const { screen } = await renderChat(chat);
+  await expect.element(screen.getByText(/^Blueprint data is unavailable/)).toBeVisible();
+  await expect
+    .element(screen.getByRole("button", { name: "Approve Plan" }))
+    .not.toBeInTheDocument();
+});

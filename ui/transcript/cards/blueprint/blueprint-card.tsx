@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { Check, DraftingCompass } from "lucide-react";
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { EditableBlueprintField } from "#bridge/contracts/app-blueprint.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -53,9 +53,13 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
   const isReady = state !== "pending" && properties.complete !== "false";
   const approval = useBlueprintApproval(editor);
   const isMissing = !blueprint && isReady && !isApproved;
+  const [isUnknown, setUnknown] = useState(false);
   useEffect(() => {
-    if (isMissing) editor.load().catch(console.error);
+    if (isMissing) editor.load().then((isFound) => setUnknown(!isFound), console.error);
   }, [isMissing, editor]);
+  // The host keeps blueprints only until it ends.
+  const isLost = isMissing && isUnknown;
+  const isFinal = isApproved || isLost;
 
   const shown = blueprint ?? {
     appName: properties["app-name"] ?? "",
@@ -67,7 +71,7 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
   const idOf = (part: string) => `app-blueprint-${chatId}-${part}`;
   const field = (name: EditableBlueprintField) => ({
     value: shown[name],
-    onEdit: isApproved ? undefined : (value: string) => void editor.editField(name, value),
+    onEdit: isFinal ? undefined : (value: string) => void editor.editField(name, value),
   });
 
   return (
@@ -98,13 +102,13 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
             <ThemeField id={idOf("theme")} {...field("themeId")} />
           </ToolCardSection>
           <ToolCardSection label={t("transcript.cards.primaryColor2")}>
-            {(shown.primaryColor || !isApproved) && (
+            {(shown.primaryColor || !isFinal) && (
               <PrimaryColorField id={idOf("primary-color")} {...field("primaryColor")} />
             )}
           </ToolCardSection>
         </div>
         <ToolCardSection label={t("transcript.cards.designDirection2")}>
-          {(shown.designDirection || !isApproved) && (
+          {(shown.designDirection || !isFinal) && (
             <BlueprintFieldEditor
               multiline
               name={t("transcript.cards.designDirection3")}
@@ -117,12 +121,16 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
         <BlueprintVisualAssets
           visuals={blueprint?.visuals ?? []}
           isPending={!isReady}
-          editor={isApproved ? undefined : editor}
+          editor={isFinal ? undefined : editor}
         />
       </div>
-      {isApproved ? (
-        <OutcomeFooter {...approval} />
-      ) : (
+      {isLost && (
+        <div className={footerLook}>
+          <Status variant="warn">{t("transcript.cards.blueprintDataUnavailablePlease")}</Status>
+        </div>
+      )}
+      {isApproved && <OutcomeFooter {...approval} />}
+      {!isFinal && (
         <ApproveFooter
           statusId={idOf("status")}
           isReady={isReady}

@@ -42,14 +42,18 @@ export class BlueprintEditor {
     }));
   }
 
-  /** For a window that was opened, or loaded anew, after the blueprint had come. */
-  async load(): Promise<void> {
+  /**
+   * For a window that was opened, or loaded anew, after the blueprint had come. Resolves to whether the
+   * host still has it.
+   */
+  async load(): Promise<boolean> {
     const found = await ipcClient.appBlueprint.getOpen({ chatId: this.chatId });
-    if (!found || this.blueprint) return;
-    this.#store.set(appBlueprintStateAtom, (state) => ({
-      ...state,
-      plansByChatId: withEntry(state.plansByChatId, this.chatId, found),
-    }));
+    if (found && !this.blueprint)
+      this.#store.set(appBlueprintStateAtom, (state) => ({
+        ...state,
+        plansByChatId: withEntry(state.plansByChatId, this.chatId, found),
+      }));
+    return found !== null;
   }
 
   /** Changes the window's copy alone. */
