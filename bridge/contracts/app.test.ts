@@ -10,5 +10,11 @@ test("windows refresh after a bulk deletion only when an app went away", () => {
       )
       .map(({ family }) => family);
   expect(invalidated(false, false)).toEqual([]);
-  expect(invalidated(false, true)).toEqual(["apps", "chats", "app-collections", "media"]);
+  expect(invalidated(false, true)).toEqual([
+    "apps",
+    "chats",
+    "app-collections",
+    "media",
+    "planner",
+  ]);
 });

@@ -143,6 +143,8 @@ const chats: QueryInvalidationScope = { family: "chats" };
 const collections: QueryInvalidationScope = { family: "app-collections" };
 /** The list of media holds the name and the folder of each app. */
 const media: QueryInvalidationScope = { family: "media" };
+/** All that loses something with an app. */
+const deletion: QueryInvalidationScope[] = [apps, chats, collections, media, { family: "planner" }];
 const oneApp = (appId: number): QueryInvalidationScope => ({ family: "app", appId });
 
 export const appContracts = {
@@ -176,7 +178,7 @@ export const appContracts = {
     channel: "delete-app",
     input: z.object({ appId: z.number(), keepProjectFiles: z.boolean().optional() }),
     output: z.void(),
-    invalidates: () => [apps, chats, collections, media],
+    invalidates: () => deletion,
     originHandles: () => [apps, collections],
   }),
   deleteApps: defineContract({
@@ -186,8 +188,7 @@ export const appContracts = {
       keepProjectFiles: z.boolean().optional(),
     }),
     output: z.object({ results: z.array(appDeletionResultSchema) }),
-    invalidates: (_, { results }) =>
-      results.some(({ success }) => success) ? [apps, chats, collections, media] : [],
+    invalidates: (_, { results }) => (results.some(({ success }) => success) ? deletion : []),
     originHandles: () => [apps, collections],
   }),
   copyApp: defineContract({

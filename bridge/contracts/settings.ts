@@ -44,6 +44,8 @@ export const settingsContracts = {
     output: userSettingsSchema,
     invalidates: ({ providerSettings }) => [
       settings,
+      // What a prompt sends depends on many of them.
+      { family: "token-count" },
       // Which models Google lists depends on the key.
       ...(providerSettings ? [{ family: "language-models" } as const] : []),
     ],

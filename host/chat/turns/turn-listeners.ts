@@ -23,11 +23,7 @@ export function resolveChatUserInputEndpoint(
 }
 
 export function publishChatTurnInvalidations(chatId: number, appId: number | null = null): void {
-  const scopes: QueryInvalidationScope[] = [
-    { family: "chats" },
-    { family: "chat", chatId },
-    { family: "token-count" },
-  ];
+  const scopes: QueryInvalidationScope[] = [{ family: "chats" }, { family: "chat", chatId }];
   if (appId !== null)
     scopes.push(
       { family: "app", appId },

@@ -49,11 +49,14 @@ const keysOfChats = (...ids: number[]) =>
     "security-review",
   ]);
 
+const filesOfApp3 = ["app-files/3", "tests/list/3", "context-paths/3", "tokenCount"];
+
 test.each<[QueryInvalidationScope, ...string[]]>([
-  [{ family: "chats" }, "chats", "security-review"],
+  [{ family: "chats" }, "chats", "security-review", "tasks"],
   [{ family: "chat", chatId: 5 }, ...keysOfChats(5)],
-  [{ family: "versions", appId: 3 }, "versions/3", "app-files/3", "tests/list/3"],
-  [{ family: "versions" }, "versions", "app-files", "tests"],
+  [{ family: "versions", appId: 3 }, "versions/3", ...filesOfApp3],
+  [{ family: "app", appId: 3 }, "apps/detail/3", ...filesOfApp3],
+  [{ family: "versions" }, "versions", "app-files", "tests", "context-paths", "tokenCount"],
   [{ family: "planner", appId: 3 }, "planner/list/3", "planner/list/all"],
   [{ family: "planner" }, "planner"],
   [{ family: "provider-status", provider: "neon" }, "settings", "neon"],
@@ -88,8 +91,8 @@ test("a window doesn't fetch again what it has updated by itself", () => {
   const consumer = new QueryInvalidationConsumer(queryClient, own);
   const handled = { originHandledScopes: [chat(5)] };
   consumer.consumeEvent(batch(1, scopes, { originWindowSessionId: own, ...handled }));
-  expect(invalidated.splice(0)).toEqual(["chats", "security-review"]);
-  const refreshed = [...keysOfChats(5), "chats", "security-review"];
+  expect(invalidated.splice(0)).toEqual(["chats", "security-review", "tasks"]);
+  const refreshed = [...keysOfChats(5), "chats", "security-review", "tasks"];
   consumer.consumeEvent(batch(2, scopes, { originWindowSessionId: own }));
   consumer.consumeEvent(batch(3, scopes, { originWindowSessionId: other, ...handled }));
   expect(invalidated).toEqual([...refreshed, ...refreshed]);

@@ -14,16 +14,18 @@ const ofApp =
 
 const versionsOfApp = ofApp({ all: queryKeys.versions.all, byApp: queryKeys.versions.list });
 const testsOfApp = ofApp({ all: queryKeys.tests.all, byApp: queryKeys.tests.list });
-/** Its tests are files, too. */
+/** Its tests are files, too, and some views count what a prompt sends of them. */
 const filesOfApp = (scope: { appId?: number }) => [
   ...ofApp(queryKeys.appFiles)(scope),
   ...testsOfApp(scope),
+  ...ofApp(queryKeys.contextPaths)(scope),
+  queryKeys.tokenCount.all,
 ];
 
 const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   apps: () => [queryKeys.apps.all],
-  // Any chat can hold the last security review of its app.
-  chats: () => [queryKeys.chats.all, queryKeys.securityReview.all],
+  // Any chat can hold the last security review of its app, or the last run of a task.
+  chats: () => [queryKeys.chats.all, queryKeys.securityReview.all, queryKeys.tasks.all],
   tasks: () => [queryKeys.tasks.all],
   // The board of all apps shows the tasks of each of them.
   planner: ({ appId }) =>
@@ -36,13 +38,15 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   media: () => [queryKeys.media.all],
   settings: () => [queryKeys.settings.all, queryKeys.agentTools.all],
   prompts: () => [queryKeys.prompts.all],
-  themes: () => [queryKeys.customThemes.all, queryKeys.appTheme.all],
+  themes: () => [queryKeys.customThemes.all, queryKeys.appTheme.all, queryKeys.tokenCount.all],
   "language-models": () => [
     queryKeys.languageModels.providers,
     queryKeys.languageModels.byProviders,
     queryKeys.languageModels.lists,
     // A provider names a variable that may hold its key.
     queryKeys.settings.envVars,
+    // A model names the size of its context.
+    queryKeys.tokenCount.all,
   ],
   "context-paths": () => [queryKeys.contextPaths.all],
   "env-vars": () => [queryKeys.appEnvVars.all],

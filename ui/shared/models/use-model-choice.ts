@@ -1,4 +1,3 @@
-import { useQueryClient } from "@tanstack/react-query";
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { modelSelectionKey, withResolvedEffortLevel } from "#bridge/shared/model-effort.ts";
 import { currentModel } from "#bridge/shared/models/retired-models.ts";
@@ -8,7 +7,6 @@ import {
   findModelInCatalog,
   useLanguageModelsByProviders,
 } from "#ui/base/data/use-language-models.ts";
-import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 
@@ -27,7 +25,6 @@ const fallbackSelection: ModelSelection = { provider: "auto", name: "auto" };
 
 /** The model that a picker shows, and where its choice goes: to a started chat, else to the settings. */
 export function useModelChoice(settingKey: ModelSettingKey, chatId: number | null) {
-  const queryClient = useQueryClient();
   const { settings, updateSettings, changeSettings } = useSettings();
   const isDefaultModel = settingKey === "selectedModel";
   const { chat, isLoading, setChatSelection } = useChatModeSelection(
@@ -74,7 +71,6 @@ export function useModelChoice(settingKey: ModelSettingKey, chatId: number | nul
     } else {
       await changeSettings((stored) => ({ selectedModel: option.model, ...preferences(stored) }));
     }
-    await queryClient.invalidateQueries({ queryKey: queryKeys.tokenCount.all });
   }
 
   return {
