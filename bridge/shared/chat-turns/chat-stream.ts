@@ -207,8 +207,9 @@ interface TurnRef {
   invocationRef: ChatStreamInvocationRef;
 }
 
-/** What the actor's own commands report; never from a window. */
+/** What the actor's own commands and the undo of a turn report; never from a window. */
 export type ChatStreamHostEvent =
+  | { type: "TURN_UNDONE" }
   | ({
       type: "ADMISSION_ACCEPTED";
       acceptedMessageId?: number;

@@ -3,11 +3,14 @@
 const withoutTools = "cannot use tools, which this mode needs.";
 const nothingToCall = "No API keys available for any model";
 const gone = "is not, or no longer, among the models of this provider.";
+const withoutProvider = "Configuration not found for provider:";
 
 export const needsBuildMode = (model: string) =>
   `${model} ${withoutTools} In Build mode it works without them.`;
 
 export const modelIsGone = (model: string) => `${model} ${gone}`;
+
+export const providerIsGone = (providerId: string) => `${withoutProvider} ${providerId}`;
 
 export const autoFindsNoModel = `${nothingToCall} supported by the 'auto' provider.`;
 
@@ -17,5 +20,5 @@ export const keyIsRefused = "The provider did not accept the key.";
 export function remedyFor(error: string): "build-mode" | "other-model" | "connect" | undefined {
   if (error.includes(withoutTools)) return "build-mode";
   if (error.includes(nothingToCall) || error.includes(keyIsRefused)) return "connect";
-  return error.includes(gone) ? "other-model" : undefined;
+  return [gone, withoutProvider].some((text) => error.includes(text)) ? "other-model" : undefined;
 }

@@ -47,6 +47,12 @@ export function findLastTurnCompletion(chatId: number): ChatTurnCompletion | und
   return actor?.getSnapshot().lastCompletion ?? undefined;
 }
 
+/** To be called once the chat's last turn is taken back, and with it the reason of its error. */
+export function forgetTurnError(chatId: number): void {
+  const actor = mainActorHost.peek<ChatStreamTypes>(machineId, chatActorKey(chatId));
+  actor?.send({ type: "TURN_UNDONE" });
+}
+
 /** Resolves when the turn's user message is stored or will never be; a queued turn takes long. */
 async function dispatchChatIntentAndWait(
   intent: ChatTurnIntent,

@@ -17,3 +17,15 @@ test.each([
   );
   expect(changed).toMatchObject({ kind: "applied", commands });
 });
+
+test("prompts that wait because of an error keep it when its turn is undone", () => {
+  const persistence = "main-session" as const;
+  const next = { itemId: "a", intentId: "a", prompt: "Next", editable: true, removable: true };
+  const failed = { ...idleChatStreamState, phase: "errored" as const, error: "No luck" };
+  const errorAfterUndo = (state: typeof failed) => {
+    const result = chatStreamTransition(state, { type: "TURN_UNDONE" });
+    return result.kind === "applied" && result.state.error;
+  };
+  expect(errorAfterUndo(failed)).toBe(null);
+  expect(errorAfterUndo({ ...failed, queue: [{ ...next, persistence }] })).toBe("No luck");
+});

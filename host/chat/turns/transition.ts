@@ -60,6 +60,9 @@ export function chatStreamTransition(state: ChatStreamState, event: ChatStreamEv
         error: event.error,
         phase: isChatIdle(state) ? "errored" : state.phase,
       });
+    case "TURN_UNDONE":
+      // Prompts that wait because of an error are told why.
+      return change(state, state.queue.length > 0 ? {} : { error: null });
     case "ADMISSION_QUEUED":
       return change(state, {
         queueRevision: event.queueRevision,

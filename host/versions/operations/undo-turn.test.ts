@@ -114,6 +114,15 @@ test("the sub-agents of an undone answer are listed only after a redo", async ()
   expect(await listed()).toEqual(["Second", "First"]);
 });
 
+test("the error of a turn is gone with it", async () => {
+  const { chat, undo } = await setUp();
+  model.fail(401, "No such key");
+  await chat.send("Build", { requestedChatMode: "local-agent" });
+  expect(chat.snapshot.error).toContain("No such key");
+  await undo();
+  await chat.until(() => chat.snapshot.error === null);
+});
+
 test("an undone plan can be accepted again, and its checklist is gone", async () => {
   const { app, chat, undo, redo, send } = await setUp();
   const { id: chatId } = chat;

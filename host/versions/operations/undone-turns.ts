@@ -2,6 +2,7 @@ import { and, desc, eq, gte, lte, max } from "drizzle-orm";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
+import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
 import { db, messages, undoneTurns } from "#host/core/database/index.ts";
 
 type UndoneTurn = typeof undoneTurns.$inferSelect;
@@ -65,6 +66,7 @@ export async function followTurn(
   { chatId, messages: ofTurn }: Pick<UndoneTurn, "chatId" | "messages">,
 ): Promise<void> {
   broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos: [] });
+  forgetTurnError(chatId);
   await followPlans(
     appId,
     type,
