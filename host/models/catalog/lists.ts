@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import type { LanguageModel, LanguageModelProvider } from "#bridge/contracts/language-model.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isCustomProviderId } from "#bridge/shared/models/providers.ts";
+import { providerIsGone } from "#bridge/shared/models/turn-errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, languageModelProviders, languageModels } from "#host/core/database/index.ts";
 import { engineBaseUrl } from "#host/core/service-addresses.ts";
@@ -45,8 +46,7 @@ export async function findProvider(providerId: string): Promise<LanguageModelPro
 export async function requireProvider(providerId: string): Promise<LanguageModelProvider> {
   const provider = await findProvider(providerId);
   if (provider) return provider;
-  const message = `Configuration not found for provider: ${providerId}`;
-  throw new VelkrinStudioError(message, ErrorKind.NotFound);
+  throw new VelkrinStudioError(providerIsGone(providerId), ErrorKind.NotFound);
 }
 
 /** The provider's own models, then those that the user added. For Google it asks the provider. */

@@ -4,22 +4,31 @@ import {
   autoFindsNoModel,
   modelIsGone,
   needsBuildMode,
+  providerIsGone,
 } from "#bridge/shared/models/turn-errors.ts";
 import { button, ComposerHost, message } from "../test-support/test-composer.tsx";
 
-test.each([
+const model = (apiName: string, displayName: string) =>
+  ({ apiName, displayName, type: "cloud" }) as const;
+
+type Catalog = Record<string, ReturnType<typeof model>[]>;
+
+test.each<[string, string, object, Catalog?]>([
   ["Too long", "Start new chat", {}],
   [needsBuildMode("gemma3"), "Switch to Build mode", { chatMode: "build" }],
   [autoFindsNoModel, "Connect a model", {}],
   [modelIsGone("auto"), "Use Free", { modelSelection: { name: "free" } }],
-])('after "%s" the chat offers "%s"', async (error, name, change) => {
+  [
+    providerIsGone("auto"),
+    "Use Own",
+    { modelSelection: { provider: "custom::own" } },
+    { "custom::own": [model("own", "Own")] },
+  ],
+])('after "%s" the chat offers "%s"', async (error, name, change, catalog) => {
   const host = new ComposerHost();
   host.messages = [message(9, "assistant", "")];
-  const model = (apiName: string, displayName: string) =>
-    ({ apiName, displayName, type: "cloud" }) as const;
-  host.answer(languageModelContracts.getModelsByProviders, () => ({
-    auto: [model("auto", "Auto"), model("free", "Free")],
-  }));
+  const auto = [model("auto", "Auto"), model("free", "Free")];
+  host.answer(languageModelContracts.getModelsByProviders, () => catalog ?? { auto });
   const { chatId } = await host.openChat("local-agent");
   host.machines.publishChat(chatId, { error, phase: "errored" });
   await button(name).click();

@@ -4,6 +4,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { onFirstClick } from "#ui/kit/first-click.ts";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
+import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import {
   candidateFromCatalogModel,
   useLanguageModelsByProviders,
@@ -69,18 +70,26 @@ function ConnectModelButton({ onMended }: Pick<ErrorRemedyProps, "onMended">) {
   );
 }
 
-/** Offers the first of the provider's other models. */
+/** Offers the first other model that could answer, of the same provider if it has one. */
 function OtherModelButton({ chatId, onMended }: RemedyButtonProps) {
   const { t } = useTranslator("chat");
-  const { current, selectModel } = useModelChoice("selectedModel", chatId);
+  const { current, isCurrent, selectModel } = useModelChoice("selectedModel", chatId);
   const { data: catalog = {} } = useLanguageModelsByProviders();
-  const next = catalog[current.provider]?.find(({ apiName }) => apiName !== current.name);
+  const { isProviderSetup } = useLanguageModelProviders();
+  const usable = Object.keys(catalog).filter((id) => id !== "auto" && isProviderSetup(id));
+  const next = [current.provider, ...usable]
+    .flatMap((id) =>
+      (catalog[id] ?? []).map((catalogModel) => ({
+        model: candidateFromCatalogModel(id, catalogModel),
+        catalogModel,
+      })),
+    )
+    .find(({ model }) => !isCurrent(model));
   if (!next) return null;
-  const option = { model: candidateFromCatalogModel(current.provider, next), catalogModel: next };
   return (
-    <Button size="sm" onClick={() => void selectModel(option).then(onMended, () => {})}>
+    <Button size="sm" onClick={() => void selectModel(next).then(onMended, () => {})}>
       <Sparkles />
-      {t("composer.chat.useModel", { model: next.displayName })}
+      {t("composer.chat.useModel", { model: next.catalogModel.displayName })}
     </Button>
   );
 }
