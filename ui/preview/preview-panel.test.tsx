@@ -1,4 +1,5 @@
 import { atom, createStore, useAtomValue } from "jotai";
+import { useEffect } from "react";
 import { toast } from "sonner";
 import { beforeEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
@@ -7,6 +8,7 @@ import { type AppOutputEvent, miscContracts, miscEvents } from "#bridge/contract
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { type NodejsStatus, systemContracts, systemEvents } from "#bridge/contracts/system.ts";
 import { upgradeContracts } from "#bridge/contracts/upgrade.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
@@ -15,6 +17,7 @@ import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
 import { TestRunHost } from "#ui/shared/app-run/test-support/test-run-host.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { VersionPreviewProvider } from "#ui/shared/versions/provider.ts";
+import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { isPreviewOpenAtom, previewModeAtom } from "#ui/base/state/panels.ts";
@@ -65,8 +68,14 @@ const modes = { code: () => "Files", publish: () => "Deploys", tests: () => "Tes
 
 const isShownAtom = atom(true);
 
+let sendToVersions: ReturnType<typeof useVersionPreview>["send"];
+
 function Panel() {
   usePreviewServices();
+  const { send } = useVersionPreview(1);
+  useEffect(() => {
+    sendToVersions = send;
+  }, [send]);
   return <PreviewPanel modes={modes} isShown={useAtomValue(isShownAtom)} />;
 }
 
@@ -399,4 +408,15 @@ test("the header offers the modes that it was given, in a menu where they don't 
   store.set(previewModeAtom, "tests");
   await button("Tests").click();
   expect([store.get(previewModeAtom), store.get(isPreviewOpenAtom)]).toEqual(["tests", false]);
+});
+
+test("a version whose diff was shown is not named above the page of a newer one", async () => {
+  host.answer(versionContracts.listVersions, () => []);
+  const store = await renderPanel();
+  sendToVersions({ type: "VIEW_VERSION_DIFF", appId: 1, versionId: "abcd", file: null });
+  store.set(previewModeAtom, "code");
+  await expect.element(page.getByText("Viewing Version abcd")).toBeVisible();
+  await button("Preview").click();
+  await expect.element(button("Publish")).toBeVisible();
+  expect(page.getByText(/^Viewing/).query()).toBeNull();
 });

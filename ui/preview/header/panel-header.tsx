@@ -51,12 +51,18 @@ export function PreviewPanelHeader({ modes }: { modes: PreviewModeBodies }) {
   const [isOpen, setOpen] = useAtom(isPreviewOpenAtom);
   const [isChatHidden, setChatHidden] = useAtom(isChatPanelHiddenAtom);
   const problemCount = useCheckProblems(appId).problemReport?.problems.length ?? 0;
-  const versionId = selectDiffTargetVersionId(useVersionPreview(appId).state);
+  const { state, isPaneVisible, send } = useVersionPreview(appId);
+  const versionId = selectDiffTargetVersionId(state);
+  /** Nothing is checked out, nor will be. */
+  const isOnlyCompared = state.type === "viewing-diff" && !isPaneVisible;
   const viewed = useViewedVersion(appId);
 
   useEffect(() => {
-    if (versionId !== null && mode !== "preview" && mode !== "code") setMode("preview");
-  }, [versionId, mode, setMode]);
+    if (versionId === null || mode === "code") return;
+    if (mode !== "preview") setMode("preview");
+    // The page shows the app as it is now, and not that version.
+    else if (isOnlyCompared) send({ type: "CLOSE_VERSION_DIFF" });
+  }, [versionId, isOnlyCompared, mode, setMode, send]);
 
   const buttons = [...(versionId === null ? previewHeaderModes : versionViewHeaderModes)]
     .filter(
