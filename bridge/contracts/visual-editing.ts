@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { elementMarkSchema } from "#bridge/shared/preview-page/element-mark.ts";
 import { workingTreeOf } from "./scopes.ts";
 
 // Every value is a CSS text as the editor made it.
@@ -15,16 +16,6 @@ const visualEditingStylesSchema = z.object({
   text: z.object({ fontSize: css, fontWeight: css, color: css, fontFamily: css }).optional(),
 });
 export type VisualEditingStyles = z.infer<typeof visualEditingStylesSchema>;
-
-/** Finds an element again after its file has changed. */
-const elementMarkSchema = z.object({
-  /** With which it begins, and all of it if an edit may replace its text. */
-  code: z.string(),
-  /** Which one it is of those that begin so, and how many they are. */
-  index: z.number(),
-  count: z.number(),
-});
-export type ElementMark = z.infer<typeof elementMarkSchema>;
 
 /** What the user changed on one component of the page. */
 const visualEditingChangeSchema = z.object({

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { selectedComponentSchema } from "./chat-turns/request.ts";
 
 const id = z.number().int().positive();
 const path = z.string().max(10_000);
@@ -62,18 +63,7 @@ const chatTabPresentationSchema = z.object({
   isPreviewOpen: z.boolean(),
   isChatPanelHidden: z.boolean(),
   terminalOpen: z.boolean(),
-  selectedComponents: z
-    .array(
-      z.object({
-        id: path,
-        name: path,
-        relativePath: path,
-        runtimeId: path.optional(),
-        lineNumber: z.number(),
-        columnNumber: z.number(),
-      }),
-    )
-    .max(100),
+  selectedComponents: z.array(selectedComponentSchema).max(100),
 });
 export type ChatTabPresentation = z.infer<typeof chatTabPresentationSchema>;
 

@@ -321,6 +321,17 @@ test("picks the card below a layer, and deselects all instances of a component a
   await page.waitForURL("**/next");
 });
 
+test("tells when a picked element has left the page", async () => {
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("text=Second");
+  await next("velkrin-studio-component-selected");
+  await page.evaluate(`document.body.replaceChildren("Another page")`);
+  await expect
+    .poll(async () => (await next("velkrin-studio-component-coordinates-updated")).coordinates)
+    .toBeNull();
+});
+
 test("tells the colours that a picked element has without the mouse", async () => {
   const rules = "p { color: rgb(1, 1, 1); transition: color 0.1s } p:hover { color: rgb(2, 2, 2) }";
   await page.addStyleTag({ content: rules });

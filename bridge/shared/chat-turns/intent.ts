@@ -5,6 +5,7 @@ import {
   type EncodedAttachment,
   type SelectedComponent,
 } from "./request.ts";
+import type { ElementMark } from "#bridge/shared/preview-page/element-mark.ts";
 import type { InvocationRef } from "#bridge/shared/invocation-ref.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 
@@ -71,7 +72,9 @@ const componentMembers: readonly (keyof SelectedComponent)[] = [
   "relativePath",
   "lineNumber",
   "columnNumber",
+  "mark",
 ];
+const markMembers: readonly (keyof ElementMark)[] = ["code", "index", "count"];
 const ownerMembers = ["kind", "requestId", "handoffId"] as const;
 
 /** Gives a turn the same text, whatever the order in which its records were built. */
@@ -81,7 +84,9 @@ export function canonicalChatTurnPayload(intent: ChatTurnPayload): string {
     ...intent,
     invocationRef: invocationRef && inOrder(invocationRef, invocationMembers),
     attachments: attachments?.map((attachment) => inOrder(attachment, attachmentMembers)),
-    selectedComponents: selectedComponents?.map((item) => inOrder(item, componentMembers)),
+    selectedComponents: selectedComponents?.map(({ mark, ...item }) =>
+      inOrder({ ...item, mark: mark && inOrder(mark, markMembers) }, componentMembers),
+    ),
     owner: owner && inOrder(owner, ownerMembers),
   };
   return JSON.stringify(inOrder(payload, payloadMembers));

@@ -4,6 +4,7 @@ import {
   attachmentMessages,
   validateAttachmentLimits,
 } from "../attachment-limits.ts";
+import { elementMarkSchema } from "../preview-page/element-mark.ts";
 import { chatModeSchema } from "../settings-record.ts";
 
 /** Lengths in characters; attachments have limits of their own. */
@@ -65,13 +66,16 @@ export const encodedAttachmentsSchema = z
   );
 
 /** One component that was picked in the preview. */
-const selectedComponentSchema = z.object({
+export const selectedComponentSchema = z.object({
   id: componentTextSchema,
   name: componentTextSchema,
   runtimeId: componentTextSchema.optional(),
   relativePath: componentTextSchema,
+  /** Where it stood when it was picked. */
   lineNumber: z.number(),
   columnNumber: z.number(),
+  /** Absent when its source could not be read. */
+  mark: elementMarkSchema.optional(),
 });
 export type SelectedComponent = z.infer<typeof selectedComponentSchema>;
 

@@ -96,7 +96,10 @@ const pageMessageSchema = z.discriminatedUnion("type", [
     coordinates: componentBox.optional(),
   }),
   message(["velkrin-studio-component-deselected"], { componentId: componentText }),
-  message(["velkrin-studio-component-coordinates-updated"], { coordinates: componentBox }),
+  /** Null while the component is not in the page. */
+  message(["velkrin-studio-component-coordinates-updated"], {
+    coordinates: componentBox.nullable(),
+  }),
   message(["velkrin-studio-component-styles"], { data: componentStyles }),
   message(["velkrin-studio-text-updated", "velkrin-studio-text-finalized"], {
     componentId: componentText,

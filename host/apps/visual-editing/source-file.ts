@@ -1,10 +1,11 @@
 import type { JSXAttribute, JSXElement, Node } from "oxc-parser";
-import type { ElementMark, VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
+import type { VisualEditingChange } from "#bridge/contracts/visual-editing.ts";
 import { conflictError, preconditionError, validationError } from "#bridge/shared/errors.ts";
 import {
   type ComponentLocation,
   parseComponentId,
 } from "#bridge/shared/preview-page/component-id.ts";
+import type { ElementMark } from "#bridge/shared/preview-page/element-mark.ts";
 import { readFileToOpen } from "../files/bounded-reader.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 

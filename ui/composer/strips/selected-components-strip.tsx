@@ -1,9 +1,13 @@
 import { useAtomValue } from "jotai";
 import { SquareDashedMousePointer, X } from "lucide-react";
+import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import { findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePreviewSelection } from "../chat/use-preview-selection.ts";
 
@@ -29,16 +33,14 @@ export function SelectedComponentsStrip() {
         </Tooltip>
       </header>
       <ul>
-        {components.map(({ name, relativePath, lineNumber }, index) => (
+        {components.map((component, index) => (
           <li key={index} className="flex items-center gap-2 py-0.5 icon-14">
             <SquareDashedMousePointer className="text-accent" />
             <span className="min-w-0 flex-1 *:block *:truncate">
-              <span title={name} className="font-medium">
-                {name}
+              <span title={component.name} className="font-medium">
+                {component.name}
               </span>
-              <code title={`${relativePath}:${lineNumber}`} className="text-micro text-3">
-                {relativePath}:{lineNumber}
-              </code>
+              <ComponentPlace component={component} />
             </span>
             <IconButton
               size="sm"
@@ -51,5 +53,18 @@ export function SelectedComponentsStrip() {
         ))}
       </ul>
     </section>
+  );
+}
+
+/** Follows the component when somebody writes lines above it. */
+function ComponentPlace({ component }: { component: SelectedComponent }) {
+  const { relativePath, lineNumber, mark } = component;
+  const { content } = useAppFileContent(useAtomValue(selectedAppIdAtom), relativePath);
+  const line = content !== null && mark ? findMarkedLine(content, mark) : lineNumber;
+  const place = line === null ? relativePath : `${relativePath}:${line}`;
+  return (
+    <code title={place} className="text-micro text-3">
+      {place}
+    </code>
   );
 }

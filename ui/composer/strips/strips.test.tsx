@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { agentTaskContracts, type AgentTaskSummary } from "#bridge/contracts/agent-task.ts";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { contextContracts } from "#bridge/contracts/context.ts";
 import type { ChatTurnCompletion } from "#bridge/shared/chat-turns/chat-stream.ts";
@@ -14,6 +15,7 @@ import {
   visualEditingComponentAtom,
 } from "#ui/shared/preview/state.ts";
 import { selectChat } from "#ui/base/chat-tabs/select-chat.ts";
+import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { chatTodosAtom } from "#ui/base/state/chats.ts";
 import { heldDraftsAtom } from "#ui/shared/drafts.ts";
@@ -383,6 +385,16 @@ test.each([
   await expect.poll(() => button("Approve").elements().length).toBe(cards);
   await type("Next{Enter}");
   await host.machines.turns(1);
+});
+
+test("a picked component is named with the line on which it stands by now", async () => {
+  const host = new ComposerHost();
+  host.answer(appContracts.readAppFile, () => "// New\n<h1>\n  <b>Hi</b>");
+  const { store } = await host.openChat();
+  const mark = { code: "<b>Hi</b>", index: 0, count: 1 };
+  const component = { id: "a", name: "b", relativePath: "a.tsx", lineNumber: 2, columnNumber: 2 };
+  store.set(selectedComponentsAtom, [{ ...component, mark }]);
+  await shows("a.tsx:3");
 });
 
 test("visual edits are saved even when the page does not answer, and stay when saving fails", async () => {

@@ -14,6 +14,8 @@ import {
   visualEditingCoordinatesAtom,
   visualEditKey,
 } from "#ui/shared/preview/state.ts";
+import { isVersionCheckedOut } from "#ui/shared/versions/state.ts";
+import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { selectedComponentsAtom } from "#ui/base/state/panels.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
@@ -31,6 +33,7 @@ export function useComponentPicks(appId: number) {
   const store = useStore();
   const frames = usePreviewIframeManager();
   const post = usePostToPreviewPage();
+  const { getState: getVersionPreview } = useVersionPreview(appId);
   const [analysis, setAnalysis] = useState<ComponentAnalysis | null>(null);
   const [editable] = useState(() => new Map<string, ReturnType<typeof editOf>>());
   /** The source has one text for all uses of a component. */
@@ -49,8 +52,11 @@ export function useComponentPicks(appId: number) {
       .analyzeComponent({ appId, componentId })
       .catch((error: unknown) => {
         console.error("Failed to analyze component", error);
-        return { isDynamic: false, hasStaticText: false, hasImage: false };
+        return { isDynamic: false, hasStaticText: false, hasImage: false, mark: undefined };
       });
+    store.set(selectedComponentsAtom, (all) =>
+      all.map((one) => (isSameInstance(one, component) ? { ...one, mark: result.mark } : one)),
+    );
     if (store.get(visualEditingComponentAtom) !== component) return;
     setAnalysis(result);
     if (!result.hasStaticText) return;
@@ -91,9 +97,11 @@ export function useComponentPicks(appId: number) {
           ? all
           : [...all, component].slice(-maxSelectedComponents),
       );
+      void analyzeSelectedComponent(component);
+      // The source of an old version is not there to be edited.
+      if (isVersionCheckedOut(getVersionPreview())) return;
       if (coordinates) store.set(visualEditingCoordinatesAtom, coordinates);
       store.set(visualEditingComponentAtom, component);
-      void analyzeSelectedComponent(component);
     },
     "velkrin-studio-component-deselected": ({ componentId }) => deselect(componentId),
     "velkrin-studio-component-coordinates-updated": ({ coordinates }) =>

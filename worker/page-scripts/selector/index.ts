@@ -23,6 +23,11 @@ for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup"] as const
 window.addEventListener("click", (event) => selector.onClick(event), true);
 window.addEventListener("scroll", () => selector.reposition(), true);
 window.addEventListener("resize", () => selector.reposition());
+// The app may render anew at any time, and does so when its code changes.
+new MutationObserver(() => selector.reposition()).observe(document, {
+  subtree: true,
+  childList: true,
+});
 window.addEventListener("keydown", forwardShortcut, true);
 document.addEventListener(
   "mouseleave",

@@ -80,8 +80,8 @@ export class ComponentSelector {
   reposition(): void {
     for (const overlay of this.#selected.values()) overlay.reposition();
     this.#hoverOverlay?.reposition();
-    if (!this.#highlighted?.isConnected) return;
-    const coordinates = viewportBox(this.#highlighted);
+    if (!this.#highlighted) return;
+    const coordinates = this.#highlighted.isConnected ? viewportBox(this.#highlighted) : null;
     postToPanel({ type: "velkrin-studio-component-coordinates-updated", coordinates });
   }
 

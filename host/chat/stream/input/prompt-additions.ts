@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import { eq } from "drizzle-orm";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import { findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, plannerTasks } from "#host/core/database/index.ts";
@@ -53,10 +54,16 @@ export async function describeSelectedComponents(
   return text;
 }
 
-/** One line before the component and three after it. */
-async function readSnippet({ relativePath, lineNumber }: SelectedComponent, appPath: string) {
-  const text = await findTextForPrompt(appPath, relativePath);
+/**
+ * One line before the component and three after it. Since it was picked, somebody may have written lines
+ * above it; one that has changed itself is shown as it was.
+ */
+async function readSnippet(component: SelectedComponent, appPath: string) {
+  const text = await findTextForPrompt(appPath, component.relativePath);
   if (text === null) return null;
+  const { mark } = component;
+  const lineNumber = mark ? findMarkedLine(text, mark) : component.lineNumber;
+  if (lineNumber === null) return mark?.code ?? null;
   const lines = text.split(/\r?\n/);
   if (lines[lineNumber - 1]) lines[lineNumber - 1] += " // <-- EDIT HERE";
   return lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");

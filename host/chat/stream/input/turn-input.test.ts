@@ -112,6 +112,21 @@ test("selected components bring their lines, and narrow the codebase to their fi
   expect(sentText(1)).not.toContain("unrelated");
 });
 
+test("a component is found where it stands by now, and shown as it was once it has changed", async () => {
+  const { chat, app } = await openChat({ "a.tsx": "<p>\n<b>One</b>\n<b>Two</b>\n</p>" });
+  const component = { id: "a", name: "b", relativePath: "a.tsx", lineNumber: 3, columnNumber: 0 };
+  const two = { ...component, mark: { code: "<b>Two</b>", index: 0, count: 1 } };
+  const second = { ...component, mark: { code: "<b>", index: 1, count: 2 } };
+  app.write({ "a.tsx": "// New\n<p>\n<b>One</b>\n<b>Two</b>\n</p>" });
+  await chat.send("Make it red", { selectedComponents: [two, second] });
+  expect(sentText().match(/.*<-- EDIT HERE/g)).toEqual(
+    Array(2).fill("<b>Two</b> // <-- EDIT HERE"),
+  );
+  app.write({ "a.tsx": "<p>Three</p>" });
+  await chat.send("Make it blue", { selectedComponents: [two] });
+  expect(sentText()).toContain("Snippet:\n```\n<b>Two</b>\n```");
+});
+
 test("the planner's tasks are added on request", async () => {
   const { app, chat } = await openChat();
   db.insert(plannerTasks).values({ appId: app.id, title: "Ship", description: "Soon" }).run();
