@@ -207,7 +207,7 @@ test("tells that Vite updates the page, loads one anew that can't go on, and nev
   await page.evaluate(`void setTimeout(failInline)`);
   await next("morvint-page-needs-reload");
   await viteSays("hot updated: /a.ts");
-  await handled();
+  await next("velkrin-studio-document-loaded");
   expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("takes-updates");
 });
 
