@@ -4,7 +4,7 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startJourney } from "./journey.ts";
+import { seeBriefly, startJourney } from "./journey.ts";
 import { openPreviewMode } from "./preview-modes.ts";
 
 const models = new ModelService({ chunkSize: 200 });
@@ -178,8 +178,7 @@ test("a security review lists its findings, and one is fixed in a chat of its ow
   await openPreviewMode(page, "security");
   await button("Edit rules").click();
   await page.getByRole("textbox", { name: "Security rules" }).fill("The admin page is internal.");
-  await button("Save").click();
-  await page.getByText("Security rules saved").waitFor();
+  await seeBriefly(page, "Security rules saved", () => button("Save").click());
 
   await button("Run review").first().click();
   const worst = page.getByTestId("security-findings-table").getByRole("row").nth(1);

@@ -9,7 +9,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startJourney } from "./journey.ts";
+import { seeBriefly, startJourney } from "./journey.ts";
 
 const service = new ModelService({ chunkSize: 100_000 });
 const model = new ScriptedModel(service, serveForTests(service));
@@ -193,8 +193,7 @@ test("files are created, renamed, copied, moved, dropped and deleted", async () 
   for (const type of ["dragEnter", "dragOver", "drop"] as const)
     await session.send("Input.dispatchDragEvent", { type, x: x + 40, y: y + 10, data });
   await page.getByRole("radio", { name: "Overwrite" }).click();
-  await button("Apply").click();
-  await page.getByText("Imported 1 item").waitFor();
+  await seeBriefly(page, "Imported 1 item", () => button("Apply").click());
   expect(read("index.html")).toBe("<p>Dropped</p>");
 });
 
@@ -205,8 +204,8 @@ test("a chat project shows a linked file, saves it at its source, and lists new 
   await page.getByRole("combobox", { name: "Target project" }).click();
   await page.getByRole("option", { name: "Handbook" }).click();
   await page.getByLabel("Path in target project").fill("prices.md");
-  await button("Create Link").click();
-  await page.getByText('Linked "b/notes.md" into Handbook').waitFor();
+  const linked = 'Linked "b/notes.md" into Handbook';
+  await seeBriefly(page, linked, () => button("Create Link").click());
 
   const chatId = await studio.request(chatContracts.createChat, {
     appId: project.appId,

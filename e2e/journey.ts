@@ -1,10 +1,33 @@
-import { expect as expectPage } from "@playwright/test";
+import { expect as expectPage, type Page } from "@playwright/test";
 import { afterAll, afterEach, beforeAll } from "vitest";
 import { testBrowserFlags } from "#testing/browser-flags.ts";
 import { patienceMs, Studio, type StudioOptions } from "./studio.ts";
 
 /** Waits for what a page shows. */
 export const see = expectPage.configure({ timeout: patienceMs });
+
+/**
+ * Does what shows a text for a moment only, as toasts do, and waits for that text. The page itself looks
+ * for it: on a busy machine it may be gone before Playwright asks.
+ */
+export async function seeBriefly(
+  page: Page,
+  text: string | RegExp,
+  act: () => Promise<unknown>,
+): Promise<void> {
+  const search = await page.evaluateHandle((expected) => {
+    const state = { hasFound: false };
+    const observer = new MutationObserver(() => {
+      if (!document.body.textContent.match(expected)) return;
+      state.hasFound = true;
+      observer.disconnect();
+    });
+    observer.observe(document.body, { childList: true, characterData: true, subtree: true });
+    return state;
+  }, text);
+  await act();
+  await page.waitForFunction(({ hasFound }) => hasFound, search);
+}
 
 /**
  * Runs one application for all tests of a file, in production mode unless the options say

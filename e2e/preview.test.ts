@@ -7,7 +7,7 @@ import { getAppPort } from "#host/runner/servers/ports.ts";
 import { writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { see, startJourney } from "./journey.ts";
+import { see, seeBriefly, startJourney } from "./journey.ts";
 import type { Studio } from "./studio.ts";
 
 // One app from the scaffold, served by its own development server. Each test goes on from the last.
@@ -209,8 +209,7 @@ test("text, styles and an image are written to the source; a failed save keeps t
   await see(page.getByText("components modified")).toContainText("2");
 
   writeFiles(app.folder, { "public/images": "no folder" });
-  await button("Save Changes").click();
-  await see(page.getByText(/Failed to save changes/)).toBeVisible();
+  await seeBriefly(page, "Failed to save changes", () => button("Save Changes").click());
   expect(read("src/pages/Index.tsx")).toBe(before);
   rmSync(join(app.folder, "public/images"));
   await button("Save Changes").click();

@@ -9,7 +9,7 @@ import { GoogleService, googleUserEmail } from "#testing/services/google.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { VercelService, vercelToken } from "#testing/services/vercel.ts";
-import { startJourney } from "./journey.ts";
+import { seeBriefly, startJourney } from "./journey.ts";
 import type { Studio } from "./studio.ts";
 
 const google = new GoogleService();
@@ -69,8 +69,8 @@ test("an app's schema goes to production, and the app to Vercel", async () => {
   await click("Migrate to production");
   await page.getByText('"note" of "tides" is dropped: 1 row has something in it.').waitFor();
   await click("I understand, continue");
-  await click("I understand, migrate to production");
-  await page.getByText("The production schema is up to date.").waitFor();
+  const migrate = () => click("I understand, migrate to production");
+  await seeBriefly(page, "The production schema is up to date.", migrate);
   expect(await neon.query(production.id, "SELECT * FROM tides LEFT JOIN ports ON true")).toEqual([
     { height: 3, id: null },
   ]);
@@ -82,8 +82,7 @@ test("an app's schema goes to production, and the app to Vercel", async () => {
   await click("Create Project");
   await page.getByText("READY").waitFor();
   expect(production.domains).toEqual(["https://tide-times.vercel.app"]);
-  await click("Sync to Vercel");
-  await page.getByText("Variables copied to Vercel").waitFor();
+  await seeBriefly(page, "Variables copied to Vercel", () => click("Sync to Vercel"));
   await click("Environment variables");
   await page.getByLabel("DATABASE_URL", { exact: true }).waitFor();
 
@@ -97,13 +96,12 @@ test("a project is synced with Google Drive, and deleted there with the app", as
   const click = (name: string) => page.getByRole("button", { name }).click();
   await click("Connect Google Drive");
   await page.getByText(`Connected as ${googleUserEmail}`).waitFor();
-  await page.getByRole("switch", { name: "Sync with Google Drive" }).click();
-  await page.getByText(/Drive sync enabled — \d+ uploaded$/).waitFor();
+  const sync = page.getByRole("switch", { name: "Sync with Google Drive" });
+  await seeBriefly(page, /Drive sync enabled — \d+ uploaded/, () => sync.click());
 
   const folder = [...google.files.values()].find(({ name }) => name === "Seed Ledger")!;
   google.change(folder.id, { "notes/seeds.md": "Beans" });
-  await click("Sync now");
-  await page.getByText("1 downloaded").waitFor();
+  await seeBriefly(page, "1 downloaded", () => click("Sync now"));
   expect(readFileSync(join(app.folder, "notes", "seeds.md"), "utf8")).toBe("Beans");
   await page.getByText("App Upgrades").waitFor();
 

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { agentContracts } from "#bridge/contracts/agent.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
-import { startJourney } from "./journey.ts";
+import { seeBriefly, startJourney } from "./journey.ts";
 
 const journey = startJourney();
 const settingsFile = () => join(journey.studio.userData, "user-settings.json");
@@ -49,8 +49,8 @@ test("settings are found, changed and kept over a restart, beside a key that was
   await find("Agent Permissions");
   await choose("execute_command", "Never allow");
   await find("GitHub Integration");
-  await page.getByRole("button", { name: "Disconnect from GitHub" }).click();
-  await page.getByText("Disconnected from GitHub").waitFor();
+  const disconnect = page.getByRole("button", { name: "Disconnect from GitHub" });
+  await seeBriefly(page, "Disconnected from GitHub", () => disconnect.click());
   for (const name of [
     "Keep app previews running forever",
     "Block unsafe npm packages",

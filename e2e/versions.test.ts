@@ -7,7 +7,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startJourney } from "./journey.ts";
+import { seeBriefly, startJourney } from "./journey.ts";
 import { waitUntil } from "./studio.ts";
 
 const service = new ModelService({ chunkSize: 100_000 });
@@ -160,8 +160,8 @@ test("an agent's changes wait for Commit or Discard", async () => {
   await send("Saturday");
   await button("Review & commit").click();
   await page.getByLabel("Commit message").fill(" Weekend ");
-  await page.keyboard.press("Enter");
-  await page.getByText("Changes committed successfully").waitFor();
+  const commit = () => page.keyboard.press("Enter");
+  await seeBriefly(page, "Changes committed successfully", commit);
   expect([app.git("log", "-1", "--format=%s"), app.git("status", "--short")]).toEqual([
     "Weekend",
     "",

@@ -8,7 +8,7 @@ import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { recognizedWords, SpeechModelService } from "#testing/services/speech-models.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
-import { see, startJourney } from "./journey.ts";
+import { see, seeBriefly, startJourney } from "./journey.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "morvint-voice-"));
 const recording = join(folder, "speech.wav");
@@ -53,8 +53,7 @@ async function dictate(): Promise<void> {
 
 test("dictation says what becomes of its model's download, and works after it", async () => {
   await editor().fill("Please:");
-  await dictate();
-  await page.getByText(/Could not load the speech recognition model from https:/).waitFor();
+  await seeBriefly(page, "Could not load the speech recognition model from https:", dictate);
 
   // The build names the hub, so its requests are led to the local one.
   let isBlocked = true;
@@ -68,8 +67,7 @@ test("dictation says what becomes of its model's download, and works after it", 
     const body = isBlocked && pathname.endsWith(".onnx") ? "<p>Blocked by a proxy</p>" : undefined;
     await route.fulfill({ response: await route.fetch({ url }), body });
   });
-  await dictate();
-  await page.getByText(/protobuf parsing failed/).waitFor();
+  await seeBriefly(page, "protobuf parsing failed", dictate);
 
   // Neither the cache nor the runtime may keep what the proxy sent.
   isBlocked = false;

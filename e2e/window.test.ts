@@ -3,6 +3,7 @@ import { join } from "node:path";
 import Sqlite from "better-sqlite3";
 import type { Page } from "@playwright/test";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { chatContracts } from "#bridge/contracts/chat.ts";
 import { Studio } from "./studio.ts";
 
 let studio: Studio;
@@ -89,8 +90,8 @@ test("what was typed and attached outlives a reload and a killed host", async ()
   await expect.poll(attached).toBe(1);
   await (await composer()).press("End");
   await page.keyboard.type(" seeds");
-  // By then the host has it.
-  await page.waitForTimeout(1_000);
+  const kept = () => studio.request(chatContracts.getDrafts, undefined);
+  await expect.poll(kept).toMatchObject([{ text: "A shop for seeds" }]);
   await studio.quit("SIGKILL");
   await studio.launch();
   await expect.poll(text).toBe("A shop for seeds");
