@@ -121,33 +121,35 @@ describe("a call", () => {
 
   test("reads what the calls before it have changed, and sub-agents run side by side", async () => {
     const ended: string[] = [];
+    const secondAgent = Promise.withResolvers<void>();
+    const waits: Record<string, () => Promise<unknown>> = {
+      "first agent": () => secondAgent.promise,
+      package: () => setTimeout(30),
+    };
     const slowTools = catalog.map((tool) =>
-      defineTool<{ wait?: number }>({
+      defineTool<{ task: string }>({
         ...tool,
-        input: z.object({ wait: z.number().optional() }),
+        input: z.object({ task: z.string() }),
         scopedPaths: () => [],
         failure: () => "",
-        run: async ({ wait = 0 }) => {
-          await setTimeout(wait);
-          ended.push(`${tool.name} ${wait}`);
+        run: async ({ task }) => {
+          await waits[task]?.();
+          ended.push(task);
+          if (task === "second agent") secondAgent.resolve();
         },
       }),
     );
     const { call } = build({}, slowTools);
     await Promise.all([
-      call("spawn_subagent", { wait: 90 }),
-      call("spawn_subagent", { wait: 60 }),
-      call("add_dependency", { wait: 30 }),
-      call("write_file"),
-      call("run_type_checks"),
+      call("spawn_subagent", { task: "first agent" }),
+      call("spawn_subagent", { task: "second agent" }),
+      call("add_dependency", { task: "package" }),
+      call("write_file", { task: "file" }),
+      call("run_type_checks", { task: "check" }),
     ]);
-    const isSubAgent = (name: string) => name.startsWith("spawn_subagent");
-    expect(ended.filter((name) => !isSubAgent(name))).toEqual([
-      "add_dependency 30",
-      "write_file 0",
-      "run_type_checks 0",
-    ]);
-    expect(ended.filter(isSubAgent)).toEqual(["spawn_subagent 60", "spawn_subagent 90"]);
+    const isAgent = (task: string) => task.endsWith("agent");
+    expect(ended.filter((task) => !isAgent(task))).toEqual(["package", "file", "check"]);
+    expect(ended.filter(isAgent)).toEqual(["second agent", "first agent"]);
   });
 
   test("is refused by the consent 'never' and by a used-up budget", async () => {
