@@ -90,6 +90,20 @@ test("a new app gets a questionnaire and a blueprint, and after the approval its
   expect(app.git("status", "--short")).toBe("M src/shop.ts");
 });
 
+test("a revised blueprint keeps the first request, and offers only templates that exist here", async () => {
+  const { window, chat } = await openChat("local-agent", { needsAppBlueprint: true });
+  const blueprint = { app_name: "Tea", design_direction: "Calm", primary_color: "#0F766E" };
+  model.reply({ tools: { write_app_blueprint: blueprint } });
+  await chat.send("A tea shop");
+  model.reply({ tools: { write_app_blueprint: blueprint } });
+  await chat.send("With Next.js");
+  expect(window.received(appBlueprintEvents.update.channel).at(-1)).toMatchObject({
+    data: { userPrompt: "A tea shop\n\nWith Next.js" },
+  });
+  const tools = JSON.stringify(model.requests.at(-1)?.tools);
+  expect(tools).toMatch(/"template_id":\{[^}]*"enum":\["react"\]/);
+});
+
 test("a window that joins a running turn receives the agent's to-do list", async () => {
   const { window, chat } = await openChat("local-agent");
   const todos = [{ id: "1", content: "Ask", status: "in_progress" }];

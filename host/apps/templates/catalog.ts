@@ -52,7 +52,8 @@ export class TemplateCatalog {
   }
 }
 
-function listBuiltInTemplates(): AppTemplate[] {
+/** Those of the maker that an app can be made from here. */
+export function listBuiltInTemplates(): AppTemplate[] {
   const organisation = process.env.MORVINT_TEMPLATE_ORGANISATION?.trim();
   return builtInTemplates.flatMap((template) => {
     const repository = builtInRepositories[template.id];

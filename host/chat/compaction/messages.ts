@@ -22,10 +22,11 @@ export function selectMessagesSinceCompaction<M extends Candidate>(all: M[]): M[
 export function loadMessagesSinceCompaction(chatId: number) {
   const { id, role, content, createdAt, model, requestId, approvalState } = messages;
   const { sourceCommitHash, commitHash, isCompactionSummary, knownFiles } = messages;
+  const { userInputRequestId } = messages;
   const state = { approvalState, sourceCommitHash, commitHash, isCompactionSummary, knownFiles };
   return selectMessagesSinceCompaction(
     db
-      .select({ id, role, content, createdAt, model, requestId, ...state })
+      .select({ id, role, content, createdAt, model, requestId, userInputRequestId, ...state })
       .from(messages)
       .where(eq(messages.chatId, chatId))
       .orderBy(createdAt, id)

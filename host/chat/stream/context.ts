@@ -115,15 +115,21 @@ async function readCodebase(
   return { files: files.map(focus) };
 }
 
-/** What the user has asked for. The report that a database is connected only continues that. */
-async function readRequest({ chatId, userMessageId, inFolder, request, input }: Turn) {
-  const asked =
-    request.userInputRequestId &&
-    loadMessagesSinceCompaction(chatId).findLast(
-      ({ id, role }) => role === "user" && id < userMessageId,
-    );
-  if (!asked) return { text: request.prompt, attachments: input.attachments };
-  return inFolder((folder) => readStoredPrompt(asked.content, folder));
+/** What the user has asked for. All that he has written before there is an app belongs to that. */
+async function readRequest(turn: Turn) {
+  const { chatId, inFolder, request, input } = turn;
+  if (!needsAppBlueprint(turn)) return { text: request.prompt, attachments: input.attachments };
+  // A report, such as that a database is connected, is not his.
+  const asked = loadMessagesSinceCompaction(chatId).filter(
+    ({ role, userInputRequestId }) => role === "user" && userInputRequestId === null,
+  );
+  const prompts = await inFolder((folder) =>
+    Promise.all(asked.map(({ content }) => readStoredPrompt(content, folder))),
+  );
+  return {
+    text: prompts.map(({ text }) => text.trim()).join("\n\n"),
+    attachments: prompts.flatMap(({ attachments }) => attachments),
+  };
 }
 
 async function buildTools(
