@@ -25,6 +25,7 @@ export const queryKeys = {
     detail: ({ appId }: App) => ["apps", "detail", appId] as const,
     screenshots: ({ appId }: App) => ["apps", "screenshots", appId] as const,
     thumbnails: ["apps", "thumbnails"],
+    allSearches: ["apps", "search"],
     search: ({ query }: { query: string }) => ["apps", "search", query] as const,
   },
   appCollections: { all: ["appCollections"] },

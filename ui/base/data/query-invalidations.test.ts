@@ -40,6 +40,7 @@ beforeEach(() => {
   });
 });
 
+const keysOfAllChats = ["chats", "security-review", "tasks", "apps/search"];
 const keysOfChats = (...ids: number[]) =>
   ids.flatMap((id) => [
     `chats/detail/${id}`,
@@ -52,7 +53,7 @@ const keysOfChats = (...ids: number[]) =>
 const filesOfApp3 = ["app-files/3", "tests/list/3", "context-paths/3", "tokenCount"];
 
 test.each<[QueryInvalidationScope, ...string[]]>([
-  [{ family: "chats" }, "chats", "security-review", "tasks"],
+  [{ family: "chats" }, ...keysOfAllChats],
   [{ family: "chat", chatId: 5 }, ...keysOfChats(5)],
   [{ family: "versions", appId: 3 }, "versions/3", ...filesOfApp3],
   [{ family: "app", appId: 3 }, "apps/detail/3", ...filesOfApp3],
@@ -91,8 +92,8 @@ test("a window doesn't fetch again what it has updated by itself", () => {
   const consumer = new QueryInvalidationConsumer(queryClient, own);
   const handled = { originHandledScopes: [chat(5)] };
   consumer.consumeEvent(batch(1, scopes, { originWindowSessionId: own, ...handled }));
-  expect(invalidated.splice(0)).toEqual(["chats", "security-review", "tasks"]);
-  const refreshed = [...keysOfChats(5), "chats", "security-review", "tasks"];
+  expect(invalidated.splice(0)).toEqual(keysOfAllChats);
+  const refreshed = [...keysOfChats(5), ...keysOfAllChats];
   consumer.consumeEvent(batch(2, scopes, { originWindowSessionId: own }));
   consumer.consumeEvent(batch(3, scopes, { originWindowSessionId: other, ...handled }));
   expect(invalidated).toEqual([...refreshed, ...refreshed]);

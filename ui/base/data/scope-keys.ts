@@ -24,8 +24,13 @@ const filesOfApp = (scope: { appId?: number }) => [
 
 const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   apps: () => [queryKeys.apps.all],
-  // Any chat can hold the last security review of its app, or the last run of a task.
-  chats: () => [queryKeys.chats.all, queryKeys.securityReview.all, queryKeys.tasks.all],
+  // Any chat can hold the last security review of its app, the last run of a task, or a searched text.
+  chats: () => [
+    queryKeys.chats.all,
+    queryKeys.securityReview.all,
+    queryKeys.tasks.all,
+    queryKeys.apps.allSearches,
+  ],
   tasks: () => [queryKeys.tasks.all],
   // The board of all apps shows the tasks of each of them.
   planner: ({ appId }) =>
