@@ -119,6 +119,7 @@ test("files are written, edited, copied, renamed and deleted, and nothing is com
   expect(readdirSync(app.folder).toSorted()).toEqual([".git", "lib", "src"]);
   expect(onFilesChanged).toHaveBeenCalledTimes(5);
   expect(app.git("rev-list", "--count", "HEAD")).toBe("1");
+  expect(app.git("status", "--porcelain")).toBe("D old/a.txt\n?? lib/\n?? src/");
 });
 
 test("a file can be shown, and put back, as it was before an answer", async () => {
