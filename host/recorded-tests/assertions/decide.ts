@@ -5,10 +5,12 @@ import {
   type AssertionProposalItem,
   countAssertionItems,
 } from "#bridge/shared/recorder/records.ts";
+import { recordChange } from "#host/apps/changes/record.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { discardParkedTestDraft } from "../recording/parked-drafts.ts";
 import { findRecordedSpec, writeRecordedSpec } from "../recording/recorded-spec.ts";
+import { specFolder } from "../specs/paths.ts";
 import { appPathOf, changeTestFiles } from "../specs/test-files.ts";
 import { resolveAssertionCode } from "./resolve-code.ts";
 import { type ProposalRef, type StoredProposal, withStoredProposal } from "./stored-proposal.ts";
@@ -81,7 +83,12 @@ async function approve(proposal: StoredProposal, plan: AssertionProposalItem[]):
 
     proposal.store({ payload: { ...payload, pendingWriteItems: items } });
     const recording = { appPath, draft, proposalId: proposal.proposalId };
-    const { specPath, rollBack } = await writeRecordedSpec(recording, statements);
+    const write = () => writeRecordedSpec(recording, statements);
+    const { turnId: record } = proposal;
+    // So that an undo of the answer takes the test back, too.
+    const { specPath, rollBack } = record
+      ? (await recordChange({ folder: appPath, record }, [specFolder], write)).result
+      : await write();
     try {
       const approval = markApproved(proposal, specPath, items);
       log.info(`Generated ${specPath} with ${approval.appliedCount} assertion(s)`);

@@ -12,6 +12,7 @@ import {
   isAssertionItem,
   type RecordedTestDraft,
 } from "#bridge/shared/recorder/records.ts";
+import { readRecord } from "#host/apps/changes/record.ts";
 import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, messages } from "#host/core/database/index.ts";
@@ -89,6 +90,8 @@ test("a card that is approved while its turn waits stays approved", async () => 
   expect(await tag()).toMatchObject({ status: "approved", requestId: undefined });
   expect(await chat.answer()).toMatch(/must hold 2 descriptions[^]*recorded-buy-it[^]*Written\.$/);
   expect(app.git("status", "--short")).toBe("A  e2e-tests/recorded-buy-it.spec.ts");
+  const changes = await readRecord(chat.shown.at(-1)?.requestId ?? "");
+  expect(changes?.map(({ path }) => path)).toContain(approval.specPath);
   expect(read(app, approval.specPath))
     .toBe(`// velkrin-studio-recording-draft-id: "draft" "${proposalId}"
 import { test, expect } from "@playwright/test";

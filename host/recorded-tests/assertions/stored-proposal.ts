@@ -12,6 +12,8 @@ export interface ProposalRef {
 }
 
 export interface StoredProposal extends AssertionProposal {
+  /** Of the turn that has made it. */
+  turnId: string | null | undefined;
   /** Writes the proposal with these changes into its message. */
   store(changes: Partial<AssertionProposal>): void;
 }
@@ -31,7 +33,7 @@ function load({ appId, chatId, proposalId }: ProposalRef, action: string): Store
   const corrupted = () =>
     validationError(`This assertion proposal is corrupted and can't be ${action}.`);
 
-  for (const { id: messageId, content } of messagesOf(chatId)) {
+  for (const { id: messageId, requestId: turnId, content } of messagesOf(chatId)) {
     const tag = findAssertionTag(content, proposalId);
     if (!tag) continue;
     const { requestId, status, payload } = tag;
@@ -45,7 +47,7 @@ function load({ appId, chatId, proposalId }: ProposalRef, action: string): Store
         if (!current) throw corrupted();
         return current.replacedBy(buildAssertionTag({ ...proposal, ...changes }));
       });
-    return { ...proposal, store };
+    return { ...proposal, turnId, store };
   }
   throw new VelkrinStudioError("This assertion proposal no longer exists.", ErrorKind.NotFound);
 }
