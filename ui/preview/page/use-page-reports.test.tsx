@@ -1,11 +1,14 @@
-import { useState } from "react";
+import { useSetAtom } from "jotai";
+import { useState, useSyncExternalStore } from "react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
+import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
 import { TestRunHost } from "#ui/shared/app-run/test-support/test-run-host.ts";
 import { usePreviewIframe } from "#ui/shared/preview/frame/provider.ts";
 import { nextFrame } from "#ui/shared/message-list.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
+import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
 import { usePageReports } from "./use-page-reports.ts";
 
 function Page() {
@@ -43,4 +46,39 @@ test("the server's silence is told while its page is shown, and not after the pa
   vi.advanceTimersByTime(60_000);
   while (!status.element().textContent) await nextFrame();
   expect(status.element().textContent).toContain("has not sent its page");
+});
+
+test("the log, which the agent reads, tells that a stuck page responds again", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  function Frame() {
+    const { previewConsole } = useAppRunRemoteManager();
+    const entries = useSyncExternalStore(
+      (listener) => previewConsole.subscribeKey(1, listener),
+      () => previewConsole.getSnapshot(1),
+    );
+    return (
+      <>
+        <iframe title="App" sandbox="" ref={useSetAtom(previewIframeElementAtom)} />
+        <p role="log">{entries.map(({ message }) => message).join(" ")}</p>
+      </>
+    );
+  }
+  const { screen } = await renderWithToasts(() => (
+    <RemoteMachineProvider connection={new TestRunHost()}>
+      <PreviewProviders>
+        <Frame />
+        <Page />
+      </PreviewProviders>
+    </RemoteMachineProvider>
+  ));
+  const frame = screen.getByTitle("App").element() as HTMLIFrameElement;
+  const say = (data: object) =>
+    dispatchEvent(new MessageEvent("message", { source: frame.contentWindow, data }));
+  say({ type: "velkrin-studio-document-loaded", payload: { newUrl: "http://localhost:1/" } });
+  vi.advanceTimersByTime(60_000);
+  say({ type: "morvint-page-responds" });
+  await expect
+    .element(screen.getByRole("log"))
+    .toHaveTextContent("The page has stopped responding. The page responds again.");
 });

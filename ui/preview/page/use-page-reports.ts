@@ -38,7 +38,10 @@ export function usePageReports(appId: number, appUrl: string) {
       send({ type: "IFRAME_ERROR", source: "stuck-page", message });
       log({ type: "client", level: "error", message });
     },
-    onRecovered: () => send({ type: "PAGE_RECOVERED" }),
+    onRecovered() {
+      send({ type: "PAGE_RECOVERED" });
+      log({ type: "client", level: "info", message: t("preview.page.pageRespondsAgain") });
+    },
   });
   useEffect(() => {
     const complain = () => {

@@ -340,6 +340,7 @@ export const preview = {
 
     pageLoadedAgain: "The page has been loaded again.",
     pageStoppedResponding: "The page has stopped responding.",
+    pageRespondsAgain: "The page responds again.",
     serverHasNotSentPage: "The app's server has not sent its page yet.",
   },
   pane: {

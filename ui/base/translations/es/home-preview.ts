@@ -340,6 +340,7 @@ export const preview: Translation<typeof english> = {
     previewApp: "Vista previa de la app {{appId}}",
     pageLoadedAgain: "La página se ha vuelto a cargar.",
     pageStoppedResponding: "La página ha dejado de responder.",
+    pageRespondsAgain: "La página vuelve a responder.",
     serverHasNotSentPage: "El servidor de la app aún no ha enviado su página.",
   },
   pane: {

@@ -330,6 +330,7 @@ export const preview: Translation<typeof english> = {
     previewApp: "앱 {{appId}} 미리보기",
     pageLoadedAgain: "페이지를 다시 불러왔습니다.",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
+    pageRespondsAgain: "페이지가 다시 응답합니다.",
     serverHasNotSentPage: "앱의 서버가 아직 페이지를 보내지 않았습니다.",
   },
   pane: {

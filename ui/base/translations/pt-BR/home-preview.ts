@@ -338,6 +338,7 @@ export const preview: Translation<typeof english> = {
     previewApp: "Prévia do app {{appId}}",
     pageLoadedAgain: "A página foi carregada de novo.",
     pageStoppedResponding: "A página parou de responder.",
+    pageRespondsAgain: "A página voltou a responder.",
     serverHasNotSentPage: "O servidor do app ainda não enviou a página.",
   },
   pane: {

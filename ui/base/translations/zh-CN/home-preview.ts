@@ -325,6 +325,7 @@ export const preview: Translation<typeof english> = {
     previewApp: "应用 {{appId}} 的预览",
     pageLoadedAgain: "页面已重新加载。",
     pageStoppedResponding: "页面已停止响应。",
+    pageRespondsAgain: "页面已恢复响应。",
     serverHasNotSentPage: "应用的服务器尚未发送页面。",
   },
   pane: {
