@@ -1,6 +1,5 @@
 import { decodeXmlAttribute, decodeXmlText } from "#bridge/shared/escaping.ts";
 import { closedPart } from "../response-tags/closed-part.ts";
-import { toFileKey } from "./answer-steps.ts";
 import { stripVelkrinTags } from "./text.ts";
 
 /** The text of a file is not sent again when it is longer than this. */
@@ -41,7 +40,7 @@ export type Verdict = Exclude<keyof typeof verdicts, "partly">;
 export function readAnswerTags(
   text: string,
   verdict: Verdict,
-  { writesTags, changedSince }: { writesTags: boolean; changedSince?: ReadonlySet<string> },
+  { writesTags }: { writesTags: boolean },
 ): { text: string; outcomes: string[] } {
   const closed = closedPart(text, /<\/velkrin-studio-[a-z-]+>/g);
   const told: string[] = [];
@@ -56,10 +55,7 @@ export function readAnswerTags(
     .replace(changes, (whole, kind: string, attributes: string, body: string) => {
       const maxLength = kind === "write" ? maxRepeatedFile : maxRepeatedText;
       const isKept = writesTags && whole.length <= maxLength;
-      const path = attributeOf(attributes, "path") || attributeOf(attributes, "to");
-      const holds = verdict !== "approved" || !changedSince?.has(toFileKey(path));
-      if (holds && (!isKept || verdict !== "approved"))
-        told.push(describeChange(kind, attributes, body));
+      if (!isKept || verdict !== "approved") told.push(describeChange(kind, attributes, body));
       if (!isKept) return "";
       // Its text is what the package manager has printed.
       return kind === "add-dependency" ? whole.replace(/>.*(?=<\/)/s, ">") : whole;

@@ -115,7 +115,7 @@ test.each([
   ]);
 });
 
-test("what others have changed since an answer is told, and no longer what that did to it", async () => {
+test("what an answer did is told together with what others have changed since", async () => {
   const write = (path: string) =>
     toolCall("a", "write_file", { file_path: path, content: "1" }, `Wrote ${path}.`);
   const news = { 2: { texts: { "a.ts": "changed" }, note: "The user has changed a.ts." } };
@@ -123,7 +123,9 @@ test("what others have changed since an answer is told, and no longer what that 
   const sent = await conversation(texts, { hasTool: () => false }, [], news);
   expect(sent.filter(({ role }) => role === "user")).toEqual([
     user(`Go${reminder()}`),
-    user(`More${reminder("Done in your last answer: Wrote b.ts.", "The user has changed a.ts.")}`),
+    user(
+      `More${reminder("Done in your last answer: Wrote ./a.ts. Wrote b.ts.", "The user has changed a.ts.")}`,
+    ),
     user(`More${reminder()}`),
   ]);
 });

@@ -1,7 +1,7 @@
 import type { ModelMessage, UserModelMessage } from "ai";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { ENGINE_NAME } from "#host/models/gateway/access.ts";
-import { type CallStep, readAnswerSteps, toFileKey } from "./answer-steps.ts";
+import { type CallStep, readAnswerSteps } from "./answer-steps.ts";
 import { readAnswerTags } from "./answer-tags.ts";
 import {
   type HistoryReader,
@@ -92,14 +92,12 @@ export async function buildConversation(
     const later = rows.slice(rows.findIndex(({ id }) => id === answer.id) + 1);
     return answer.approvalState ?? (waitsForDecision(answer, later) ? "waiting" : "undecided");
   };
-  const answers = turns.map((turn, index) => {
-    const { texts = {} } = turns[index + 1]?.prompt.knownFiles ?? {};
-    const changedSince = new Set(Object.keys(texts).map(toFileKey));
-    return turn.answers.map((answer): StoredAnswer => {
+  const answers = turns.map((turn) =>
+    turn.answers.map((answer): StoredAnswer => {
       const steps = readAnswerSteps(answer.content);
-      return { ...answer, steps, verdict: verdictOf(answer), changedSince };
-    });
-  });
+      return { ...answer, steps, verdict: verdictOf(answer) };
+    }),
+  );
   const findOutdated = (all: StoredAnswer[][]) =>
     findOutdatedTexts(
       all.flat().map(({ steps }) => steps),

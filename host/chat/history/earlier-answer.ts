@@ -6,7 +6,6 @@ import {
   type CallStep,
   pairCalls,
   type ResultStep,
-  toFileKey,
   toModelMessages,
 } from "./answer-steps.ts";
 import { cutOutcome, readAnswerTags, type Verdict } from "./answer-tags.ts";
@@ -52,8 +51,6 @@ changingTools.delete("planning_questionnaire");
 export type StoredAnswer = Pick<MessageRow, "id" | "content" | "model" | "requestId"> & {
   steps: readonly AnswerStep[];
   verdict: Verdict;
-  /** Files that were others by the next prompt. What the answer did to them no longer holds. */
-  changedSince: ReadonlySet<string>;
 };
 
 interface View {
@@ -69,7 +66,7 @@ export function viewEarlierAnswer(
   { outdated, isShortened }: View,
 ): EarlierAnswer {
   if (readMissingAnswer(answer.content) !== undefined) return { messages: [], outcomes: [] };
-  const { steps, changedSince } = answer;
+  const { steps } = answer;
   const isOwn = answer.model === reader.model;
   const outcomes: string[] = [];
   const toldCalls: string[] = [];
@@ -79,10 +76,7 @@ export function viewEarlierAnswer(
 
   const kept = steps.flatMap((step, index): AnswerStep[] => {
     if (step.type === "text") {
-      const { text, outcomes: told } = readAnswerTags(step.text, answer.verdict, {
-        ...reader,
-        changedSince,
-      });
+      const { text, outcomes: told } = readAnswerTags(step.text, answer.verdict, reader);
       outcomes.push(...told);
       return text.trim() === "" ? [] : [{ ...step, text }];
     }
@@ -102,9 +96,7 @@ export function viewEarlierAnswer(
     if (!result) openCalls.push(step);
     if (!result || outdated.has(step)) return [];
     if (!reader.hasTool(step.tool)) {
-      const { file_path, to } = step.input;
-      const holds = !changedSince.has(toFileKey(file_path ?? to));
-      if (toldTools.has(step.tool) && holds) toldCalls.push(tell(step, result));
+      if (toldTools.has(step.tool)) toldCalls.push(tell(step, result));
       return [];
     }
     // Nine letters and digits suit every provider.

@@ -74,7 +74,7 @@ export async function findFileNews(
 }
 
 const intro =
-  "These files are no longer as you last saw them. Keep what others have changed, unless the user asks for something else. Edits that you made beside theirs are listed, too.";
+  "These files are no longer as you last saw them. Keep what others have changed, unless the user asks for something else. Edits that you made beside theirs may be listed, too.";
 
 const listNames = (paths: string[]) =>
   paths.length > maxNames
