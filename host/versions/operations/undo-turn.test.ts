@@ -7,7 +7,7 @@ import { agentTaskContracts } from "#bridge/contracts/agent-task.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
-import { planContracts } from "#bridge/contracts/plan.ts";
+import { planContracts, planEvents } from "#bridge/contracts/plan.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
 import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
@@ -121,6 +121,27 @@ test("the error of a turn is gone with it", async () => {
   expect(chat.snapshot.error).toContain("No such key");
   await undo();
   await chat.until(() => chat.snapshot.error === null);
+});
+
+test("the plan of a chat is the last one that an undo has left", async () => {
+  const { app, chat, undo, redo, send } = await setUp();
+  const shown = async () => {
+    const ofChat = { appId: app.id, chatId: chat.id };
+    const saved = await host.window.request(planContracts.getPlanForChat, ofChat);
+    const told = host.window.received(planEvents.update.channel).at(-1) as { plan: string };
+    expect(told.plan).toBe(saved?.content ?? "");
+    return told.plan;
+  };
+  for (const plan of ["1. A cart", "1. A basket"]) {
+    model.reply({ tools: { write_plan: { title: "Shop", plan } } }, "What do you think?");
+    await send("Plan it", "plan");
+  }
+  await undo();
+  expect(await shown()).toBe("1. A cart");
+  await undo();
+  expect(await shown()).toBe("");
+  await redo();
+  expect(await shown()).toBe("1. A cart");
 });
 
 test("an undone plan can be accepted again, and its checklist is gone", async () => {

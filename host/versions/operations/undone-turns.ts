@@ -1,9 +1,13 @@
 import { and, desc, eq, gte, lte, max } from "drizzle-orm";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { db, messages, undoneTurns } from "#host/core/database/index.ts";
+
+const log = createLogger("version_handlers");
 
 type UndoneTurn = typeof undoneTurns.$inferSelect;
 
@@ -67,10 +71,10 @@ export async function followTurn(
 ): Promise<void> {
   broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos: [] });
   forgetTurnError(chatId);
-  await followPlans(
-    appId,
-    type,
-    ofTurn.map(({ content }) => content),
+  const texts = ofTurn.map(({ content }) => content);
+  await followPlans(appId, type, texts);
+  await followPlansOfAnswers({ appId, chatId }, texts).catch((error: unknown) =>
+    log.error("The plan of a chat was not taken back:", error),
   );
 }
 

@@ -26,8 +26,8 @@ export function usePlanEvents(): void {
         store.set(planStateAtom, ({ plansByChatId }) => ({
           plansByChatId: withEntry(plansByChatId, chatId, { content, title, summary }),
         }));
-        // The user may be in another chat, and at work in its panel.
-        if (store.get(selectedChatIdAtom) === chatId) store.set(previewModeAtom, "plan");
+        // The user may be in another chat, and at work in its panel. After an undo there may be none.
+        if (content && store.get(selectedChatIdAtom) === chatId) store.set(previewModeAtom, "plan");
       }),
       plan.onExit(({ chatId }) => forgetChoice(chatId)),
       plan.onHandoffPresentation(({ sourceChatId, targetChatId, appId }) => {

@@ -5,7 +5,15 @@ import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { acceptPlanHandoff } from "#host/chat/plan-handoff/accept.ts";
-import { planSlugForChat, readPlanFile, writeChatPlanFile } from "#host/chat/plans/plan-file.ts";
+import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
+import { readAnswerSteps } from "#host/chat/history/answer-steps.ts";
+import {
+  planFilePath,
+  planSlugForChat,
+  readPlanFile,
+  writeChatPlanFile,
+} from "#host/chat/plans/plan-file.ts";
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { type AgentTool, defineTool, skipped, ToolFailure } from "../../tool-set/tool.ts";
@@ -35,24 +43,62 @@ function wasPlanShownBefore(chatId: number): boolean {
   return db.select({ id }).from(messages).where(isShown).get() !== undefined;
 }
 
+const planSchema = z.object({
+  title: oneLine.min(1).describe("A short title."),
+  summary: oneLine.describe("What will be built, in one or two sentences.").optional(),
+  plan: z.string().trim().min(1).describe("The whole plan, as Markdown."),
+});
+const writePlanTool = "write_plan";
+
+async function showPlan(
+  { appId, chatId }: { appId: number; chatId: number },
+  { title, plan, ...input }: z.infer<typeof planSchema>,
+): Promise<void> {
+  const summary = input.summary || undefined;
+  await writeChatPlanFile(appId, { chatId, title, summary, content: plan, status: "draft" });
+  broadcastToWindows(planEvents.update.channel, { chatId, title, summary, plan });
+}
+
+/**
+ * To be called once an undo has taken these answers from a chat, or a redo has brought them back. Its
+ * plan is the one that it holds last by now.
+ */
+export async function followPlansOfAnswers(
+  chat: { appId: number; chatId: number },
+  answers: readonly string[],
+): Promise<void> {
+  if (answers.flatMap(readPlans).length === 0) return;
+  const { chatId } = chat;
+  const all = db.select().from(messages).where(eq(messages.chatId, chatId)).orderBy(messages.id);
+  const last = all.all().findLast(({ content }) => readPlans(content).length > 0);
+  const [plan] = readPlans(last?.content ?? "").slice(-1);
+  if (plan) {
+    await showPlan(chat, plan);
+    return;
+  }
+  const file = planFilePath(planSlugForChat(chatId));
+  await writeInFolder(chat.appId, "delete-plan", (folder) => removeProjectEntry(folder, file));
+  broadcastToWindows(planEvents.update.channel, { chatId, title: "", plan: "" });
+}
+
+const readPlans = (answer: string) =>
+  readAnswerSteps(answer).flatMap((step) => {
+    const isPlan = step.type === "call" && step.tool === writePlanTool && !step.hasNotBegun;
+    return (isPlan && planSchema.safeParse(step.input).data) || [];
+  });
+
 const createWritePlanTool = (turn: TurnToolContext, onWritten: () => void) =>
   defineTool({
-    name: "write_plan",
+    name: writePlanTool,
     effect: "reads",
     description:
       "Present the implementation plan to the user, or replace it with an updated one. Always send the whole plan.",
-    input: z.object({
-      title: oneLine.min(1).describe("A short title."),
-      summary: oneLine.describe("What will be built, in one or two sentences.").optional(),
-      plan: z.string().trim().min(1).describe("The whole plan, as Markdown."),
-    }),
+    input: planSchema,
     failure: () => "Error writing plan",
-    async run({ title, plan, ...input }, { appId, chatId }) {
-      const summary = input.summary || undefined;
-      const draft = { chatId, title, summary, content: plan, status: "draft" } as const;
+    async run(plan, chat) {
       onWritten();
-      await writeChatPlanFile(appId, draft);
-      broadcastToWindows(planEvents.update.channel, { chatId, title, summary, plan });
+      await showPlan(chat, plan);
+      const [title, summary] = [plan.title, plan.summary || undefined];
       turn.writeTag(formatResponseTag("write-plan", { title, summary, complete: "true" }));
       return "The plan is shown to the user. Wait for their feedback or acceptance.";
     },
