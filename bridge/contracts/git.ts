@@ -54,6 +54,6 @@ export const gitContracts = {
       /** Files and folders that only the discarded rules ignored: they stay out of the versions. */
       stillIgnored: z.array(z.string()),
     }),
-    invalidates: workingTreeOf,
+    invalidates: (input) => [...workingTreeOf(input), { family: "problems", appId: input.appId }],
   }),
 };

@@ -64,9 +64,9 @@ test("what other programs do to a project refreshes what windows show of it", as
   };
   expect(await refreshed()).toEqual([]);
   app.write({ "a.txt": "one" });
-  expect(await refreshed()).toEqual(["app"]);
+  expect(await refreshed()).toEqual(["app", "uncommitted-files"]);
   app.write({ "a.txt": "two" });
-  expect(await refreshed()).toEqual(["app"]);
+  expect(await refreshed()).toEqual(["app", "uncommitted-files"]);
   expect(await refreshed()).toEqual([]);
   app.git("commit", "--quiet", "--allow-empty", "-m", "Second");
   expect(await refreshed()).toContain("versions");

@@ -26,7 +26,11 @@ export function registerUncommittedFiles(previews: VersionPreviewCoordinator): v
     noticeChange(`head ${appId}`, `${branch} ${commit}`, scopes);
     const files = await listUncommittedFiles({ path });
     // The list of all files, and those that are open in an editor.
-    noticeChange(`files ${appId}`, JSON.stringify(files), [{ family: "app", appId }]);
+    noticeChange(`files ${appId}`, JSON.stringify(files), [
+      { family: "app", appId },
+      // The diff of a file.
+      { family: "uncommitted-files", appId },
+    ]);
     return files;
   });
 
