@@ -112,8 +112,7 @@ export const miscContracts = {
     input: appRefSchema.extend({ changes: z.array(envVarChangeSchema) }),
     output: z.void(),
     // The first one makes the file.
-    invalidates: ({ appId }) => [{ family: "env-vars" }, { family: "app", appId }],
-    originHandles: () => [{ family: "env-vars" }],
+    invalidates: ({ appId }) => [{ family: "app", appId }],
   }),
   /** What helps to find a fault in one chat. */
   getSessionDebugBundle: defineContract({

@@ -64,15 +64,10 @@ const neonAuthEmailPasswordConfigSchema = z.object({
 });
 export type NeonAuthEmailPasswordConfig = z.infer<typeof neonAuthEmailPasswordConfigSchema>;
 
-const appScope = ({ appId }: { appId: number }): QueryInvalidationScope => ({
-  family: "app",
-  appId,
-});
-const invalidates = (input: { appId: number }): QueryInvalidationScope[] => [
+const invalidates = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
   { family: "apps" },
-  appScope(input),
+  { family: "app", appId },
   { family: "provider-status", provider: "neon" },
-  { family: "env-vars" },
 ];
 
 export const neonContracts = {
@@ -110,7 +105,6 @@ export const neonContracts = {
     input: z.object({ appId: z.number(), branchId: z.string() }),
     output: doneWithWarning,
     invalidates,
-    originHandles: (input) => [appScope(input)],
   }),
   getEmailPasswordConfig: defineContract({
     channel: "neon:get-email-password-config",

@@ -20,7 +20,6 @@ export const queryInvalidationScopeSchema = z.discriminatedUnion("family", [
   bare("themes"),
   bare("language-models"),
   bare("context-paths"),
-  bare("env-vars"),
   bare("token-count"),
   z.object({ family: z.literal("app"), appId: id }),
   ofApp("versions"),

@@ -56,7 +56,7 @@ async function readViews({ appId, chatId }: { appId: number; chatId: number }) {
     [{ family: "language-models" }, read(languageModelContracts.getProviders, undefined)],
     [{ family: "language-models" }, read(languageModelContracts.getModelsByProviders, undefined)],
     [{ family: "context-paths" }, read(contextContracts.getContextPaths, { appId })],
-    [{ family: "env-vars" }, read(miscContracts.getAppEnvVars, { appId })],
+    [{ family: "app", appId }, read(miscContracts.getAppEnvVars, { appId })],
     [{ family: "media" }, read(mediaContracts.listAllMedia, undefined)],
   ];
   return Promise.all(

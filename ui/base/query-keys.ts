@@ -175,6 +175,7 @@ export const queryKeys = {
   },
   // Two beginnings.
   appUpgrades: {
+    all: ["app-upgrades"],
     byApp: ({ appId }: App) => ["app-upgrades", appId] as const,
     isCapacitor: ({ appId }: App) => ["is-capacitor", appId] as const,
   },

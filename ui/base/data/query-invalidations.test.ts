@@ -50,14 +50,23 @@ const keysOfChats = (...ids: number[]) =>
     "security-review",
   ]);
 
-const filesOfApp3 = ["app-files/3", "tests/list/3", "context-paths/3", "tokenCount"];
+const filesOfApp = (app = "") => [
+  `app-files${app}`,
+  app ? `tests/list${app}` : "tests",
+  `context-paths${app}`,
+  `app-env-vars${app}`,
+  `app-upgrades${app}`,
+  `is-capacitor${app}`,
+  `supabase/legacyAppKey${app}`,
+  "tokenCount",
+];
 
 test.each<[QueryInvalidationScope, ...string[]]>([
   [{ family: "chats" }, ...keysOfAllChats],
   [{ family: "chat", chatId: 5 }, ...keysOfChats(5)],
-  [{ family: "versions", appId: 3 }, "versions/3", ...filesOfApp3],
-  [{ family: "app", appId: 3 }, "apps/detail/3", ...filesOfApp3],
-  [{ family: "versions" }, "versions", "app-files", "tests", "context-paths", "tokenCount"],
+  [{ family: "versions", appId: 3 }, "versions/3", ...filesOfApp("/3")],
+  [{ family: "app", appId: 3 }, "apps/detail/3", ...filesOfApp("/3")],
+  [{ family: "versions" }, "versions", ...filesOfApp()],
   [{ family: "planner", appId: 3 }, "planner/list/3", "planner/list/all"],
   [{ family: "planner" }, "planner"],
   [{ family: "provider-status", provider: "neon" }, "settings", "neon"],

@@ -13,12 +13,19 @@ const ofApp =
   ];
 
 const versionsOfApp = ofApp({ all: queryKeys.versions.all, byApp: queryKeys.versions.list });
-const testsOfApp = ofApp({ all: queryKeys.tests.all, byApp: queryKeys.tests.list });
-/** Its tests are files, too, and some views count what a prompt sends of them. */
+const { appFiles, tests, contextPaths, appEnvVars, appUpgrades, supabase } = queryKeys;
+/** What its files tell: its tests and variables are some, and by them it needs an upgrade or not. */
 const filesOfApp = (scope: { appId?: number }) => [
-  ...ofApp(queryKeys.appFiles)(scope),
-  ...testsOfApp(scope),
-  ...ofApp(queryKeys.contextPaths)(scope),
+  ...[
+    appFiles,
+    { all: tests.all, byApp: tests.list },
+    contextPaths,
+    appEnvVars,
+    appUpgrades,
+    { all: ["is-capacitor"], byApp: appUpgrades.isCapacitor },
+    { all: ["supabase", "legacyAppKey"], byApp: supabase.legacyAppKeyForApp },
+  ].flatMap((keys) => ofApp(keys)(scope)),
+  // Some views count what a prompt sends of them.
   queryKeys.tokenCount.all,
 ];
 
@@ -54,7 +61,6 @@ const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
     queryKeys.tokenCount.all,
   ],
   "context-paths": () => [queryKeys.contextPaths.all],
-  "env-vars": () => [queryKeys.appEnvVars.all],
   "token-count": () => [queryKeys.tokenCount.all],
   // Whatever changes an app or its versions may have changed files that are open in an editor.
   app: (scope) => [queryKeys.apps.detail(scope), ...filesOfApp(scope)],

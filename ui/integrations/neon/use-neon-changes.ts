@@ -30,7 +30,6 @@ export function useNeonChanges(appId: number) {
   const confirm = (text: string, warning?: string) => {
     showSuccess(text);
     if (warning) showWarning(warning);
-    void queryClient.invalidateQueries({ queryKey: queryKeys.appEnvVars.byApp({ appId }) });
     return queryClient.invalidateQueries({ queryKey: queryKeys.apps.all }).then(() => {
       void queryClient.invalidateQueries({ queryKey: queryKeys.neon.all });
     });
