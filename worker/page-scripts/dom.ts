@@ -10,9 +10,6 @@ export const runtimeIdAttribute = "data-velkrin-studio-runtime-id";
 /** The class of the boxes that the selector draws over the page. */
 export const overlayClass = "__velkrin_studio_overlay__";
 
-/** Marks the requests that are not the app's, for the service worker that reports those. */
-export const ownRequestHeader = "morvint-own-request";
-
 export function findByAttribute(name: string, value: string): HTMLElement | null {
   return document.querySelector(`[${name}="${CSS.escape(value)}"]`);
 }

@@ -93,7 +93,7 @@ const serveHtml = (html: () => string) =>
     else if (url === "/built.js.map") response.end(builtMap);
     else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
     // Like a development server, it notices a new file after a moment.
-    else if (url === "/new.svg" && ++newImageRequests > 2)
+    else if (url === "/photo.svg" || (url === "/new.svg" && ++newImageRequests > 2))
       response.setHeader("content-type", "image/svg+xml").end(newImage);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     // Like a development server, it has the page for a map that is missing.
@@ -223,8 +223,16 @@ test("reports thrown values that are no errors, and requests that fail", async (
   expect(await next("network-error")).toMatchObject({ url: "http://localhost:1/", status: 0 });
   await page.evaluate("void setTimeout(failInVendor)");
   await next("iframe-sourcemapped-error");
+  await page.evaluate(`document.images[0].src = "/photo.svg"; document.images[0].decode()`);
+  // The page's picture needs the photo once more, which is not the app's doing.
+  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
+  await next("velkrin-studio-screenshot-response");
+  await page.evaluate(`fetch("http://localhost:1/last").catch(String)`);
   const requests = `received.filter(({ type }) => type === "network-request").map(({ url }) => url)`;
-  expect(String(await panel.evaluate(requests))).not.toMatch(/@vite|vendor/);
+  await expect.poll(() => panel.evaluate(requests)).toContain("http://localhost:1/last");
+  const reported = String(await panel.evaluate(requests));
+  expect(reported).not.toMatch(/@vite|vendor/);
+  expect(reported.match(/photo/g)).toHaveLength(1);
 });
 
 test("tells that a box of the browser stops the page, while it is open", async () => {

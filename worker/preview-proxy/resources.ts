@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 
 const libraries = {
   "html-to-image.js": "html-to-image/dist/html-to-image.js",
@@ -23,6 +24,11 @@ const pageScripts = [
 /** Inside a page, a library's comment would be taken for the source map of the whole page. */
 const sourceMapComment = /^\/\/# sourceMappingURL=.*$/m;
 
+/** It loads each picture, style sheet and font of the page anew, which is not the app's doing. */
+const withOwnRequests = (library: string) =>
+  `((fetch) => {${library}
+})((url, init) => globalThis.fetch(url, { ...init, ...${JSON.stringify(ownRequest)} }));`;
+
 export type ResourceName = keyof typeof libraries | (typeof pageScripts)[number];
 
 /** The text of each script that could be read. The proxy works without the others. */
@@ -34,7 +40,7 @@ export function readResources(pageScriptsFolder: string, log: (line: string) => 
     try {
       const path = locate();
       const text = readFileSync(path, "utf8").replace(sourceMapComment, "");
-      if (text) resources.set(name, text);
+      if (text) resources.set(name, name === "html-to-image.js" ? withOwnRequests(text) : text);
       log(name === "html-to-image.js" ? `${name} loaded from: ${path}` : `${name} loaded.`);
     } catch (error) {
       log(`Failed to read ${name}: ${errorMessage(error)}`);

@@ -1,6 +1,7 @@
 // Reports the app's requests to its page, and never changes what the page receives.
 import type { PageMessage } from "#bridge/shared/preview-page/messages.ts";
-import { messageOf, ownRequestHeader } from "../dom.ts";
+import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
+import { messageOf } from "../dom.ts";
 
 declare const self: ServiceWorkerGlobalScope;
 
@@ -30,8 +31,8 @@ self.addEventListener("fetch", (event) => {
   if (isReported(event.request)) event.respondWith(fetchAndReport(event));
 });
 
-function isReported({ mode, destination, cache, url, headers }: Request): boolean {
-  if (headers.has(ownRequestHeader)) return false;
+function isReported({ mode, destination, cache, url, referrer }: Request): boolean {
+  if (URL.parse(referrer)?.pathname === ownRequest.referrer) return false;
   // Some servers give a module the wrong content type when a worker fetches it.
   if (mode === "navigate" || destination === "script" || destination === "worker") return false;
   // The browser refuses to send such a request from a worker.

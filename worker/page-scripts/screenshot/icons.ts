@@ -1,3 +1,5 @@
+import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
+
 const svgNamespace = "http://www.w3.org/2000/svg";
 
 /**
@@ -35,6 +37,6 @@ export async function embedIcons(pictureUrl: string): Promise<string> {
 }
 
 async function loadFile(url: string): Promise<Document> {
-  const text = await (await fetch(url)).text();
+  const text = await (await fetch(url, ownRequest)).text();
   return new DOMParser().parseFromString(text, "image/svg+xml");
 }

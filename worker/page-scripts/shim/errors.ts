@@ -1,4 +1,5 @@
-import { messageOf, ownRequestHeader, textOf } from "../dom.ts";
+import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
+import { messageOf, textOf } from "../dom.ts";
 import { postToPanel } from "../panel.ts";
 import { noteFailure } from "./hot-updates.ts";
 
@@ -82,9 +83,7 @@ async function report(type: SourceType, thrown: unknown): Promise<void> {
  * with the app's page; given that, the library never settles and causes an error of its own.
  */
 async function fetchText(url: string): Promise<string> {
-  // Servers of other origins refuse unknown headers.
-  const headers: HeadersInit = URL.parse(url)?.origin === origin ? { [ownRequestHeader]: "1" } : {};
-  const response = await fetch(url, { headers });
+  const response = await fetch(url, ownRequest);
   const text = await response.text();
   const isPageForMap = /\.map($|\?)/.test(url) && text.trimStart().startsWith("<");
   if (!response.ok || isPageForMap) throw new Error(`Could not load ${url}`);

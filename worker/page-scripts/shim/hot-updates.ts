@@ -1,4 +1,4 @@
-import { ownRequestHeader } from "../dom.ts";
+import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 import { postToPanel } from "../panel.ts";
 import { lastOverlayAt, overlayTag } from "./error-overlay.ts";
 
@@ -144,4 +144,4 @@ const loadedModules = () => moduleLoads().map(({ name }) => name);
 
 /** The browser's cache has a module as the page does. */
 const fetchModule = (url: string, cache: RequestCache = "force-cache") =>
-  fetch(url, { cache, headers: { [ownRequestHeader]: "1" } });
+  fetch(url, { cache, ...ownRequest });
