@@ -29,7 +29,7 @@ const mayTryAgain = (task: TaskRow): boolean =>
 export const createTaskScheduler = (): RecurringPass => new RecurringPass(runDueTasks, log);
 
 /** A run may take longer than its interval. The next one waits, or both would do the same work. */
-const isAtWork = ({ lastChatId }: TaskRow): boolean =>
+export const isAtWork = ({ lastChatId }: TaskRow): boolean =>
   lastChatId !== null && streamsOfChat(lastChatId).length > 0;
 
 /** A task whose run fails stays due, so the next pass tries it again. */

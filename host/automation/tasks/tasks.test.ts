@@ -191,10 +191,14 @@ test("the agent creates, lists and runs bots", async () => {
   );
 
   const id = Number(/#(\d+)/.exec(deployed)?.[1]);
-  model.reply("All is well");
+  const report = () => call("get_coworker_report", { bot_id: id });
+  const answer = model.stream("All is well");
   expect(await call("run_coworker_bot", { bot_id: id })).toContain("triggered successfully");
+  await answer.requested;
+  expect(await report()).toContain("Status: running");
+  answer.end();
   await waitForChatActorIdle(loadTask(id).lastChatId!);
-  expect(await call("get_coworker_report", { bot_id: id })).toMatch(/Snippet:\nAll is well$/);
+  expect(await report()).toMatch(/Status: completed\n[^]*Snippet:\nAll is well$/);
   expect(await call("run_coworker_bot", { bot_id: 999 })).toBe(
     "Error running coworker bot: Task not found",
   );

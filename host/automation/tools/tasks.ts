@@ -7,6 +7,7 @@ import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import type { TaskRow } from "#host/core/database/index.ts";
 import { createTask, findTask, listNewestTasks } from "../tasks/records.ts";
 import { runTask } from "../tasks/run-task.ts";
+import { isAtWork } from "../tasks/scheduler.ts";
 
 const maxListedBots = 100;
 const maxSnippetLength = 1500;
@@ -139,7 +140,7 @@ const getCoworkerReportTool = defineTool({
     const answer = findLastAnswer(bot.lastChatId, { amongLast: 3 });
     return [
       `=== Report for Coworker Bot #${bot.id}: ${bot.title} ===`,
-      `Status: ${bot.lastStatus}`,
+      `Status: ${statusOf(bot)}`,
       `Last Run: ${bot.lastRunAt ? formatISO(bot.lastRunAt) : "Never"}`,
       `Summary: ${bot.lastResultSummary || "None"}`,
       "Latest Output Snippet:",
@@ -147,6 +148,9 @@ const getCoworkerReportTool = defineTool({
     ].join("\n");
   },
 });
+
+/** The task's own status is "completed" as soon as a run's turn is accepted. */
+const statusOf = (bot: TaskRow): string => (isAtWork(bot) ? "running" : bot.lastStatus);
 
 function describeSchedule(minutes: number | null): string {
   return minutes
@@ -166,7 +170,7 @@ function describeInterval(minutes: number): string {
 
 function describeBot(bot: TaskRow): string {
   return [
-    `Bot #${bot.id} "${bot.title}" [type=${bot.botType}, role=${bot.role}, status=${bot.lastStatus}]`,
+    `Bot #${bot.id} "${bot.title}" [type=${bot.botType}, role=${bot.role}, status=${statusOf(bot)}]`,
     `scope=${bot.projectId === null ? "Default Workspace" : `Project #${bot.projectId}`}`,
     `sched=${bot.scheduleMinutes ? describeInterval(bot.scheduleMinutes) : "manual"}`,
     `lastRun=${bot.lastRunAt ? formatISO(bot.lastRunAt) : "never"}`,
