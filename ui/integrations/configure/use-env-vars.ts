@@ -1,6 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import type { EnvVarChange } from "#bridge/contracts/misc.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { pollMs } from "#ui/base/data/use-repository-status.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -13,6 +14,9 @@ export function useEnvVars(appId: number) {
   const { data: keys, error } = useQuery({
     queryKey,
     queryFn: () => ipcClient.misc.getAppEnvVars({ appId }),
+    // Git ignores the file, so nobody notices what other programs change in it.
+    staleTime: 0,
+    refetchInterval: pollMs,
   });
   const { mutate: change, isPending: isSaving } = useMutation({
     mutationFn: (one: EnvVarChange) => ipcClient.misc.changeAppEnvVars({ appId, changes: [one] }),

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import type { SecurityFinding, SecurityReview } from "#bridge/contracts/security.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
+import { useEntityDeletedHandler } from "#ui/base/services/entity-disposal.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showInfo } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -33,6 +34,9 @@ export function useSecurityFixes(appId: number, review: SecurityReview | undefin
   const fresh: Choice = { reviewChatId: review?.chatId, selectedKeys: new Set() };
   const [choice, setChoice] = useState(fresh);
   const { selectedKeys, lastFix } = choice.reviewChatId === review?.chatId ? choice : fresh;
+  useEntityDeletedHandler("chat", (id) =>
+    setChoice((latest) => (latest.lastFix?.chatId === id ? fresh : latest)),
+  );
 
   const fixOf = (finding: SecurityFinding): Fix => ({
     findings: [finding],
