@@ -23,7 +23,7 @@ import { selectedChatIdAtom } from "./selection.ts";
 
 const range = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, index) => from + index);
-const closed = (chatId: number) => ({ chatId, appId: 1, title: null });
+const closed = (chatId: number) => ({ chatId, appId: 1 });
 
 let store: ReturnType<typeof createStore>;
 const order = () => store.get(openChatTabsAtom);

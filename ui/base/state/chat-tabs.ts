@@ -23,7 +23,6 @@ export const closedChatTabsAtom = atom<ReadonlySet<number>>(new Set<number>());
 export interface ClosedChatTab {
   chatId: number;
   appId: number;
-  title: string | null;
 }
 
 /** The tabs that can be reopened, the one closed last first. */

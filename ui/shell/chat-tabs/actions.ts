@@ -84,7 +84,7 @@ export class ChatTabActions {
     store.set(chatsWithNewsAtom, (news) => keepMembers(news, (id) => !chatIds.includes(id)));
     store.set(
       closeChatTabsAtom,
-      closed.map(({ id, appId, title }) => ({ chatId: id, appId, title })),
+      closed.map(({ id, appId }) => ({ chatId: id, appId })),
     );
     const selected = store.get(selectedChatIdAtom);
     const isSelectionClosed = selected !== null && chatIds.includes(selected);

@@ -21,6 +21,7 @@ export function ChatTabMenu({
   const { settings } = useSettings();
   const [isGrouped, setGrouped] = useAtom(groupTabsByAppAtom);
   const { reopenClosedTab, hasClosedTabs, lastClosedTab } = useReopenClosedTab();
+  const closedTitle = window.getChats().find(({ id }) => id === lastClosedTab?.chatId)?.title;
   const order = actions.tabs();
   const hasSeveralApps = order.some(({ appId }) => appId !== chat.appId);
   const openInNewWindow = () =>
@@ -52,9 +53,7 @@ export function ChatTabMenu({
         title={t("reopenClosedTabTooltip")}
         onClick={reopenClosedTab}
       >
-        {lastClosedTab?.title
-          ? t("reopenClosedTabWithTitle", { title: lastClosedTab.title })
-          : t("reopenClosedTab")}
+        {closedTitle ? t("reopenClosedTabWithTitle", { title: closedTitle }) : t("reopenClosedTab")}
       </MenuItem>
     </>
   );
