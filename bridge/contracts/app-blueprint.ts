@@ -23,6 +23,8 @@ export type BlueprintVisual = z.infer<typeof blueprintVisualSchema>;
 
 /** What the model wants to build, for the user to change and approve first. */
 const appBlueprintSchema = z.object({
+  /** Names the turn whose answer presents it. */
+  requestId: z.string(),
   appName: z.string(),
   /** The request that started the blueprint. */
   userPrompt: z.string(),

@@ -1,16 +1,36 @@
+import { eq } from "drizzle-orm";
 import { type AppBlueprint, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
 import { type EventTarget, safeSend } from "#bridge/host/broadcast.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
+import { db, messages } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 
 const log = createLogger("app_blueprint_handlers");
 
 /** Once approved, a blueprint stays as it is. */
-export type ReviewedBlueprint = AppBlueprint & { approved: boolean };
+interface ReviewedBlueprint extends AppBlueprint {
+  approved: boolean;
+}
 
-/** What the model wants to build in each chat; whoever writes a blueprint puts it here. */
-export const appBlueprintsByChat = new Map<number, ReviewedBlueprint>();
+/** What the model has wanted to build in each chat, the newest last. */
+const blueprintsByChat = new Map<number, ReviewedBlueprint[]>();
+
+export function presentBlueprint(chatId: number, blueprint: AppBlueprint): void {
+  const former = blueprintsByChat.get(chatId) ?? [];
+  blueprintsByChat.set(chatId, [...former, { ...blueprint, approved: false }]);
+}
+
+/** The newest one whose answer is in the chat: an undo takes that out, and a redo brings it back. */
+export function findBlueprint(chatId: number): ReviewedBlueprint | undefined {
+  const answers = db
+    .select({ requestId: messages.requestId })
+    .from(messages)
+    .where(eq(messages.chatId, chatId))
+    .all();
+  const present = new Set(answers.map(({ requestId }) => requestId));
+  return blueprintsByChat.get(chatId)?.findLast(({ requestId }) => present.has(requestId));
+}
 
 interface Change {
   /** The window that asks for the change, and shows it already. */
@@ -28,7 +48,7 @@ export function changeBlueprint(
   { sender, chatId, operation }: Change,
   change: (blueprint: ReviewedBlueprint) => void,
 ): boolean {
-  const blueprint = appBlueprintsByChat.get(chatId);
+  const blueprint = findBlueprint(chatId);
   if (blueprint?.approved)
     throw preconditionError(`Cannot ${operation} approved app blueprint for chat ${chatId}`);
   if (!blueprint) {

@@ -1,9 +1,11 @@
-import { beforeEach, expect, test } from "vitest";
+import { randomUUID } from "node:crypto";
+import { gt } from "drizzle-orm";
+import { expect, test } from "vitest";
 import { appBlueprintContracts, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
-import { apps, chats, db } from "#host/core/database/index.ts";
-import { appBlueprintsByChat } from "../app-blueprints.ts";
+import { apps, chats, db, messages } from "#host/core/database/index.ts";
+import { findBlueprint, presentBlueprint } from "../app-blueprints.ts";
 import { temporaryProjects } from "../test-support/test-projects.ts";
 import { registerAppBlueprintHandlers } from "./app-blueprints.ts";
 
@@ -13,14 +15,13 @@ const window = new TestWindow();
 const { approve, getOpen, editField, editVisual, addVisual, removeVisual } = appBlueprintContracts;
 const visual = { type: "logo", description: "A cup", prompt: "Draw a cup" } as const;
 
-beforeEach(() => appBlueprintsByChat.clear());
-
-function addBlueprint(): number {
-  const appId = projects.add("shop").id;
-  db.update(apps).set({ needsAppBlueprint: true }).run();
-  const chatId = db.insert(chats).values({ appId }).returning().get().id;
-  appBlueprintsByChat.set(chatId, {
-    appName: "Shop",
+/** Adds the answer that presents it, too. */
+function present(chatId: number, appName: string): void {
+  const requestId = randomUUID();
+  db.insert(messages).values({ chatId, role: "assistant", content: "", requestId }).run();
+  presentBlueprint(chatId, {
+    requestId,
+    appName,
     userPrompt: "A shop for cups",
     attachments: [],
     templateId: "react",
@@ -28,8 +29,14 @@ function addBlueprint(): number {
     designDirection: "Warm",
     primaryColor: "#aa3300",
     visuals: [],
-    approved: false,
   });
+}
+
+function addBlueprint(): number {
+  const appId = projects.add("shop").id;
+  db.update(apps).set({ needsAppBlueprint: true }).run();
+  const chatId = db.insert(chats).values({ appId }).returning().get().id;
+  present(chatId, "Shop");
   return chatId;
 }
 
@@ -55,7 +62,7 @@ test("a blueprint is edited until it is approved, and then stays as it is", asyn
     approved: true,
     visuals: [{ id: visualId, ...visual, prompt: "Draw two cups" }],
   };
-  expect(appBlueprintsByChat.get(chatId)).toMatchObject(approved);
+  expect(findBlueprint(chatId)).toMatchObject(approved);
   expect(await other.request(getOpen, { chatId })).toBe(null);
   expect(db.select().from(apps).get()?.needsAppBlueprint).toBe(false);
   expect(other.received(appBlueprintEvents.approved.channel)).toEqual([{ chatId }]);
@@ -72,7 +79,15 @@ test("a blueprint is edited until it is approved, and then stays as it is", asyn
       kind: "precondition",
     });
   }
-  expect(appBlueprintsByChat.get(chatId)).toMatchObject(approved);
+  expect(findBlueprint(chatId)).toMatchObject(approved);
+});
+
+test("an undo of the answer with a later blueprint brings back the former one", async () => {
+  const chatId = addBlueprint();
+  present(chatId, "Cups");
+  expect(await window.request(getOpen, { chatId })).toMatchObject({ appName: "Cups" });
+  db.delete(messages).where(gt(messages.id, 1)).run();
+  expect(await window.request(getOpen, { chatId })).toMatchObject({ appName: "Shop" });
 });
 
 test("a chat without a blueprint takes edits and approval without effect, and no visuals", async () => {
@@ -80,7 +95,7 @@ test("a chat without a blueprint takes edits and approval without effect, and no
   await window.request(approve, { chatId });
   await window.request(editField, { chatId, field: "appName", value: "Cups" });
   await window.request(removeVisual, { chatId, visualId: "visual_1" });
-  expect(appBlueprintsByChat.size).toBe(0);
+  expect(await window.request(getOpen, { chatId })).toBe(null);
   const added = window.request(addVisual, { chatId, ...visual });
   await expect(added).rejects.toThrow("No app blueprint found for chat 7 when adding visual");
 });

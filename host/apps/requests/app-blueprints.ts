@@ -4,7 +4,7 @@ import { broadcastFromSender } from "#bridge/host/broadcast.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { notFoundError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { appBlueprintsByChat, changeBlueprint } from "../app-blueprints.ts";
+import { changeBlueprint, findBlueprint } from "../app-blueprints.ts";
 import { findChatAppId, updateApp } from "../app-records.ts";
 
 const log = createLogger("app_blueprint_handlers");
@@ -15,13 +15,13 @@ export function registerAppBlueprintHandlers(): void {
     appBlueprintContracts;
 
   registerContractHandler(getOpen, (_event, { chatId }) => {
-    const blueprint = appBlueprintsByChat.get(chatId);
+    const blueprint = findBlueprint(chatId);
     return blueprint && !blueprint.approved ? blueprint : null;
   });
 
   // From now on the model may build the app.
   registerContractHandler(approve, ({ sender }, { chatId }) => {
-    const blueprint = appBlueprintsByChat.get(chatId);
+    const blueprint = findBlueprint(chatId);
     if (!blueprint) {
       log.warn(`No app blueprint found for chat ${chatId}`);
       return;

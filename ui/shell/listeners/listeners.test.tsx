@@ -78,6 +78,7 @@ test("what an app waits for is shown until it goes on", async () => {
 test("a blueprint starts anew with every update", async () => {
   const { store } = await renderHookInWindow(useAppBlueprintEvents);
   const data: AppBlueprint = {
+    requestId: "blueprint",
     appName: "shop",
     userPrompt: "",
     attachments: [],

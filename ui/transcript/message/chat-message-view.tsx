@@ -22,6 +22,7 @@ import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { DecisionContext, decisionOf } from "../cards/decision.ts";
+import { RequestIdContext } from "../cards/request-id.ts";
 import { AnswerIndicator } from "./answer-indicator.tsx";
 import { AnswerFooter } from "./answer-footer.tsx";
 import { MessageAttachmentChip } from "./attachment-chip.tsx";
@@ -132,7 +133,9 @@ function Answer({
   const canApprove = isLast && !isStreaming && !isApproving;
   return (
     <DecisionContext value={decisionOf(message, canApprove)}>
-      {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
+      <RequestIdContext value={message.requestId}>
+        {text && <StreamingMessageContent text={text} isStreaming={isStreaming} />}
+      </RequestIdContext>
       {!text && isCancelled && (
         <p className="text-2 italic">{t("transcript.message.responseCancelledBeforeAny")}</p>
       )}

@@ -11,6 +11,7 @@ import { officeContracts } from "#bridge/contracts/office.ts";
 import { templateContracts } from "#bridge/contracts/template.ts";
 import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
 import { planStateAtom } from "#ui/base/state/plans.ts";
+import { RequestIdContext } from "../cards/request-id.ts";
 import { StreamingMessageContent } from "../message/message-content.tsx";
 import { sampleBlueprint, sampleTags, unclosed } from "./sample-tags.ts";
 import { TestChat } from "./test-chat.ts";
@@ -67,15 +68,17 @@ function Cards() {
           {state}
         </h2>
       ))}
-      {Object.entries(sampleTags).flatMap(([name, text]) => [
-        <StreamingMessageContent key={name} text={text} isStreaming={false} />,
-        <StreamingMessageContent key={`${name} streaming`} text={unclosed(text)} isStreaming />,
-        <StreamingMessageContent
-          key={`${name} cut off`}
-          text={unclosed(text)}
-          isStreaming={false}
-        />,
-      ])}
+      <RequestIdContext value={sampleBlueprint.requestId}>
+        {Object.entries(sampleTags).flatMap(([name, text]) => [
+          <StreamingMessageContent key={name} text={text} isStreaming={false} />,
+          <StreamingMessageContent key={`${name} streaming`} text={unclosed(text)} isStreaming />,
+          <StreamingMessageContent
+            key={`${name} cut off`}
+            text={unclosed(text)}
+            isStreaming={false}
+          />,
+        ])}
+      </RequestIdContext>
     </div>
   );
 }

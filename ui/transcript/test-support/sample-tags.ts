@@ -181,6 +181,7 @@ export const sampleTags = {
 export const unclosed = (text: string): string => text.slice(0, text.lastIndexOf("</"));
 
 export const sampleBlueprint: AppBlueprint = {
+  requestId: "blueprint",
   appName: "Slipway Sauna",
   userPrompt:
     "A booking site for our wood-fired sauna at the old slipway, with today's tide times.",

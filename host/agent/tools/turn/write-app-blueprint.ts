@@ -7,7 +7,7 @@ import {
 } from "#bridge/contracts/app-blueprint.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { appBlueprintsByChat } from "#host/apps/app-blueprints.ts";
+import { presentBlueprint } from "#host/apps/app-blueprints.ts";
 import { builtInThemes } from "#host/apps/built-in-themes.ts";
 import { toAttachmentRef } from "#host/apps/files/media-manifest.ts";
 import { listBuiltInTemplates } from "#host/apps/templates/catalog.ts";
@@ -49,6 +49,7 @@ export const createWriteAppBlueprintTool = (turn: TurnToolContext) =>
     run(input) {
       const { chatId, settings } = turn;
       const data: AppBlueprint = {
+        requestId: turn.requestId,
         appName: input.app_name,
         userPrompt: turn.prompt,
         attachments: turn.attachmentNames.map(toAttachmentRef),
@@ -58,7 +59,7 @@ export const createWriteAppBlueprintTool = (turn: TurnToolContext) =>
         primaryColor: input.primary_color,
         visuals: (input.visuals ?? []).map((visual) => ({ id: randomUUID(), ...visual })),
       };
-      appBlueprintsByChat.set(chatId, { ...data, approved: false });
+      presentBlueprint(chatId, data);
       broadcastToWindows(appBlueprintEvents.update.channel, { chatId, data });
       turn.writeTag(
         formatResponseTag("app-blueprint", {

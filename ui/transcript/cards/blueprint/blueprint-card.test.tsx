@@ -16,7 +16,8 @@ const { applyAppTemplate, getAppTheme, setAppTheme } = templateContracts;
 async function showBlueprint() {
   const chat = new TestChat();
   const { host, store, chatId } = chat;
-  chat.setMessages("Build it", sampleTags.blueprint);
+  const { requestId } = sampleBlueprint;
+  chat.setMessages("Build it", { content: sampleTags.blueprint, requestId });
   const blueprint = {
     ...sampleBlueprint,
     themeId: "custom:1",
@@ -165,6 +166,17 @@ test("a visual takes the host's id, and comes back when it could not be removed"
   await expect.poll(() => document.body.textContent).toContain("Could not remove visual.");
   expect(host.take(blueprints.removeVisual)).toMatchObject([{ visualId: "visual_host" }]);
   await expect.element(screen.getByText("The boat")).toBeVisible();
+});
+
+test("a card keeps what its own answer proposed when a later answer proposes something else", async () => {
+  const { chat, screen } = await showBlueprint();
+  const former = sampleTags.blueprint.replace("Slipway Sauna", "Former Name");
+  const { requestId } = sampleBlueprint;
+  const later = { content: sampleTags.blueprint, requestId };
+  chat.setMessages("Build it", { content: former, requestId: "former" }, "Another name", later);
+  await expect.element(screen.getByText("Former Name")).toBeVisible();
+  await expect.element(screen.getByText("Slipway Sauna")).toBeVisible();
+  expect(screen.getByRole("button", { name: "Approve Plan" }).elements()).toHaveLength(1);
 });
 
 test("what another window has approved meanwhile is not approved again", async () => {

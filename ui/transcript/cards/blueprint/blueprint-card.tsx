@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { Check, DraftingCompass } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { use, useCallback, useEffect, useMemo, useState } from "react";
 import type { EditableBlueprintField } from "#bridge/contracts/app-blueprint.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -24,6 +24,7 @@ import {
 import { BlueprintNameConflictDialog } from "./name-conflict-dialog.tsx";
 import { useBlueprintApproval } from "./use-approval.ts";
 import { BlueprintVisualAssets } from "./visual-assets.tsx";
+import { RequestIdContext } from "../request-id.ts";
 import type { CardInput } from "../frame/card-input.ts";
 import { ToolCardNote, ToolCardSection, ToolCardTitle } from "../frame/card-texts.tsx";
 import { ToolCard, ToolCardHeader, ToolCardStatus } from "../frame/tool-card.tsx";
@@ -32,34 +33,60 @@ import { ToolCard, ToolCardHeader, ToolCardStatus } from "../frame/tool-card.tsx
 export function AppBlueprintCard(input: CardInput) {
   const store = useStore();
   const chatId = useAtomValue(selectedChatIdAtom);
+  const requestId = use(RequestIdContext);
   const editor = useMemo(
-    () => (chatId === null ? null : new BlueprintEditor(store, chatId)),
-    [store, chatId],
+    () => (chatId === null ? null : new BlueprintEditor(store, chatId, requestId)),
+    [store, chatId, requestId],
   );
   return editor && <Blueprint {...input} editor={editor} />;
 }
 
-const holdsApproval = (messages: readonly ChatMessage[] = []) =>
-  messages.some(({ role, content }) => role === "user" && content.startsWith(approvalOpening));
+/** What came of the blueprint of an answer, as the chat itself shows it. */
+function findOutcome(
+  messages: readonly ChatMessage[],
+  answerId: BlueprintEditor["requestId"],
+): "approved" | "replaced" | undefined {
+  const answer = messages.findIndex(
+    ({ role, requestId }) => role === "assistant" && requestId === answerId,
+  );
+  for (const { role, content } of messages.slice(answer + 1)) {
+    if (role === "user" && content.startsWith(approvalOpening)) return "approved";
+    if (role === "assistant" && content.includes("<velkrin-studio-app-blueprint"))
+      return "replaced";
+  }
+  return undefined;
+}
 
 function Blueprint({ properties, state, editor }: CardInput & { editor: BlueprintEditor }) {
   const { t } = useTranslator("chat");
-  const { chatId } = editor;
+  const { chatId, requestId } = editor;
   const { plansByChatId, approvedChatIds, timedOutChatIds } = useAtomValue(appBlueprintStateAtom);
-  const blueprint = plansByChatId.get(chatId);
+  const latest = plansByChatId.get(chatId);
+  const blueprint = latest?.requestId === requestId ? latest : undefined;
+  const selectOutcome = useCallback(
+    (messages: readonly ChatMessage[] = []) => findOutcome(messages, requestId),
+    [requestId],
+  );
+  const outcome = useChatMessagesSelector(chatId, selectOutcome);
+  const isReplaced = outcome === "replaced";
   // A window that opened later has no record, but the chat itself shows the approval.
-  const wasApprovedEarlier = useChatMessagesSelector(chatId, holdsApproval) && !blueprint;
-  const isApproved = approvedChatIds.has(chatId) || wasApprovedEarlier;
+  const isApproved = blueprint ? approvedChatIds.has(chatId) : outcome === "approved";
   const isReady = state !== "pending" && properties.complete !== "false";
   const approval = useBlueprintApproval(editor);
-  const isMissing = !blueprint && isReady && !isApproved;
+  const isMissing = !blueprint && isReady && !isApproved && !isReplaced;
   const [isUnknown, setUnknown] = useState(false);
   useEffect(() => {
-    if (isMissing) editor.load().then((isFound) => setUnknown(!isFound), console.error);
+    if (!isMissing) return undefined;
+    let isCurrent = true;
+    editor.load().then((isFound) => isCurrent && setUnknown(!isFound), console.error);
+    return () => {
+      isCurrent = false;
+      setUnknown(false);
+    };
   }, [isMissing, editor]);
   // The host keeps blueprints only until it ends.
   const isLost = isMissing && isUnknown;
-  const isFinal = isApproved || isLost;
+  const isFinal = isApproved || isReplaced || isLost;
 
   const shown = blueprint ?? {
     appName: properties["app-name"] ?? "",

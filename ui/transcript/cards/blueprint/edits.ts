@@ -14,18 +14,23 @@ import { phrase } from "#ui/base/translations/translator.ts";
 
 export type NewVisual = Omit<BlueprintVisual, "id">;
 
-/** The changes to one chat's blueprint. Each shows at once and then goes to the host. */
+/** The changes to the blueprint of an answer. Each shows at once and then goes to the host. */
 export class BlueprintEditor {
   readonly #store: WindowStateStore;
   readonly chatId: number;
+  /** Names the turn of the answer. */
+  readonly requestId: string | null | undefined;
 
-  constructor(store: WindowStateStore, chatId: number) {
+  constructor(store: WindowStateStore, chatId: number, requestId: string | null | undefined) {
     this.#store = store;
     this.chatId = chatId;
+    this.requestId = requestId;
   }
 
+  /** The window has only the latest one of the chat. */
   get blueprint(): AppBlueprint | undefined {
-    return this.#store.get(appBlueprintStateAtom).plansByChatId.get(this.chatId);
+    const latest = this.#store.get(appBlueprintStateAtom).plansByChatId.get(this.chatId);
+    return latest?.requestId === this.requestId ? latest : undefined;
   }
 
   get isApproved(): boolean {
@@ -43,8 +48,8 @@ export class BlueprintEditor {
   }
 
   /**
-   * For a window that was opened, or loaded anew, after the blueprint had come. Resolves to whether the
-   * host still has it.
+   * For a window that was opened, or loaded anew, after the blueprint had come, and when an undo has
+   * taken back a later one. Resolves to whether the host still has it.
    */
   async load(): Promise<boolean> {
     const found = await ipcClient.appBlueprint.getOpen({ chatId: this.chatId });
@@ -53,7 +58,7 @@ export class BlueprintEditor {
         ...state,
         plansByChatId: withEntry(state.plansByChatId, this.chatId, found),
       }));
-    return found !== null;
+    return this.blueprint !== undefined;
   }
 
   /** Changes the window's copy alone. */
