@@ -181,6 +181,7 @@ test("the agent proposes checks, and runs the spec that the approval writes", as
   const card = page.getByTestId("test-assertions-card");
   await see(card).toContainText("Morvint Studio is waiting on this");
   await see(page.getByRole("region", { name: "Test recording" })).toContainText("Book a sauna");
+  await see(page.getByRole("region", { name: "Test recording" })).toContainText("Waiting for you");
   await button("Approve & generate").click();
   await see(page.getByText("The recorded test passes.")).toBeVisible();
   expect(lastPrompt()).toContain("1 of 1 test(s) passed");

@@ -1,3 +1,4 @@
+import { useAtomValue } from "jotai";
 import { Trash2 } from "lucide-react";
 import { useMemo } from "react";
 import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
@@ -8,6 +9,8 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { Tooltip } from "#ui/kit/tooltip.tsx";
+import { useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAgentRequest } from "../use-agent-request.tsx";
@@ -28,6 +31,7 @@ export function DraftReview({ controller, draft, view, isAwaiting }: DraftReview
   const { t } = useTranslator("home");
   const isExpanded = !view.isCollapsed;
   const agent = useAgentRequest("assertions");
+  const isAnswered = useIsWaitingForUser(useAtomValue(selectedChatIdAtom));
   const statements = useMemo(() => recordedBodyStatements(draft), [draft]);
   const steps = t("tests.recording.stepCount", { count: statements.length });
   const name = draft.testName ?? t("tests.recording.untitledRecording");
@@ -62,7 +66,9 @@ export function DraftReview({ controller, draft, view, isAwaiting }: DraftReview
           </Button>
         </Tooltip>
         <span role="status" className="flex text-small text-3">
-          {isAwaiting ? (
+          {isAwaiting && isAnswered ? (
+            <Status variant="ask">{t("chat:waitingForYou")}</Status>
+          ) : isAwaiting ? (
             <Status variant="busy">{t("tests.recording.askingAiAssertions")}</Status>
           ) : (
             t("tests.recording.recordedNotSavedYet", { steps })
