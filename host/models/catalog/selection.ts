@@ -30,8 +30,10 @@ export async function resolveModelSelection({
   preferredEffortLevel?: string | undefined;
 }): Promise<ResolvedModelSelection> {
   const catalogModel = await findCatalogModel(model);
+  const { name, ...selection } = currentModel(model);
   return withResolvedEffortLevel({
-    model: currentModel(model),
+    // A custom model may have another name than when it was selected.
+    model: { ...selection, name: catalogModel?.apiName ?? name },
     catalogModel,
     preferredEffortLevel,
   });

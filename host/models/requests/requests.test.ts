@@ -11,7 +11,7 @@ import {
 import { db, languageModels } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { hang } from "#testing/services/server.ts";
-import { findCatalogModel } from "../catalog/selection.ts";
+import { findCatalogModel, resolveModelSelection } from "../catalog/selection.ts";
 import { validateProviderApiKey } from "../key-validation.ts";
 
 const { mock, server, host, calls, modelsUrl } = startModelTests();
@@ -76,6 +76,7 @@ describe("providers and models of the user", () => {
     expect(await custom("xai")).toMatchObject([{ apiName: "grok-4.7" }, { id, apiName: "grok-5" }]);
     const selection = { provider: "xai", name: "grok-4.7", customModelId: id };
     expect(await findCatalogModel(selection)).toMatchObject({ contextWindow: 9 });
+    expect(await resolveModelSelection({ model: selection })).toMatchObject({ name: "grok-5" });
 
     for (const modelApiName of ["grok-4.7", "grok-5"])
       await window.request(contracts.deleteModel, { providerId: "xai", modelApiName });
