@@ -40,14 +40,18 @@ export function modelSelectionKey({ provider, name, customModelId }: ModelSelect
 interface EffortChoice {
   model: ModelSelection;
   /** What is known of the model. */
-  catalogModel: { effortSettings?: EffortSettings } | undefined;
+  catalogModel: { apiName: string; effortSettings?: EffortSettings } | undefined;
   preferredEffortLevel: string | undefined;
 }
 
-/** The model with the preferred effort, unless it is known to have other levels. */
+/**
+ * The model with the preferred effort, unless it is known to have other levels. A custom model has the
+ * name of now, which may be another than when it was selected.
+ */
 export function withResolvedEffortLevel(choice: EffortChoice): ResolvedModelSelection {
   const { model, catalogModel, preferredEffortLevel: preferred } = choice;
   const { defaultEffortLevel, possibleEffortLevels } = effortSettingsOf(catalogModel);
   const isPossible = !catalogModel || possibleEffortLevels.includes(preferred ?? "");
-  return { ...model, effortLevel: (isPossible && preferred) || defaultEffortLevel };
+  const name = catalogModel?.apiName ?? model.name;
+  return { ...model, name, effortLevel: (isPossible && preferred) || defaultEffortLevel };
 }

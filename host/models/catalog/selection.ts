@@ -30,10 +30,8 @@ export async function resolveModelSelection({
   preferredEffortLevel?: string | undefined;
 }): Promise<ResolvedModelSelection> {
   const catalogModel = await findCatalogModel(model);
-  const { name, ...selection } = currentModel(model);
   return withResolvedEffortLevel({
-    // A custom model may have another name than when it was selected.
-    model: { ...selection, name: catalogModel?.apiName ?? name },
+    model: currentModel(model),
     catalogModel,
     preferredEffortLevel,
   });

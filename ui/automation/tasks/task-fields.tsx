@@ -7,7 +7,11 @@ import { Select } from "#ui/kit/select.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { TileChoice } from "#ui/kit/tile-choice.tsx";
-import { useLanguageModelsByProviders } from "#ui/base/data/use-language-models.ts";
+import {
+  candidateFromCatalogModel,
+  findModelInCatalog,
+  useLanguageModelsByProviders,
+} from "#ui/base/data/use-language-models.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { keptFieldsAtom, useForm } from "../use-form.ts";
@@ -108,8 +112,9 @@ export function ModelField({ state: { form, change } }: { state: TaskFormState }
   const { data: catalog = {} } = useLanguageModelsByProviders();
   const options = Object.entries(catalog).flatMap(([provider, models]) =>
     models.map((catalogModel) => {
-      const model = { provider, name: catalogModel.apiName };
+      const model = candidateFromCatalogModel(provider, catalogModel);
       return {
+        catalogModel,
         value: modelSelectionKey(model),
         label: `${provider}: ${catalogModel.displayName || catalogModel.apiName}`,
         selection: withResolvedEffortLevel({
@@ -121,13 +126,15 @@ export function ModelField({ state: { form, change } }: { state: TaskFormState }
     }),
   );
   const chosen = form.modelSelection;
+  const chosenModel = chosen && findModelInCatalog(catalog, chosen);
+  const chosenOption = options.find(({ catalogModel }) => catalogModel === chosenModel);
   return (
     <Field label={t("automation.tasks.model")}>
       <Select
         size="lg"
         // A stored model that the catalog lacks is still named, and kept until another is chosen.
         placeholder={chosen && `${chosen.provider}: ${chosen.name}`}
-        value={chosen ? modelSelectionKey(chosen) : "default"}
+        value={chosen ? (chosenOption?.value ?? modelSelectionKey(chosen)) : "default"}
         options={[{ value: "default", label: t("automation.tasks.defaultModel") }, ...options]}
         onValueChange={(key) =>
           change({ modelSelection: options.find(({ value }) => value === key)?.selection ?? null })

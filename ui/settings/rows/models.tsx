@@ -5,6 +5,7 @@ import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { ModelPicker } from "#ui/shared/models/model-picker.tsx";
 import {
   candidateFromCatalogModel,
+  findModelInCatalog,
   useLanguageModelsByProviders,
 } from "#ui/base/data/use-language-models.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
@@ -45,12 +46,17 @@ export function RouterCandidateModels() {
   const { data: providers = [] } = useLanguageModelProviders();
   const { data: catalog = {} } = useLanguageModelsByProviders();
   const groups = Object.entries(catalog).filter(([, models]) => models.length > 0);
-  const chosenKeys = new Set(settings?.autoModelCandidates?.map(modelSelectionKey));
+  /** A custom model may have another name than when it was chosen. */
+  const keyOf = (stored: ModelSelection) => {
+    const name = findModelInCatalog(catalog, stored)?.apiName ?? stored.name;
+    return modelSelectionKey({ ...stored, name });
+  };
+  const chosenKeys = new Set(settings?.autoModelCandidates?.map(keyOf));
 
   const choose = (candidate: ModelSelection, isChosen: boolean) =>
     change(({ autoModelCandidates = [] }) => {
       const key = modelSelectionKey(candidate);
-      const others = autoModelCandidates.filter((other) => modelSelectionKey(other) !== key);
+      const others = autoModelCandidates.filter((other) => keyOf(other) !== key);
       return { autoModelCandidates: isChosen ? [...others, candidate] : others };
     });
 

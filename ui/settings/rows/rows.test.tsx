@@ -69,6 +69,16 @@ test("candidates differ by their custom model's id, and one uncheck removes dupl
     .toEqual([otherTuned, { ...otherTuned, customModelId: 4 }]);
 });
 
+test("a candidate stays checked when its custom model gets another name", async () => {
+  const renamed = { provider: "openai", name: "before", customModelId: 4 };
+  const host = new TestModelHost({ autoModelCandidates: [renamed] });
+  await render(RouterCandidateModels);
+  const box = page.getByRole("checkbox", { name: "Tuned" });
+  await expect.element(box).toBeChecked();
+  await box.click();
+  await expect.poll(() => host.settings.autoModelCandidates).toEqual([]);
+});
+
 test("the media models start from what is stored, and a video model must be Google's", async () => {
   const host = new TestModelHost({
     selectedImageModel: { provider: "openai", name: "old" },
