@@ -59,7 +59,9 @@ test("a short description tells of the last trouble only", async () => {
   ];
   writeLog(["[2026-01-01 09:00:00.000] [info] (main) Fine", ...trouble, ...output]);
   writeSettings({ telemetryConsent: "opted_out", telemetryUserId: "me" });
-  expect(await window.request(systemContracts.getSystemDebugInfo, undefined)).toMatchObject({
+  // A program that a busy machine starts too late is left out.
+  const describe = () => window.request(systemContracts.getSystemDebugInfo, undefined);
+  await expect.poll(describe).toMatchObject({
     velkrinStudioVersion: "1.2.3",
     nodeVersion: expect.stringMatching(/^v\d+/),
     telemetryId: "me",
