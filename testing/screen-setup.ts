@@ -1,5 +1,8 @@
 // Runs before every screen test file.
 import { userEvent } from "vitest/browser";
+import { stopClockDuringCommands } from "./screen-clock.ts";
+
+stopClockDuringCommands();
 
 // Where it finds these two, React's development build records each render for the browser's developer
 // tools, which nobody has open. Its warnings stay.

@@ -66,6 +66,11 @@ test("a setting that was searched for shows up in its section", async () => {
       </EntityDisposalProvider>
     ),
   });
+  // The highlight lasts a moment, maybe not as long as the click that brings it.
+  const highlighted: string[] = [];
+  document.addEventListener("animationstart", ({ animationName, target }) => {
+    if (animationName === "settings-highlight") highlighted.push((target as Element).id);
+  });
   const search = screen.getByRole("searchbox", { name: "Search settings" });
   await search.fill("nothing of the kind");
   await expect.element(screen.getByText("No settings found")).toBeVisible();
@@ -74,9 +79,7 @@ test("a setting that was searched for shows up in its section", async () => {
   await expect.element(screen.getByRole("heading", { name: "Danger Zone" })).toBeVisible();
   expect(router.state.location.pathname).toBe("/settings");
   await expect.element(search).toHaveValue("");
-  await vi.waitFor(() => {
-    expect(document.querySelector(".settings-highlight")?.id).toBe("setting-reset");
-  });
+  await vi.waitFor(() => expect(highlighted).toEqual(["setting-reset"]));
 });
 
 test("the chats of an app lead back to all projects, from where another app can be imported", async () => {

@@ -116,9 +116,7 @@ test("Copy takes the code without the blank lines around it and says so for a wh
   await screen.getByRole("button", { name: "Copy" }).click();
   expect(writeText).toHaveBeenCalledExactlyOnceWith("  npm test");
   await expect.element(screen.getByRole("button", { name: "Copied" })).toBeVisible();
-  await expect
-    .element(screen.getByRole("button", { name: "Copy" }), { timeout: 3000 })
-    .toBeVisible();
+  await expect.element(screen.getByRole("button", { name: "Copy" })).toBeVisible();
 });
 
 test.each([

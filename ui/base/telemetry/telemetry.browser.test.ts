@@ -43,7 +43,7 @@ test("only names of events leave the page, and only while the user allows it", a
   telemetry.startTelemetry();
   capture("again");
 
-  await vi.waitFor(() => expect(calls.at(-1)).toBe("null event again"), { timeout: 10_000 });
+  await vi.waitFor(() => expect(calls.at(-1)).toBe("null event again"));
   expect(calls).toEqual([
     "null consent true",
     "null identify u1",

@@ -113,10 +113,14 @@ test.each([
 
 test("Ctrl+S saves, and so does a pause", async () => {
   const file = await openFile("a");
+  const toasts = () => page.getByText("File saved").all().length;
+  const earlierToasts = toasts();
   await file.type("1{Control>}s{/Control}");
-  await expect.poll(() => file.disk.text, { timeout: 1_000 }).toBe("1a");
+  // A save after a pause shows none.
+  await expect.poll(toasts).toBe(earlierToasts + 1);
+  expect(file.disk.text).toBe("1a");
   await file.type("2");
-  await expect.poll(() => file.disk.text, { timeout: 10_000 }).toBe("12a");
+  await expect.poll(() => file.disk.text).toBe("12a");
 });
 
 test("a save forgets that the app had no problems", async () => {
