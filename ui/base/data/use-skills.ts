@@ -10,6 +10,8 @@ export function useSkills({ enabled = true } = {}) {
     queryKey: queryKeys.skills.list,
     queryFn: () => ipcClient.skill.listSkills(),
     enabled,
+    // The user may have put a file into their folder.
+    staleTime: 0,
     meta: { showErrorToast: true },
   });
   return { skills: data?.skills ?? noSkills, isLoading, error, refetch };
