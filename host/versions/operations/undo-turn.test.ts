@@ -550,15 +550,18 @@ test("code that a merge has left uncommitted belongs to a later moment, too", as
 });
 
 test("what others have changed in the version of an answer can be left out", async () => {
-  const { app, chat, buildWrites } = await setUp();
+  const { app, chat, agentWrites, buildWrites } = await setUp();
   app.write({ "mine.txt": "mine" });
-  await buildWrites("page.txt", "two");
+  await agentWrites("new.txt", "one\n");
+  await buildWrites("new.txt", "one\ntwo\n");
   const { commitHash, requestId } = (await chat.load()).messages.at(-1)!;
   const version = { appId: app.id, versionId: commitHash! };
-  const changesOf = async (request: typeof version & { requestId?: string | null }) =>
-    (await host.window.request(versionContracts.getVersionChanges, request)).map((one) => one.path);
-  expect(await changesOf(version)).toEqual(["mine.txt", "page.txt"]);
-  expect(await changesOf({ ...version, requestId })).toEqual(["page.txt"]);
+  const changesOf = (request: typeof version & { requestId?: string | null }) =>
+    host.window.request(versionContracts.getVersionChanges, request);
+  expect((await changesOf(version)).map(({ path }) => path)).toEqual(["mine.txt", "new.txt"]);
+  expect(await changesOf({ ...version, requestId })).toEqual([
+    { path: "new.txt", type: "modified", oldContent: "one\n", newContent: "one\ntwo\n" },
+  ]);
 });
 
 test.each([
