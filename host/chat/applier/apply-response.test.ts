@@ -150,14 +150,15 @@ test.each([
 test("amends outside edits into the commit, and commits nothing for identical content", async () => {
   const app = host.addApp({ "a.ts": "same" });
   const leftByKill = `.${randomUUID()}.tmp`;
-  app.write({ "by-hand.ts": "mine", [leftByKill]: "half" });
+  app.write({ "by-hand.ts": "mine", "staged.ts": "mine", [leftByKill]: "half" });
+  app.git("add", "staged.ts");
   expect(await apply(app, [write("a.ts", "same")])).toMatchObject({
     result: { updatedFiles: false },
     message: { approvalState: "approved", commitHash: null },
   });
 
   const { result, message } = await apply(app, [write("a.ts")]);
-  expect(result).toEqual({ updatedFiles: true, extraFiles: ["by-hand.ts"] });
+  expect(result).toEqual({ updatedFiles: true, extraFiles: ["by-hand.ts", "staged.ts"] });
   expect(app.git("log", "--format=%H %s", "-1")).toBe(
     `${message?.commitHash} wrote 1 file(s) + extra files edited outside of Velkrin Studio`,
   );

@@ -1,5 +1,6 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { assertNoConflictMarkers } from "#host/git/conflict-markers.ts";
+import { gitUnstagePaths } from "#host/git/revert-commit.ts";
 import { gitStagePaths, gitUntrackPaths } from "#host/git/stage-paths.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { gitCommit, gitHasStagedChanges, gitStageAll } from "#host/git/working-tree.ts";
@@ -33,6 +34,8 @@ export async function commitChanges(
   const { path } = app;
   const { written, renamed, deleted } = changes;
   await assertNoConflictMarkers(path);
+  // What others have staged is no part of the answer, and is committed with their other changes.
+  await gitUnstagePaths({ path, files: await listUncommittedPaths({ path }) });
   // Only from the index: where case is ignored, the old name of a moved file may still find it.
   await gitUntrackPaths({ path, filepaths: [...deleted, ...renamed.map(({ from }) => from)] });
   await gitStagePaths({
