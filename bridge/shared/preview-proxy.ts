@@ -13,7 +13,13 @@ export interface ProxyWorkerData {
   /** Lets the recorder and sign-in scripts recognise messages of the preview panel. */
   authBootstrapToken: string;
   pageScriptsFolder: string;
+  codeLoads: CodeLoads;
 }
+
+/** Shared with the thread: how many files of code pages wait for, and for how many they have asked. */
+export type CodeLoads = Int32Array<SharedArrayBuffer>;
+
+export const noCodeLoads = (): CodeLoads => new Int32Array(new SharedArrayBuffer(8));
 
 /** The thread posts lines of text. The host acts on those that begin like this, and logs all. */
 export const proxyStartedPrefix = "proxy-server-start url=";

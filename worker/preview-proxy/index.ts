@@ -1,4 +1,5 @@
 // The thread of one app's preview proxy. It ends when the host terminates it.
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { parentPort, workerData } from "node:worker_threads";
 import type { ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
 import { createInjector } from "./inject.ts";
@@ -20,4 +21,13 @@ const options = {
   serviceWorker: resources.get("velkrin-studio-sw.js"),
   injector: createInjector(resources, data.authBootstrapToken, log),
 };
-report(await listenWithFallback(() => createProxyServer(options), data, log));
+
+/** While a page loads code, it has not followed the last edit. */
+function countCodeLoads({ headers }: IncomingMessage, response: ServerResponse): void {
+  if (!/^(?:document|iframe|script|style)$/.test(String(headers["sec-fetch-dest"]))) return;
+  for (const count of [0, 1]) Atomics.add(data.codeLoads, count, 1);
+  response.on("close", () => Atomics.sub(data.codeLoads, 0, 1));
+}
+
+const createServer = () => createProxyServer(options).prependListener("request", countCodeLoads);
+report(await listenWithFallback(createServer, data, log));

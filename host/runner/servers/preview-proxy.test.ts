@@ -10,7 +10,7 @@ import { text } from "node:stream/consumers";
 import type { Worker } from "node:worker_threads";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
-import type { ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
+import { noCodeLoads, type ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
 import { startPreviewProxyWorker } from "./preview-proxy.ts";
 
 const pageScriptsFolder = mkdtempSync(join(tmpdir(), "morvint-proxy-"));
@@ -46,6 +46,7 @@ function startProxy(data: Partial<ProxyWorkerData> = {}): Promise<URL> {
     fixedHeaders: { Authorization: "Bearer ours" },
     authBootstrapToken: 'a"<b>&',
     pageScriptsFolder,
+    codeLoads: noCodeLoads(),
     ...data,
   };
   return new Promise((resolve, onError) => {

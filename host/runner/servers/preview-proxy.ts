@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { Worker } from "node:worker_threads";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import {
+  noCodeLoads,
   proxyFailedPrefix,
   proxyStartedPrefix,
   type ProxyWorkerData,
@@ -54,6 +55,7 @@ async function terminate(run: RunningApp): Promise<void> {
 
 function startProxy(run: RunningApp, originalUrl: string, authToken: string | undefined) {
   const authBootstrapToken = randomUUID();
+  const codeLoads = noCodeLoads();
   const worker = startPreviewProxyWorker(
     {
       targetOrigin: originalUrl,
@@ -64,6 +66,7 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
       fixedHeaders: authToken ? { Authorization: `Bearer ${authToken}` } : {},
       authBootstrapToken,
       pageScriptsFolder,
+      codeLoads,
     },
     {
       onStarted(url) {
@@ -78,7 +81,7 @@ function startProxy(run: RunningApp, originalUrl: string, authToken: string | un
       },
     },
   );
-  const proxy: PreviewProxy = { worker, originalUrl, authToken, authBootstrapToken };
+  const proxy: PreviewProxy = { worker, originalUrl, authToken, authBootstrapToken, codeLoads };
   return proxy;
 }
 

@@ -3,6 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Worker } from "node:worker_threads";
 import { externalError } from "#bridge/shared/errors.ts";
 import { type AppRunUrl, noPageFailure } from "#bridge/shared/machines/app-run.ts";
+import type { CodeLoads } from "#bridge/shared/preview-proxy.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import type { AppRunOutputSink } from "../app-run/output-sink.ts";
 
@@ -31,6 +32,7 @@ export interface PreviewProxy {
   authToken: string | undefined;
   /** New with every worker; the recorder and sign-in scripts in the page ask for it. */
   authBootstrapToken: string;
+  codeLoads: CodeLoads;
   /** Known once the proxy listens, which is when the preview is ready. */
   url?: string;
   failure?: Error;

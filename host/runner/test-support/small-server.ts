@@ -14,6 +14,7 @@ require("node:http")
     if (pathname === "/ignore-sigterm") process.on("SIGTERM", () => {});
     if (pathname === "/print") process.stdout.write(searchParams.get("text"));
     if (pathname === "/crash") response.on("close", () => process.exit(7));
+    if (pathname === "/unanswered") return;
     response.setHeader("content-type", "text/html");
     response.end(${JSON.stringify(`<html><head></head><body>${title}</body></html>`)});
   })

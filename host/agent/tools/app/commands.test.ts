@@ -8,6 +8,7 @@ import {
   symlinkSync,
   unlinkSync,
 } from "node:fs";
+import { get } from "node:http";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -15,6 +16,7 @@ import { agentContracts } from "#bridge/contracts/agent.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { miscContracts, miscEvents } from "#bridge/contracts/misc.ts";
 import { appendAppLog, getAppLogs } from "#host/runner/servers/app-logs.ts";
+import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -300,29 +302,21 @@ test("read_logs prefers what the app's server and page have printed to its log f
   expect(log).toMatch(/\[client\] \[error\] x is not defined\n\[client\] \[info\] red\n</);
   expect(log).not.toMatch(/Connecting|velkrin|connecting|\] \n/i);
 
-  // The page has failed, and loads anew with an update that mends it.
+  // A page loads anew, and its server takes its time with a module.
   const print = (message: string) =>
     appendAppLog({ appId: app.id, type: "client", level: "error", message, timestamp: Date.now() });
   print("Iframe error: y is not defined");
-  print("4:02:11 AM [vite] (client) hmr update /main.js");
+  const load = loadCode(app.id, "/unanswered").on("error", () => {});
   const later = call("read_logs");
-  await wait(1500);
+  await wait(2500);
   print("[DEBUG] [vite] connecting...");
-  expect(await later).not.toContain("y is not defined");
-
-  // The page still follows an update, and then fails.
-  for (const [told, followed] of [
-    ["page reload index.html", "connecting..."],
-    ["hmr update /main.js", "hot updated: /main.js"],
-  ]) {
-    print(`4:02:12 AM [vite] (client) ${told}`);
-    const read = call("read_logs");
-    await wait(1500);
-    print(`[DEBUG] [vite] ${followed}`);
-    print(`${told} broke it`);
-    expect(await read).toContain(`${told} broke it`);
-  }
+  print("Iframe error: z is not defined");
+  load.destroy();
+  expect(await later).toMatch(/(?<!y is .*)z is not defined/s);
 });
+
+const loadCode = (appId: number, path: string) =>
+  get(`${runningApps.get(appId)?.proxy?.url}${path}`, { headers: { "sec-fetch-dest": "script" } });
 
 test("read_logs waits for an app that is starting again", async () => {
   const app = addRunnableApp(
@@ -343,6 +337,7 @@ test("read_logs waits for an app that is starting again", async () => {
   await wait(1500);
   app.write({ go: "" });
   await restarted;
+  loadCode(app.id, "/");
   const page = { appId: app.id, type: "client", level: "error", timestamp: Date.now() } as const;
   appendAppLog({ ...page, message: "[DEBUG] [vite] connecting..." });
   appendAppLog({ ...page, message: "z is not defined" });

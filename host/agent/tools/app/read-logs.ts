@@ -35,7 +35,7 @@ export const readLogsTool = defineTool({
   failure: () => "Error reading logs",
   async run({ lines }, { appId, inFolder, maxLength, abortSignal }) {
     await waitForStart(appId, abortSignal);
-    if (runningApps.has(appId)) await waitForQuiet(appId);
+    if (runningApps.has(appId)) await waitForQuiet(appId, abortSignal);
     const address = describeAddress(appId);
     const hasPrinted = getAppLogs(appId).length > 0;
     const log = hasPrinted
@@ -54,7 +54,11 @@ export const readLogsTool = defineTool({
   },
 });
 
-/** Until its server runs and its page has loaded, an app has shown nothing of the edits. */
+/** Of what an app's open pages have asked, and what they wait for; undefined if no window shows them. */
+const codeLoadsOf = (appId: number) =>
+  isInPreview(appId) ? runningApps.get(appId)?.proxy?.codeLoads : undefined;
+
+/** Until its server runs and its page loads, an app has shown nothing of the edits. */
 async function waitForStart(appId: number, signal: AbortSignal | undefined): Promise<void> {
   const isStarting = () => appRuntimeService.isStarting(appId);
   if (!isStarting()) return;
@@ -63,39 +67,30 @@ async function waitForStart(appId: number, signal: AbortSignal | undefined): Pro
       await setTimeout(1000, undefined, signal && { signal });
   };
   await waitWhile(isStarting, 60);
-  await waitWhile(() => runningApps.has(appId) && isInPreview(appId) && !hasLoaded(appId), 10);
+  await waitWhile(() => codeLoadsOf(appId)?.[1] === 0, 10);
 }
 
-/** Whether the page has loaded since the last start. Not every bundler tells. */
-function hasLoaded(appId: number): boolean {
-  const last = getAppLogs(appId).findLast(
-    ({ message }) => pageLoad.test(message) || isStartMessage(message),
-  );
-  return last !== undefined && pageLoad.test(last.message);
-}
+/** A page that can't take an update waits for a second before it loads anew. */
+const quietMs = 1_500;
+/** Some apps never cease to print. */
+const printingMs = 5_000;
+const loadingMs = 30_000;
 
 /** The server and the page take a moment to follow an edit, and until then they show its errors. */
-async function waitForQuiet(appId: number): Promise<void> {
-  const latest = () => getAppLogs(appId).at(-1);
-  for (let second = 1; second <= 10; second++) {
-    const before = latest();
-    await setTimeout(1000);
-    if ((latest() === before || second >= 5) && !isBehind(appId)) return;
+async function waitForQuiet(appId: number, signal: AbortSignal | undefined): Promise<void> {
+  const begunAt = performance.now();
+  const printed = () => getAppLogs(appId).at(-1);
+  let quietSince = begunAt;
+  let [lastPrinted, lastAsked] = [printed(), codeLoadsOf(appId)?.[1]];
+  for (let now = begunAt; now - quietSince < quietMs && now - begunAt < loadingMs;) {
+    await setTimeout(100, undefined, signal && { signal });
+    now = performance.now();
+    const [pending = 0, asked] = codeLoadsOf(appId) ?? [];
+    const hasPrinted = printed() !== lastPrinted && now - begunAt < printingMs;
+    if (hasPrinted || asked !== lastAsked || pending > 0) quietSince = now;
+    [lastPrinted, lastAsked] = [printed(), asked];
   }
 }
-
-/** The server tells of an update a while before the page follows, which may have to load anew for it. */
-function isBehind(appId: number): boolean {
-  if (!isInPreview(appId)) return false;
-  const all = getAppLogs(appId).map(({ message }) => message);
-  const loaded = all.findLastIndex((message) => pageLoad.test(message) || isFailure(message));
-  if (loaded < 0) return false;
-  const later = all.slice(loaded + 1);
-  const mustLoad = isFailure(all[loaded]) || later.some((message) => pageReload.test(message));
-  const followed = mustLoad ? -1 : later.findLastIndex((message) => hotUpdate.test(message));
-  return later.slice(followed + 1).some((message) => pageUpdate.test(message));
-}
-const isFailure = (message = "") => message.startsWith("Iframe error:");
 
 function describeAddress(appId: number): string {
   if (appRuntimeService.isStarting(appId)) return "The app is still starting.\n";
@@ -109,9 +104,6 @@ function describeAddress(appId: number): string {
 }
 
 const pageLoad = /\[vite\] connecting/;
-const pageReload = /\[vite\].*page reload/;
-const hotUpdate = /\[vite\] hot updated/;
-const pageUpdate = /\[vite\].*(?:hmr update|page reload|hot updated)/;
 /** The command that a package manager runs after it has installed everything. */
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
 /** Lines that our page scripts, the preview's proxy and the bundler's client log, not the app. */
