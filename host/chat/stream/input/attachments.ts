@@ -113,7 +113,7 @@ export function formatAttachmentTag(
   return `\n${tag}\n`;
 }
 
-/** Takes a stored prompt apart again. Files that have been deleted since are left out. */
+/** Takes a stored prompt apart again. Of files that have been deleted since, its text tells. */
 export async function readStoredPrompt(
   stored: string,
   appPath: string,
@@ -129,5 +129,11 @@ export async function readStoredPrompt(
     );
     return file ? [{ ...file, name, path: relative(appPath, file.filePath), attachmentType }] : [];
   });
-  return { text: stripAttachmentTags(stored), attachments: (await Promise.all(found)).flat() };
+  const attachments = await Promise.all(found);
+  const lost = tags.filter(({ name }, index) => name && attachments[index]?.length === 0);
+  const notes = lost.map(({ name }) => `[attached: ${name}, which is gone by now]`);
+  return {
+    text: [stripAttachmentTags(stored), ...notes].filter(Boolean).join("\n\n"),
+    attachments: attachments.flat(),
+  };
 }

@@ -54,6 +54,16 @@ test.each([
   expect(model.requests.at(-1)?.messages.at(-3)).toEqual(own);
 });
 
+test("the model learns that a file of an earlier prompt is gone", async () => {
+  const { app, chat } = await openChat();
+  await chat.send("", { attachments: [logo] });
+  rmSync(join(app.folder, ".morvint/media"), { recursive: true });
+  await chat.send("Larger");
+  expect(model.requests[1]?.messages.at(-3)?.content).toMatch(
+    /^\[attached: logo\.png, which is gone by now\]/,
+  );
+});
+
 test("an attachment lands nowhere if the media folder is a link", async () => {
   const { app, chat } = await openChat();
   const outside = mkdtempSync(join(tmpdir(), "outside-"));
