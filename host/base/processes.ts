@@ -170,7 +170,7 @@ export function taskKillCommand(pid: number): [program: string, args: string[]] 
 /** Returns the processes of these groups and their descendants, and adds the groups of those. */
 async function findTree(groups: Set<number>): Promise<number[]> {
   const listing = await runProgram("ps", ["-A", "-o", "pid=,ppid=,pgid="], {
-    timeoutMs: 1_000,
+    timeoutMs: 5_000,
   }).catch(() => null);
   const processes = Array.from(
     (listing?.output ?? "").matchAll(/^ *(\d+) +(\d+) +(\d+)$/gm),
