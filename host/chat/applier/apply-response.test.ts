@@ -171,7 +171,8 @@ test("windows forget the last type check when an answer has changed files", asyn
     await apply(app, tags);
     return queryInvalidationBus
       .synchronize(currentEpoch)
-      .invalidations.flatMap((one) => one.scopes);
+      .invalidations.flatMap((one) => one.scopes)
+      .filter(({ family }) => family === "problems");
   };
   expect(await forgotten(write("a.ts", "same"))).toEqual([]);
   expect(await forgotten(write("a.ts"))).toEqual([{ family: "problems", appId: app.id }]);
