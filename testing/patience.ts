@@ -12,3 +12,20 @@ const patiently = (wait: Wait): Wait =>
 
 vi.waitFor = patiently(vi.waitFor as Wait);
 vi.waitUntil = patiently(vi.waitUntil);
+
+// A process that stood still finds a time limit over before it reads the answer that has arrived
+// meanwhile. So the limit is counted in steps, of which such a pause takes only one.
+const { setTimeout: start } = globalThis;
+const stepCount = 10;
+const reason = "The operation was aborted due to timeout";
+
+AbortSignal.timeout = (ms) => {
+  const limit = new AbortController();
+  let steps = 0;
+  const count = () => {
+    if (steps++ === stepCount) limit.abort(new DOMException(reason, "TimeoutError"));
+    else start(count, ms / stepCount).unref?.();
+  };
+  count();
+  return limit.signal;
+};

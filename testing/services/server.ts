@@ -39,6 +39,8 @@ export class ServiceServer {
 
   constructor(...services: LocalService[]) {
     this.#services = services;
+    // A busy process would send a request on a connection that has just been closed as unused.
+    this.#server.keepAliveTimeout = 0;
   }
 
   get port(): number {
