@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import type { Locator, Page } from "@playwright/test";
+import Sqlite from "better-sqlite3";
 import { beforeAll, expect, test } from "vitest";
 import { missionContracts } from "#bridge/contracts/mission.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
@@ -124,6 +126,10 @@ test("a task from the sidebar runs when it is due, and the page shows its chat",
 
   // The first pass of the scheduler comes with the start, before any window.
   await studio.quit();
+  // On a busy machine the scheduler's next pass may have run the task before that.
+  const database = new Sqlite(join(studio.userData, "morvint.db"));
+  database.exec("UPDATE tasks SET last_run_at = NULL WHERE title = 'Harbour gauge'");
+  database.close();
   model.reply("The water is calm.");
   await studio.launch();
   page = await studio.open("/tasks");
