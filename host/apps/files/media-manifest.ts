@@ -18,6 +18,8 @@ const entryFields = {
   originalName: z.string(),
   /** Its name in the media folder. */
   storedFileName: z.string(),
+  /** The names that it had there, under which the messages of its chat know it. */
+  formerFileNames: z.array(z.string()).optional(),
   mimeType: z.string(),
   sizeBytes: z.number(),
   createdAt: z.string(),
@@ -133,13 +135,41 @@ export function resolveAttachment(
 }
 
 /** Null when no entry matches, or its file is gone. */
-export async function findAttachment(
+async function findAttachment(
   appFolder: string,
   matches: (entry: MediaManifestEntry) => boolean,
 ): Promise<StoredAttachment | null> {
   const entry = (await readMediaManifest(appFolder)).find(matches);
   const filePath = entry && (await findStoredFile(appFolder, entry));
   return filePath ? { ...entry, filePath } : null;
+}
+
+/** The file that has such a name in the media folder, or else the one that had it. */
+export async function findMediaByName(
+  appFolder: string,
+  isName: (fileName: string) => boolean,
+): Promise<StoredAttachment | null> {
+  return (
+    (await findAttachment(appFolder, ({ storedFileName }) => isName(storedFileName))) ??
+    findAttachment(appFolder, ({ formerFileNames = [] }) => formerFileNames.some(isName))
+  );
+}
+
+/** To be called once a file of the media folder has got another name. */
+export function renameInMediaManifest(appFolder: string, from: string, to: string): Promise<void> {
+  return withManifestLock(appFolder, async () => {
+    const entries = await readMediaManifest(appFolder);
+    if (!entries.some(({ storedFileName }) => storedFileName === from)) return;
+    const renamed = (entry: MediaManifestEntry) => ({
+      ...entry,
+      storedFileName: to,
+      formerFileNames: [...(entry.formerFileNames ?? []), from],
+    });
+    await writeAppManifest(
+      appFolder,
+      entries.map((entry) => (entry.storedFileName === from ? renamed(entry) : entry)),
+    );
+  });
 }
 
 export const toAttachmentRef = (logicalName: string) => `attachments:${logicalName}`;

@@ -1,6 +1,7 @@
 import { realpath } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { isMissing, isWithin } from "#host/base/safe-paths.ts";
+import { findMediaByName } from "../files/media-manifest.ts";
 import { answerSafely, answerWithFile, forbidden, notFound } from "./answers.ts";
 import { parseAppId } from "./app-files.ts";
 
@@ -40,7 +41,10 @@ export function createMediaProtocolHandler(options: MediaProtocolOptions) {
     answerSafely(async () => {
       const url = new URL(request.url);
       const { appFolder, kind, fileName } = parseMediaUrl(url, options);
-      const source = await resolveMediaSource(appFolder, kind, fileName);
+      const source =
+        (await findMediaSource(appFolder, kind, fileName)) ??
+        (kind === "media" && (await findRenamedSource(appFolder, fileName)));
+      if (!source) throw notFound();
       if (url.searchParams.get("thumbnail") === "1") {
         if (kind !== "media") throw forbidden();
         return serveThumbnail(options.thumbnails, source, url.searchParams.get("v"));
@@ -84,11 +88,11 @@ function parseMediaUrl({ protocol, host, pathname }: URL, options: MediaProtocol
 }
 
 /** Neither the media folder nor the file may lead out of the app by a link. */
-async function resolveMediaSource(
+async function findMediaSource(
   appFolder: string,
   kind: string,
   fileName: string,
-): Promise<MediaSource> {
+): Promise<MediaSource | null> {
   for (const name of dataFolders) {
     const folder = join(appFolder, name, kind);
     const target = resolve(folder, fileName);
@@ -100,7 +104,13 @@ async function resolveMediaSource(
       throw forbidden();
     return { sourcePath: realTarget, cacheKeyPath: target };
   }
-  throw notFound();
+  return null;
+}
+
+/** The messages of a chat know a file by the name that it had when it was attached. */
+async function findRenamedSource(appFolder: string, fileName: string): Promise<MediaSource | null> {
+  const file = await findMediaByName(appFolder, (name) => name === fileName);
+  return file && findMediaSource(appFolder, "media", file.storedFileName);
 }
 
 /** Null when one of them does not exist. */

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { manifestName } from "../files/media-manifest.ts";
 import { createFileProtocolHandler } from "./app-files.ts";
 import { createMediaProtocolHandler } from "./media.ts";
 
@@ -24,6 +25,9 @@ beforeAll(() => {
   writeFileSync(join(root, "secret.png"), "secret");
   writeFileSync(join(app, "clip.webm"), "0123456789");
   writeFileSync(join(app, ".morvint", "media", "a b.png"), "picture");
+  const entry = { logicalName: "a", originalName: "a", mimeType: "", sizeBytes: 7, createdAt: "" };
+  const renamed = { ...entry, storedFileName: "a b.png", formerFileNames: ["a.png"] };
+  writeFileSync(join(app, ".morvint", "media", manifestName), JSON.stringify([renamed]));
   writeFileSync(join(app, ".velkrinStudio", "screenshot", "c1.png"), "screen");
   symlinkSync(join(root, "secret.png"), join(app, ".morvint", "media", "link.png"));
 });
@@ -61,6 +65,7 @@ test("a video can be read from anywhere", async () => {
 test.each([
   ["/shop/.morvint/media/a%20b.png", 200, "picture"],
   ["/app-id/3/.velkrinStudio/media/a%20b.png", 200, "picture"],
+  ["/app-id/3/.morvint/media/a.png", 200, "picture"],
   ["/app-id/3/.morvint/screenshot/c1.png", 200, "screen"],
   ["/app-id/4/.morvint/media/a%20b.png", 404, "Not Found"],
   ["/shop/.morvint/media/link.png", 403, "Forbidden"],

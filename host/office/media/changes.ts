@@ -5,6 +5,7 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { renameInMediaManifest } from "#host/apps/files/media-manifest.ts";
 import { ensureMediaFolder } from "#host/apps/files/save-media-file.ts";
 import { isOtherSpelling } from "#host/apps/files/transfer.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
@@ -32,6 +33,7 @@ export function renameMediaFile(appId: number, fileName: string, newBaseName: st
       throw new VelkrinStudioError(message, ErrorKind.Conflict);
     }
     await relocate(source, target, "rename");
+    await renameInMediaManifest(appFolder, fileName, newName);
     logger.info(`Renamed media file: ${source} -> ${target}`);
   });
 }

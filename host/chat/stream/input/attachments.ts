@@ -7,7 +7,7 @@ import {
   stripAttachmentTags,
 } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { findAttachment, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
+import { findMediaByName, storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { saveMediaFile } from "#host/apps/files/save-media-file.ts";
 import type { MentionedMedia } from "../../mentions/media.ts";
 
@@ -123,10 +123,7 @@ export async function readStoredPrompt(
   const found = tags.map(async ({ name, url, attachmentType }) => {
     // Not decoded: a user may have pasted anything that looks like such a tag.
     const fileName = posix.basename(url);
-    const file = await findAttachment(
-      appPath,
-      ({ storedFileName }) => encodeURIComponent(storedFileName) === fileName,
-    );
+    const file = await findMediaByName(appPath, (own) => encodeURIComponent(own) === fileName);
     return file ? [{ ...file, name, path: relative(appPath, file.filePath), attachmentType }] : [];
   });
   const attachments = await Promise.all(found);

@@ -5,6 +5,8 @@ import { eq } from "drizzle-orm";
 import { expect, onTestFinished, test } from "vitest";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { db, messages, plannerTasks, prompts } from "#host/core/database/index.ts";
+import { findMediaByName } from "#host/apps/files/media-manifest.ts";
+import { renameMediaFile } from "#host/office/media/changes.ts";
 import { startTurnHost } from "../../test-support/turn-host.ts";
 
 const { model, openChat, sentText } = startTurnHost();
@@ -52,6 +54,21 @@ test.each([
   // The user goes on talking about them.
   await chat.send("Larger", { requestedChatMode });
   expect(model.requests.at(-1)?.messages.at(-3)).toEqual(own);
+});
+
+test("a picture stays with its prompt when the media library renames it", async () => {
+  const { app, chat } = await openChat();
+  await chat.send("Look", { attachments: [logo] });
+  const stored = readdirSync(join(app.folder, ".morvint/media")).find((name) =>
+    name.endsWith(".png"),
+  )!;
+  await renameMediaFile(app.id, stored, "our logo");
+  await chat.send("Larger");
+  expect(model.requests[1]?.messages.at(-3)).toEqual(model.requests[0]?.messages.at(-1));
+  expect(await findMediaByName(app.folder, (name) => name === stored)).toMatchObject({
+    logicalName: "logo.png",
+    storedFileName: "our logo.png",
+  });
 });
 
 test("the model learns that a file of an earlier prompt is gone", async () => {
