@@ -37,6 +37,7 @@ const app = `<!doctype html><html><head></head><body style="margin:0">
   <svg style="position:fixed;inset:0 auto auto 60px" width="20" height="20">
     <use xlink:href="/icons.svg#square"/>
   </svg>
+  <img src="/photo.svg" style="position:fixed;inset:0 auto auto 90px">
   <style>.logo { fill: blue }</style>
   <svg style="position:fixed;inset:0 auto auto 30px" width="20" height="20">
     <path class="logo" d="M0 0h20v20H0z"/>
@@ -50,7 +51,9 @@ const icons = `<svg xmlns="http://www.w3.org/2000/svg">
   <symbol id="square" viewBox="0 0 1 1"><path fill="lime" d="M0 0h1v1H0z"/></symbol>
 </svg>`;
 
-const newImage = `<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>`;
+const newImage = `<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7">
+  <path fill="lime" d="M0 0h7v7H0z"/>
+</svg>`;
 
 const vendorScript = `function failInVendor() { throw new Error("Failed"); }
 //# sourceMappingURL=vendor.js.map`;
@@ -93,7 +96,7 @@ const serveHtml = (html: () => string) =>
     else if (url === "/built.js.map") response.end(builtMap);
     else if (url === "/icons.svg") response.setHeader("content-type", "image/svg+xml").end(icons);
     // Like a development server, it notices a new file after a moment.
-    else if (url === "/photo.svg" || (url === "/new.svg" && ++newImageRequests > 2))
+    else if (url.startsWith("/photo.svg") || (url === "/new.svg" && ++newImageRequests > 2))
       response.setHeader("content-type", "image/svg+xml").end(newImage);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
     // Like a development server, it has the page for a map that is missing.
@@ -223,16 +226,18 @@ test("reports thrown values that are no errors, and requests that fail", async (
   expect(await next("network-error")).toMatchObject({ url: "http://localhost:1/", status: 0 });
   await page.evaluate("void setTimeout(failInVendor)");
   await next("iframe-sourcemapped-error");
-  await page.evaluate(`document.images[0].src = "/photo.svg"; document.images[0].decode()`);
-  // The page's picture needs the photo once more, which is not the app's doing.
-  await post({ type: "velkrin-studio-take-screenshot", requestId: "one" });
-  await next("velkrin-studio-screenshot-response");
+  await page.evaluate(`document.images[0].src = "/photo.svg?2"; document.images[0].decode()`);
+  // For each picture of the page, its files are needed once more, which is not the app's doing.
+  for (const requestId of ["one", "two"]) {
+    await post({ type: "velkrin-studio-take-screenshot", requestId });
+    await next("velkrin-studio-screenshot-response");
+  }
   await page.evaluate(`fetch("http://localhost:1/last").catch(String)`);
   const requests = `received.filter(({ type }) => type === "network-request").map(({ url }) => url)`;
   await expect.poll(() => panel.evaluate(requests)).toContain("http://localhost:1/last");
   const reported = String(await panel.evaluate(requests));
   expect(reported).not.toMatch(/@vite|vendor/);
-  expect(reported.match(/photo/g)).toHaveLength(1);
+  expect(reported.match(/photo.svg.2/g)).toHaveLength(1);
 });
 
 test("tells that a box of the browser stops the page, while it is open", async () => {
@@ -424,10 +429,11 @@ test.each([
   const { data, info } = await sharp(png).raw().toBuffer({ resolveWithObject: true });
   expect(info).toMatchObject({ width: 600, height });
   const pixel = (x: number) => [...data.subarray(4 * x, 4 * x + 4)];
-  // Two icons and a drawing lie on the header.
-  expect([pixel(5), pixel(40), pixel(70), pixel(100)]).toEqual([
+  // Two icons, a drawing and a photo lie on the header.
+  expect([pixel(5), pixel(40), pixel(70), pixel(93), pixel(100)]).toEqual([
     [0, 255, 0, 255],
     [0, 0, 255, 255],
+    [0, 255, 0, 255],
     [0, 255, 0, 255],
     [255, 0, 0, 255],
   ]);

@@ -1,4 +1,5 @@
 import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
+import { fileLink } from "./copies.ts";
 
 const svgNamespace = "http://www.w3.org/2000/svg";
 
@@ -16,8 +17,7 @@ export async function embedIcons(pictureUrl: string): Promise<string> {
   const files = new Map<string, Promise<Document>>();
 
   const embed = async (use: Element, index: number) => {
-    const link = use.getAttribute("href") ?? "";
-    const icon = link.startsWith("#") ? null : URL.parse(link, document.baseURI);
+    const icon = URL.parse(use.getAttribute(fileLink) ?? "", document.baseURI);
     if (!icon?.hash) return;
     const id = decodeURIComponent(icon.hash.slice(1));
     icon.hash = "";

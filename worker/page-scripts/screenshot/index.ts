@@ -1,7 +1,7 @@
 // Renders the page into a PNG image when the panel asks for one.
 import { messageOf, overlayClass } from "../dom.ts";
 import { onPanelMessages, postToPanel } from "../panel.ts";
-import { prepareCopy } from "./drawings.ts";
+import { prepareCopy } from "./copies.ts";
 import { embedIcons } from "./icons.ts";
 import { fitsBudget, fitScreenshotToBudget, type Size } from "./plan.ts";
 
@@ -39,7 +39,7 @@ async function captureScreenshot(): Promise<string> {
   const picture = await htmlToImage.toSvg(document.body, {
     ...plan,
     filter(node: Node) {
-      if (node instanceof SVGSVGElement) prepareCopy(node);
+      prepareCopy(node);
       return !(node instanceof Element && node.matches(leftOut));
     },
     // Without a handler, one broken image in the page fails the whole capture.
