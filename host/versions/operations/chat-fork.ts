@@ -1,5 +1,6 @@
 import { asc, eq } from "drizzle-orm";
 import { notFoundError, validationError } from "#bridge/shared/errors.ts";
+import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 
 type Message = typeof messages.$inferSelect;
@@ -50,11 +51,18 @@ export function readForkPoint({
   };
 }
 
-/** Creates a chat with copies of the earlier messages, and returns its id. */
-export function forkChat(
-  { chat, earlierMessages }: ForkPoint,
+/** Creates a chat with copies of the earlier messages and their plan, and returns its id. */
+export async function forkChat(
+  point: ForkPoint,
   initialCommitHash: string | null,
-): number {
+): Promise<number> {
+  const chatId = copyChat(point, initialCommitHash);
+  const texts = point.earlierMessages.map(({ content }) => content);
+  await followPlansOfAnswers({ appId: point.chat.appId, chatId }, texts);
+  return chatId;
+}
+
+function copyChat({ chat, earlierMessages }: ForkPoint, initialCommitHash: string | null): number {
   const { appId, title, chatMode, modelSelection } = chat;
   const referenced = chat.referencedAppIds?.filter(Number.isInteger);
   const referencedAppIds = referenced?.length ? referenced : null;

@@ -98,7 +98,7 @@ async function restoreAndFork(
     const message = isListed ? undefined : describeMoment(params);
     const restore = { app, version, message, targetBranch, wereRunning };
     const { completedHead, warning, successMessage } = await restoreVersion(restore);
-    const createdChatId = forkChat(point, isListed ? version : completedHead);
+    const createdChatId = await forkChat(point, isListed ? version : completedHead);
     const result = appliedResult(
       app,
       warning
@@ -122,7 +122,10 @@ function forkOnly(params: RestoreToMessageParams): Promise<VersionOperationResul
   return workInFolder(params.appId, request, async (path) => {
     const head = await readBranchHead(path, params.targetBranch).catch(() => null);
     const point = readForkPoint(params);
-    const createdChatId = forkChat(point, head ?? point.chat.initialCommitHash ?? point.version);
+    const createdChatId = await forkChat(
+      point,
+      head ?? point.chat.initialCommitHash ?? point.version,
+    );
     const message = "Forked the chat into a new chat.";
     return { ...unchangedResult({ kind: "success", message }), createdChatId };
   });

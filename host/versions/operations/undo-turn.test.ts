@@ -123,10 +123,10 @@ test("the error of a turn is gone with it", async () => {
   await chat.until(() => chat.snapshot.error === null);
 });
 
-test("the plan of a chat is the last one that an undo has left", async () => {
-  const { app, chat, undo, redo, send } = await setUp();
-  const shown = async () => {
-    const ofChat = { appId: app.id, chatId: chat.id };
+test("the plan of a chat is the last one in it, also after an undo and in a fork", async () => {
+  const { app, chat, preview, undo, redo, send } = await setUp();
+  const shown = async (chatId = chat.id) => {
+    const ofChat = { appId: app.id, chatId };
     const saved = await host.window.request(planContracts.getPlanForChat, ofChat);
     const told = host.window.received(planEvents.update.channel).at(-1) as { plan: string };
     expect(told.plan).toBe(saved?.content ?? "");
@@ -136,6 +136,10 @@ test("the plan of a chat is the last one that an undo has left", async () => {
     model.reply({ tools: { write_plan: { title: "Shop", plan } } }, "What do you think?");
     await send("Plan it", "plan");
   }
+  const place = { chatId: chat.id, messageId: (await chat.load()).messages[2]!.id };
+  const restoreCodebase = false;
+  const fork = await preview.run({ type: "RESTORE_TO_MESSAGE", ...place, restoreCodebase });
+  expect(await shown(fork.createdChatId!)).toBe("1. A cart");
   await undo();
   expect(await shown()).toBe("1. A cart");
   await undo();

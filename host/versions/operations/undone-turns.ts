@@ -4,10 +4,7 @@ import { broadcastToWindows } from "#bridge/host/broadcast.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
-import { createLogger } from "#host/base/logging.ts";
 import { db, messages, undoneTurns } from "#host/core/database/index.ts";
-
-const log = createLogger("version_handlers");
 
 type UndoneTurn = typeof undoneTurns.$inferSelect;
 
@@ -73,9 +70,7 @@ export async function followTurn(
   forgetTurnError(chatId);
   const texts = ofTurn.map(({ content }) => content);
   await followPlans(appId, type, texts);
-  await followPlansOfAnswers({ appId, chatId }, texts).catch((error: unknown) =>
-    log.error("The plan of a chat was not taken back:", error),
-  );
+  await followPlansOfAnswers({ appId, chatId }, texts);
 }
 
 /** After the data were taken back as well. A redo then runs the SQL of the answer again. */

@@ -6,6 +6,7 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { acceptPlanHandoff } from "#host/chat/plan-handoff/accept.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { readAnswerSteps } from "#host/chat/history/answer-steps.ts";
 import {
@@ -17,6 +18,8 @@ import {
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { type AgentTool, defineTool, skipped, ToolFailure } from "../../tool-set/tool.ts";
+
+const log = createLogger("plan_tools");
 
 /** As the plan's file stores it: a window compares the plan that it shows with the saved one. */
 const oneLine = z.string().overwrite((text) => text.replace(/\s+/g, " ").trim());
@@ -60,14 +63,20 @@ async function showPlan(
 }
 
 /**
- * To be called once an undo has taken these answers from a chat, or a redo has brought them back. Its
- * plan is the one that it holds last by now.
+ * To be called once these answers have gone from a chat, or have come into it otherwise than by a turn.
+ * Its plan is the one that it holds last by now. Never fails.
  */
 export async function followPlansOfAnswers(
   chat: { appId: number; chatId: number },
   answers: readonly string[],
 ): Promise<void> {
   if (answers.flatMap(readPlans).length === 0) return;
+  await showLastPlan(chat).catch((error: unknown) =>
+    log.error(`The plan of chat ${chat.chatId} is not its last one:`, error),
+  );
+}
+
+async function showLastPlan(chat: { appId: number; chatId: number }): Promise<void> {
   const { chatId } = chat;
   const all = db.select().from(messages).where(eq(messages.chatId, chatId)).orderBy(messages.id);
   const last = all.all().findLast(({ content }) => readPlans(content).length > 0);
