@@ -45,6 +45,20 @@ export async function gitFileAtCommit({
   }
 }
 
+/** Whether a commit since then has given the file this content, or has replaced it. */
+export async function gitHasCommittedSince({
+  path,
+  filePath,
+  blob,
+  since,
+}: Omit<FileOfCommit, "commitHash"> & { blob: string; since: Date }): Promise<boolean> {
+  const commits = ["log", "-1", "--format=%H", `--since=${since.toISOString()}`];
+  const file = [`--find-object=${blob}`, "--", filePath];
+  // Git fails for a content that no commit can have, as it has never seen it.
+  const { stdout } = await runGit(["--literal-pathspecs", ...commits, ...file], path);
+  return stdout !== "";
+}
+
 const changeTypes: Record<string, ChangedFile["type"]> = {
   A: "added",
   D: "deleted",

@@ -134,14 +134,19 @@ test("applies the tags in the fixed order, whatever their order in the answer, a
 test.each([
   ["as it has left it", "1", "prices.ts (Prices)", "changed by earlier answers"],
   ["unless others have changed it", "2", "prices.ts", "edited outside of Velkrin Studio"],
-])("names the chat whose uncommitted file goes into the commit, %s", async (_, now, file, by) => {
+  ["unless others have put it back", "1 2 1", "prices.ts", "edited outside of Velkrin Studio"],
+])("names the chat whose uncommitted file goes into the commit, %s", async (_, texts, file, by) => {
   const app = host.addApp();
   const record = randomUUID();
   const chatId = host.addChat(app.id, { title: "Prices" });
   db.insert(messages).values({ chatId, role: "assistant", content: "", requestId: record }).run();
   const place = { folder: app.folder, record };
   await recordChange(place, ["prices.ts"], async () => app.write({ "prices.ts": "1" }));
-  app.write({ "prices.ts": now });
+  for (const [index, text] of texts.split(" ").entries()) {
+    if (index > 0) app.git("commit", "--quiet", "--message=Prices");
+    app.write({ "prices.ts": text });
+    app.git("add", "prices.ts");
+  }
   const { result } = await apply(app, [write("a.ts")]);
   expect(result).toEqual({ updatedFiles: true, extraFiles: [file] });
   expect(app.git("log", "--format=%s", "-1")).toBe(`wrote 1 file(s) + extra files ${by}`);

@@ -1,36 +1,51 @@
 import { and, desc, eq, isNull } from "drizzle-orm";
-import { type EntryState, isSameEntry, keepEntries } from "#host/apps/changes/entries.ts";
+import {
+  type EntryState,
+  hasContent,
+  isSameEntry,
+  keepEntries,
+} from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
+import { gitHasCommittedSince } from "#host/git/history.ts";
 
 /** Older answers have mostly been committed since. */
 const maxAnswers = 50;
 
 /**
- * Adds the titles of the chats in which answers have changed these files: "a.ts (Prices)". All others,
- * and those that are no longer as the last answer has left them, were changed outside of the application.
+ * Adds the titles of the chats in which answers have changed these files: "a.ts (Prices)". All others
+ * were changed outside of the application: they are no longer as the last answer has left them, or are
+ * so again after a version had held that.
  */
 export async function nameChatsOf(
   { path: folder, appId }: { path: string; appId: number },
   files: readonly string[],
 ): Promise<{ names: string[]; isAllOurs: boolean }> {
   const answers = db
-    .select({ requestId: messages.requestId, title: chats.title })
+    .select({ requestId: messages.requestId, since: messages.createdAt, title: chats.title })
     .from(messages)
     .innerJoin(chats, eq(chats.id, messages.chatId))
     .where(and(eq(chats.appId, appId), isNull(messages.commitHash)))
     .orderBy(desc(messages.id))
     .limit(maxAnswers)
     .all();
-  const changes = new Map<string, { after: EntryState | null; title: string | null }>();
-  for (const { requestId, title } of answers)
+  const changes = new Map<
+    string,
+    { after: EntryState | null; since: Date; title: string | null }
+  >();
+  for (const { requestId, since, title } of answers)
     for (const { path, after } of ((requestId && (await readRecord(requestId))) || []).toReversed())
-      if (!changes.has(path)) changes.set(path, { after, title });
+      if (!changes.has(path)) changes.set(path, { after, since, title });
   const known = files.filter((file) => changes.has(file));
   const present = await keepEntries(folder, known, { mustKeepAll: false });
-  const ours = new Set(
-    known.filter((file) => isSameEntry(present.get(file) ?? null, changes.get(file)!.after)),
-  );
+  const ours = new Set<string>();
+  await mapConcurrently(known, 8, async (filePath) => {
+    const { after, since } = changes.get(filePath)!;
+    if (!isSameEntry(present.get(filePath) ?? null, after)) return;
+    const content = hasContent(after) && { path: folder, filePath, blob: after.id, since };
+    if (!content || !(await gitHasCommittedSince(content))) ours.add(filePath);
+  });
   const nameOf = (file: string) => {
     const title = ours.has(file) && changes.get(file)?.title;
     return title ? `${file} (${title})` : file;
