@@ -126,7 +126,10 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   }, [appId, hasAnswered, screenshots, setFrameElement, closeVisualEditor]);
 
   usePreviewPageMessages({
-    "velkrin-studio-document-loaded": () => screenshots.send(appId, { type: "PAGE_GONE" }),
+    "velkrin-studio-document-loaded"() {
+      closeVisualEditor();
+      screenshots.send(appId, { type: "PAGE_GONE" });
+    },
     "velkrin-studio-component-selector-initialized"() {
       onDrawn();
       screenshots.send(appId, { type: "SELECTOR_READY" });

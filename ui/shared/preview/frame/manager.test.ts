@@ -128,6 +128,15 @@ test("a stuck page is loaded anew if the app has changed since it last took an u
   expect([state().iframeEpoch, state().error?.message]).toEqual([1, "stuck"]);
 });
 
+test("picking ends when the page loads itself anew", () => {
+  const { state } = openFrame(
+    { type: "SELECTOR_READY" },
+    { type: "PICKER_TOGGLED" },
+    { type: "IFRAME_LOADED" },
+  );
+  expect(state()).toMatchObject({ picking: false, selectorReady: false });
+});
+
 test("picking and restoring a selection wait for the page's selector", () => {
   const toggled: Event = { type: "PICKER_TOGGLED" };
   const { store, posted, send, state } = openFrame(toggled, { type: "SELECTION_RESTORE_QUEUED" });

@@ -152,8 +152,7 @@ const transitions: {
       : showError(state, { message, source: "velkrin-studio-sync" }),
   SYNC_RECOVERED: (state) => clearErrorOf(state, "velkrin-studio-sync"),
   PAGE_RECOVERED: (state) => clearErrorOf(state, "stuck-page"),
-  IFRAME_LOADED: (state) =>
-    change(withoutError(state), { takesUpdates: false, awaitsUpdate: false }),
+  IFRAME_LOADED: (state) => change(withoutError(state), newPage),
   APP_ERROR_CLEARED: clearError,
   DISMISS: clearError,
 
