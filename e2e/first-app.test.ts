@@ -1,7 +1,8 @@
 import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { startJourney } from "./journey.ts";
+import { see, startJourney } from "./journey.ts";
 
 const journey = startJourney();
 
@@ -23,4 +24,30 @@ test("from an empty machine to an app in the sidebar", async () => {
   expect(git("log", "--format=%s")).toBe("Init Morvint Studio app");
   // The app is starting meanwhile, which edits pnpm's settings.
   expect(git("status", "--porcelain", "--", ":!pnpm-workspace.yaml")).toBe("");
+});
+
+const chartPage = `import { Line, LineChart, XAxis } from "recharts";
+import { ChartContainer } from "@/components/ui/chart";
+
+const tides = [{ hour: 6, height: 1 }, { hour: 12, height: 4 }];
+
+export default function Index() {
+  return (
+    <ChartContainer config={{}} style={{ "--muted-foreground": "0 100% 50%" }}>
+      <LineChart data={tides}>
+        <XAxis dataKey="hour" />
+        <Line dataKey="height" />
+      </LineChart>
+    </ChartContainer>
+  );
+}
+`;
+
+test("the numbers of a chart have a colour of the theme", async () => {
+  const { studio } = journey;
+  const app = await studio.seedApp("Tides");
+  writeFileSync(join(app.folder, "src/pages/Index.tsx"), chartPage);
+  const page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
+  const number = page.frameLocator("iframe[title^=Preview]").locator("text", { hasText: "12" });
+  await see(number).toHaveCSS("fill", "rgb(255, 0, 0)");
 });
