@@ -6,6 +6,7 @@ import type {
 } from "#bridge/shared/machines/plan-handoff.ts";
 import {
   appliedTransition,
+  changeOrIgnore,
   ignoredTransition,
   type TransitionResult,
 } from "#bridge/shared/state/transition.ts";
@@ -57,7 +58,9 @@ export function planHandoffTransition(
 
   if (event.type === "UNDONE" || event.type === "CARRIED_OUT")
     return settledPhases.includes(state.phase)
-      ? appliedTransition({ ...state, phase: event.type === "UNDONE" ? "cancelled" : "started" })
+      ? changeOrIgnore("already-known", state, {
+          phase: event.type === "UNDONE" ? "cancelled" : "started",
+        })
       : ignoredTransition(state, "already-running");
 
   const { intent } = state;
