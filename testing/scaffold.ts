@@ -2,7 +2,7 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
-import { copyFile, cp, mkdir, mkdtemp, rename, rm, symlink } from "node:fs/promises";
+import { copyFile, cp, mkdir, mkdtemp, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { globSync } from "tinyglobby";
 import { spawnBuffered } from "#host/base/spawn-buffered.ts";
@@ -40,13 +40,17 @@ export function installScaffold(): Promise<string> {
 export async function giveInstalledPackages(appFolder: string): Promise<void> {
   const from = join(await installScaffold(), "app", "node_modules");
   const to = join(appFolder, "node_modules");
-  // Hard links, as pnpm makes them: it replaces the files of packages and never writes into them.
-  const { code } = await spawnBuffered({ command: "cp", args: ["-al", from, to] });
-  if (code !== 0) await cp(from, to, { recursive: true, verbatimSymlinks: true });
+  await linkFiles(from, to);
   for (const record of recordsOfPnpm) {
     await rm(join(to, record));
     await copyFile(join(from, record), join(to, record));
   }
+}
+
+/** Copies by hard links, as pnpm does: it replaces the files of packages and never writes into them. */
+async function linkFiles(from: string, to: string): Promise<void> {
+  const { code } = await spawnBuffered({ command: "cp", args: ["-al", from, to] });
+  if (code !== 0) await cp(from, to, { recursive: true, verbatimSymlinks: true });
 }
 
 /**
@@ -55,10 +59,14 @@ export async function giveInstalledPackages(appFolder: string): Promise<void> {
  */
 const recordsOfPnpm = [".modules.yaml", ".pnpm-workspace-state-v1.json"];
 
-/** Spares a host the download of its managed pnpm. */
+/**
+ * Spares a host the download of its managed pnpm. Each host gets its own: one that waits too long for
+ * an answer of pnpm installs it anew, and would take it away from all others for that time.
+ */
 export async function giveManagedPnpm(userData: string): Promise<void> {
-  await mkdir(join(userData, "managed-tools"), { recursive: true });
-  await symlink(join(await installScaffold(), "pnpm"), join(userData, "managed-tools", "pnpm"));
+  const folder = join(userData, "managed-tools");
+  await mkdir(folder, { recursive: true });
+  await linkFiles(join(await installScaffold(), "pnpm"), join(folder, "pnpm"));
 }
 
 async function install(): Promise<string> {
