@@ -26,6 +26,16 @@ const heavyTests = ["{host,worker}/**/{kill,*.kill,*.browser}.test.ts"];
  */
 const maxWorkers = "75%";
 
+/**
+ * Only a test that hangs may reach these. Beside other work one takes many times as long as alone, and
+ * the folder of a database server takes minutes to be deleted.
+ */
+const limits = {
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
+  expect: { poll: { timeout: 100_000 } },
+};
+
 /** Tests that need a page. */
 const screenTests = ["ui/**/*.test.tsx", "ui/**/*.browser.test.ts"];
 
@@ -43,9 +53,7 @@ export default defineConfig({
           include: ["{bridge,ui}/**/*.test.ts"],
           exclude: [...defaultExclude, ...screenTests],
           environment: "node",
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 30_000 } },
+          ...limits,
         },
       },
       {
@@ -56,11 +64,7 @@ export default defineConfig({
           include: ["{host,worker,testing,scripts,scaffold-packages}/**/*.test.ts"],
           exclude: [...defaultExclude, ...heavyTests],
           environment: "node",
-          // Beside other work a test may take several times as long as alone, and a database server's
-          // folder minutes to be deleted.
-          testTimeout: 120_000,
-          hookTimeout: 300_000,
-          expect: { poll: { timeout: 30_000 } },
+          ...limits,
         },
       },
       {
@@ -71,10 +75,7 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts", ...heavyTests],
           environment: "node",
           maxWorkers,
-          // A journey of a minute takes four beside other work.
-          testTimeout: 300_000,
-          hookTimeout: 300_000,
-          expect: { poll: { timeout: 100_000 } },
+          ...limits,
         },
       },
       {
@@ -89,13 +90,12 @@ export default defineConfig({
           maxWorkers,
           include: screenTests,
           setupFiles: ["testing/patience.ts", "testing/screen-setup.ts"],
-          testTimeout: 180_000,
-          expect: { poll: { timeout: 30_000 } },
+          ...limits,
           browser: {
             enabled: true,
             headless: true,
             // The first page waits until the packages are optimised, while the host tests start.
-            connectTimeout: 180_000,
+            connectTimeout: 600_000,
             screenshotFailures: false,
             provider: playwright({ launchOptions: { executablePath, args: testBrowserFlags } }),
             instances: [{ browser: "chromium" }],

@@ -2,7 +2,7 @@
 // and no setting changes that.
 import { vi } from "vitest";
 
-const patience = { timeout: 60_000 };
+const patience = { timeout: 100_000 };
 
 type Wait = typeof vi.waitFor & typeof vi.waitUntil;
 

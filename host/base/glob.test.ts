@@ -20,11 +20,11 @@ test.each([
 
 test("no glob takes long", () => {
   const names = `${"*a".repeat(50)}*b`;
-  const started = performance.now();
+  const started = process.threadCpuUsage();
   const path = `${"a".repeat(250)}/`.repeat(16) + "a".repeat(250);
   expect(globToRegExp(`**/${names}/**/${names}`).test(path)).toBe(false);
   expect(expandBraces("{a,b}".repeat(30)).length).toBeLessThan(300);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(process.threadCpuUsage(started).user).toBeLessThan(1_000_000);
 });
 
 test("braces stand for several globs", () => {

@@ -10,8 +10,7 @@ export function serveForTests(...services: LocalService[]): ServiceServer {
   beforeAll(async () => {
     await server.start();
     Object.assign(process.env, server.env);
-    // On a busy machine a PostgreSQL cluster takes long to start.
-  }, 120_000);
+  });
   afterAll(() => server.stop());
   return server;
 }

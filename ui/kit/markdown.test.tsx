@@ -88,9 +88,7 @@ test("a fence becomes a code block, coloured in its language, and short code sta
   await expect.element(screen.getByRole("button", { name: "Copy" })).toBeVisible();
   await expect.element(screen.getByText("ts", { exact: true })).toBeVisible();
   await expect
-    .poll(() => screen.getByText("const", { exact: true }).query()?.getAttribute("style"), {
-      timeout: 40_000,
-    })
+    .poll(() => screen.getByText("const", { exact: true }).query()?.getAttribute("style"))
     .toMatch(/--color-code-key/);
   expect(screen.getByText("isNear").element().closest("pre")).toBeNull();
 });

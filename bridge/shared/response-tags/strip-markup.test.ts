@@ -9,8 +9,8 @@ test.each([
 ])("%s says %j", (answer, text) => expect(stripModelMarkup(answer)).toBe(text));
 
 test("no answer takes long", () => {
-  const started = performance.now();
+  const started = process.threadCpuUsage();
   for (const piece of ["<velkrin-studio-a", "<velkrin-studio-a>", "<think>", "<velkrin-studio-a/>"])
     stripModelMarkup(piece.repeat(20_000));
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(process.threadCpuUsage(started).user).toBeLessThan(2_000_000);
 });

@@ -31,6 +31,10 @@ beforeAll(async () => {
   branch.auth = { require_email_verification: true };
 });
 
+let packages: string;
+// Without a limit: on a fresh machine they are downloaded first.
+beforeAll(async () => void (packages = join(await installTaughtPackages(), "node_modules")), 0);
+
 function promptFor(row: Partial<AppRecord>, dependencies: Record<string, string> = {}) {
   const { id } = host.addApp({ "package.json": JSON.stringify({ dependencies }) }, row);
   const settings = { supabase: { accessToken: { value: "token" } } };
@@ -79,7 +83,7 @@ function readCode(text: string): Record<string, string> {
 }
 
 async function expectToCompile({ folder }: TestApp, ...configs: string[]): Promise<void> {
-  symlinkSync(join(await installTaughtPackages(), "node_modules"), join(folder, "node_modules"));
+  symlinkSync(packages, join(folder, "node_modules"));
   const compiler = join(applicationFolder, "node_modules/typescript/bin/tsc");
   const run = async (config: string) => {
     const args = [compiler, "--noEmit", "--incremental", "false", "--tsBuildInfoFile", "null"];
@@ -105,7 +109,7 @@ declare const Deno: {
   serve(handler: (request: Request) => Promise<Response>): void;
 };`;
 
-test("the code for Vite compiles in the scaffold", { timeout: 300_000 }, async () => {
+test("the code for Vite compiles in the scaffold", async () => {
   const nitro = readCode(await promptFor(neonLink, { vite: "8", nitro: "3" }));
   const { "supabase/functions/hello/index.ts": edgeFunction = "", ...supabase } = readCode(
     await promptFor({ supabaseProjectId }, { vite: "8" }),
@@ -131,7 +135,7 @@ test("the code for Vite compiles in the scaffold", { timeout: 300_000 }, async (
   await expectToCompile(app, "tsconfig.app.json", "tsconfig.node.json");
 });
 
-test("the code for tests compiles", { timeout: 300_000 }, async () => {
+test("the code for tests compiles", async () => {
   const files = readCode(readText("host/chat/prompts/texts/guides/writing-tests.md"));
   expect(Object.keys(files)).toHaveLength(3);
   const compilerOptions = {
@@ -146,7 +150,7 @@ test("the code for tests compiles", { timeout: 300_000 }, async () => {
   await expectToCompile(app, "tsconfig.json");
 });
 
-test("the code for Next.js compiles", { timeout: 300_000 }, async () => {
+test("the code for Next.js compiles", async () => {
   const files = readCode(await promptFor(neonLink, { next: "^16" }));
   expect(Object.keys(files)).toHaveLength(13);
   const compilerOptions = {

@@ -86,27 +86,28 @@ export function getRunningAppProcessPids(): { appId: number; pid: number }[] {
 
 const readyPollMs = 20;
 
+/** The packages may take as long as they need. */
+const readyTimeoutMs = 120_000;
+
 export interface ReadyWait {
-  /** Two minutes by default, and as long as it takes for the packages. */
-  timeoutMs?: number | undefined;
   signal?: AbortSignal;
   onInstalled?(): void;
 }
 
 export async function waitForAppPreviewReady(
   appId: number,
-  { timeoutMs, signal, onInstalled }: ReadyWait = {},
+  { signal, onInstalled }: ReadyWait = {},
 ): Promise<void> {
   let startedAt = Date.now();
   let run: RunningApp | undefined;
-  for (; Date.now() < startedAt + (timeoutMs ?? 120_000); await wait(readyPollMs)) {
+  for (; Date.now() < startedAt + readyTimeoutMs; await wait(readyPollMs)) {
     signal?.throwIfAborted();
     run = runningApps.get(appId);
     if (!run) throw externalError("The app process exited before the preview became ready");
     if (run.proxy?.failure) throw run.proxy.failure;
     if (run.proxy?.url) return;
     if (run.isInstalled) onInstalled?.();
-    else if (run.mode !== "cloud" && timeoutMs === undefined) startedAt = Date.now();
+    else if (run.mode !== "cloud") startedAt = Date.now();
   }
   throw externalError(
     run?.isInstalled ? noPageFailure : "Timed out waiting for the app preview to become ready",

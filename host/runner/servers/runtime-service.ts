@@ -32,8 +32,6 @@ const log = createLogger("app_runtime_service");
 interface StartRequest {
   appId: number;
   output: AppRunOutputSink;
-  /** How long the preview may take to become ready; two minutes by default. */
-  timeoutMs?: number | undefined;
 }
 
 export interface ExternalLifecycleRequest extends StartRequest {
@@ -52,7 +50,7 @@ export class AppRuntimeService {
   readonly #claims = new Set<{ appId: number }>();
 
   /** Resolves when the preview is ready. A server that runs already is taken over as it is. */
-  async start({ appId, output, timeoutMs }: StartRequest): Promise<void> {
+  async start({ appId, output }: StartRequest): Promise<void> {
     // A recording holds the lock to its end, and another window may open the app meanwhile.
     if (isRecordingActive(appId) && takeOverServer(appId, output)) return;
     await this.#runStart(appId, "start", async (signal) => {
@@ -61,7 +59,7 @@ export class AppRuntimeService {
       log.debug(`Starting app ${appId} in path ${app.path}`);
       try {
         await freeAppPort(getAppPort(appId));
-        await launch(appStartOf(app, output), { timeoutMs, signal });
+        await launch(appStartOf(app, output), { signal });
       } catch (error) {
         signal.throwIfAborted();
         log.error(`Error running app ${appId}:`, error);
@@ -71,7 +69,7 @@ export class AppRuntimeService {
   }
 
   restart(request: StartRequest & Partial<RestartOptions>): Promise<void> {
-    const { appId, output, timeoutMs } = request;
+    const { appId, output } = request;
     log.info(`Restarting app ${appId}`);
     return this.#runStart(appId, "restart", async (signal) => {
       const start = appStartOf(loadApp(appId), output);
@@ -82,14 +80,14 @@ export class AppRuntimeService {
       if (!isRestarted) {
         await stopRunningApp(appId);
         await freeAppPort(getAppPort(appId));
-        await launch(start, { timeoutMs, signal }, async () => {
+        await launch(start, { signal }, async () => {
           if (!request.removeNodeModules) return;
           await removeNodeModules(start.appPath);
           if (readRuntimeMode() === "docker") await removeDockerVolumes(appId);
         });
         return;
       }
-      await waitForAppPreviewReady(appId, { timeoutMs, signal });
+      await waitForAppPreviewReady(appId, { signal });
     });
   }
 
@@ -115,8 +113,8 @@ export class AppRuntimeService {
       if (appId === "all" || start.appId === appId) start.controller.abort(reason);
   }
 
-  waitForReady(appId: number, options?: { timeoutMs?: number }): Promise<void> {
-    return waitForAppPreviewReady(appId, options);
+  waitForReady(appId: number): Promise<void> {
+    return waitForAppPreviewReady(appId);
   }
 
   isRunning(appId: number): boolean {

@@ -260,12 +260,13 @@ test("pages are told of an edited file, and loaded anew when their server has st
   await expect.poll(app.snapshot).toMatchObject({ hotUpdates: hotUpdates + 1 });
 
   const { previewReloadEpoch } = await app.snapshot();
-  // Again, if it was not known yet which process is the server.
+  const isReloaded = async () => (await app.snapshot()).previewReloadEpoch > previewReloadEpoch;
+  // Again, if it was not known yet which process is the server. Sooner would end the next one unseen.
   const crash = async () => {
     await app.get("/crash").catch(() => {});
-    return (await app.snapshot()).previewReloadEpoch;
+    return vi.waitUntil(isReloaded, { timeout: 10_000 }).catch(() => false);
   };
-  await expect.poll(crash, { interval: 3000 }).toBeGreaterThan(previewReloadEpoch);
+  await expect.poll(crash).toBe(true);
 });
 
 test("a restart by host code keeps the preview, and one that is cancelled beforehand does nothing", async () => {
@@ -382,10 +383,11 @@ describe("a start that can't succeed ends in a clear state", () => {
   test("when the server never prints an address, and is ready if it does after all", async () => {
     const startCommand = "until [ -e go ]; do sleep 0.05; done; node server.cjs $(cat port)";
     const app = addRunnableApp(host, {}, { installCommand: "true", startCommand });
-    const restart = { appId: app.appId, operation: "restart", timeoutMs: 2_000 } as const;
-    await expect(appRunController.executeExternalLifecycle(restart)).rejects.toThrow(
-      "The app runs, but it has opened no port",
-    );
+    const started = expect(app.start()).rejects.toThrow("The app runs, but it has opened no port");
+    await expect.poll(() => runningApps.get(app.appId)?.isInstalled).toBe(true);
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 120_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    await started;
     expect(await app.phase()).toBe("errored");
     app.write({ go: "" });
     await expect.poll(app.phase).toBe("ready");

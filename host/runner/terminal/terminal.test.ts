@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { terminalContracts, type TerminalDataEvent } from "#bridge/contracts/terminal.ts";
@@ -52,16 +53,26 @@ test("two windows that open a terminal at once share one shell, which no other w
 });
 
 test("a program draws anew for a window that has joined, though its size stays", async () => {
-  const { sessionId, window, run, text } = await open(host.addApp().id);
-  await run(`bash -c 'trap "stty size" WINCH; echo begun; while :; do sleep 0.01; done'`);
+  const program = `const { stdout } = process;
+    stdout.on("resize", () => console.log(stdout.rows + " " + stdout.columns));
+    setInterval(() => {}, 1000);
+    console.log("begun");`;
+  const { sessionId, window, run, text } = await open(host.addApp({ "draw.cjs": program }).id);
+  await run("node draw.cjs");
   await expect.poll(text).toMatch(/^begun/m);
   const size = { cols: 90, rows: 20 };
   await window.request(terminalContracts.resize, { sessionId, ...size });
   await expect.poll(text).toContain("20 90");
-  const replay = await window.request(terminalContracts.serialize, { sessionId });
-  expect(replay).toMatchObject(size);
+  const replay = () => window.request(terminalContracts.serialize, { sessionId });
+  expect(await replay()).toMatchObject(size);
+
+  // The program may see the size in between only after longer than that lasts.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   await window.request(terminalContracts.resize, { sessionId, ...size, mustRedraw: true });
-  await expect.poll(text).toMatch(/19 90.*20 90/s);
+  // A poll would move the clock.
+  while (!(await replay()).scrollback.includes("19 90")) await setImmediate();
+  vi.advanceTimersByTime(100);
+  await expect.poll(async () => (await replay()).scrollback).toMatch(/19 90.*20 90/s);
 });
 
 test("a page that reloads leaves its terminal, and the shell runs on", async () => {
