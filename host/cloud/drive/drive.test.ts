@@ -295,7 +295,9 @@ describe("syncing a project", () => {
     });
     vi.mocked(lstat).mockClear();
     const sync = app.sync();
-    await vi.waitFor(() => expect(lstat).toHaveBeenCalledWith(app.path("b.txt")));
+    const { calls, settledResults } = vi.mocked(lstat).mock;
+    const place = () => calls.findIndex(([path]) => path === app.path("b.txt"));
+    await vi.waitUntil(() => settledResults[place()]?.type === "fulfilled");
     editing.resolve();
     await edit;
     expect(await sync).toEqual({ failed: 1 });
