@@ -1,4 +1,6 @@
-import { execFileSync } from "node:child_process";
+import { type ChildProcess, execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { vi } from "vitest";
 
 /** False also for a process that has ended and only waits for a parent to take note of it. */
 export function isAlive(pid: number): boolean {
@@ -8,4 +10,18 @@ export function isAlive(pid: number): boolean {
   } catch {
     return false;
   }
+}
+
+/** Kills a process alone, and waits until the programs that it has started have ended by themselves. */
+export async function killAlone(child: ChildProcess): Promise<void> {
+  const closed = child.exitCode === null && once(child, "close");
+  // Stopped, it starts no more of them.
+  child.kill("SIGSTOP");
+  const listing = execFileSync("ps", ["-A", "-o", "ppid=,pid="], { encoding: "utf8" });
+  child.kill("SIGKILL");
+  await closed;
+  const started = [...listing.matchAll(/^ *(\d+) +(\d+)$/gm)].flatMap(([, parent, pid]) =>
+    Number(parent) === child.pid ? Number(pid) : [],
+  );
+  await vi.waitUntil(() => !started.some(isAlive));
 }

@@ -6,6 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { closeDatabase, initializeDatabase } from "#host/core/database/index.ts";
 import { getAppsFolder, getUserDataPath } from "#host/core/folders.ts";
+import { killAlone } from "#testing/processes.ts";
 import { findApp } from "../app-records.ts";
 import { resolveAppDirectory } from "../names.ts";
 import { temporaryProjects } from "../test-support/test-projects.ts";
@@ -63,10 +64,7 @@ test("whenever the host is killed, an app is whole in the folder that is stored"
     const output = await child.stdout.setEncoding("utf8").iterator().next();
     expect(output.value).toBe("ready");
     await wait(Math.random() * 1_000);
-    child.kill("SIGKILL");
-    await once(child, "close");
-    // Git is a process of its own, and ends what it was doing.
-    await wait(200);
+    await killAlone(child);
 
     initializeDatabase();
     await recoverProjectFolders();

@@ -1,11 +1,11 @@
 import { spawn } from "node:child_process";
-import { once } from "node:events";
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as wait } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { startTestHost } from "#testing/host.ts";
+import { killAlone } from "#testing/processes.ts";
 import { addInterruptedApp, checkpointFile, openPreview } from "../test-support/test-preview.ts";
 
 /** For a long run: VERSION_KILLS=100 npm run unit -- host/versions/actor/kill */
@@ -44,27 +44,24 @@ async function killWorker() {
   const lines = createInterface(child.stdout).on("line", (line) => {
     if (line.startsWith("{")) reports.push(JSON.parse(line));
   });
-  const closed = once(lines, "close");
-  const reported = async (count: number) => {
-    await vi.waitUntil(() => reports.length >= count || child.exitCode !== null, 90_000);
-    expect(child.exitCode).toBeNull();
-  };
+  const reported = (count: number) =>
+    new Promise<void>((resolve, reject) => {
+      lines.on("line", () => reports.length >= count && resolve());
+      lines.once("close", () => reject(new Error("The host has ended by itself.")));
+    });
   try {
     await reported(1);
     const start = performance.now();
     await reported(2);
     await wait(Math.random() * (performance.now() - start));
   } finally {
-    child.kill("SIGKILL");
+    await killAlone(child);
   }
-  await closed;
   return reports.at(-1)!;
 }
 
 test.each(rounds)("kill %i at a random moment loses no commit and no branch", async () => {
   const killed = await killWorker();
-  // Git is a process of its own, and ends what it was doing.
-  await wait(500);
   const app = addInterruptedApp(host, killed.folder, checkpointFile(killed.userData, killed.id));
   rmSync(killed.home, { recursive: true });
 
