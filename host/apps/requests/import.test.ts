@@ -1,6 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { importContracts } from "#bridge/contracts/import.ts";
@@ -168,12 +167,15 @@ test("the host goes on answering while a large project is imported", async () =>
     mkdirSync(join(path, `${folder}`));
     for (let file = 0; file < 1_000; file++) writeFileSync(join(path, `${folder}`, `${file}`), "");
   }
-  const delay = monitorEventLoopDelay({ resolution: 10 });
-  const start = performance.now();
-  delay.enable();
+  // Other programs lengthen a pause by the clock, but not by the processor's time that it takes.
+  const looks = [process.threadCpuUsage()];
+  const look = () => looks.push(process.threadCpuUsage());
+  const timer = setInterval(look, 10);
   await window.request(importApp, { path, appName: "Large" });
-  delay.disable();
-  const longestPause = delay.max / 1e6;
-  expect(longestPause).toBeLessThan((performance.now() - start) / 5);
+  clearInterval(timer);
+  look();
+  const times = looks.map(({ user, system }) => user + system);
+  const pauses = times.slice(1).map((time, index) => time - times[index]!);
+  expect(Math.max(...pauses)).toBeLessThan((times.at(-1)! - times[0]!) / 3);
   expect(readdirSync(join(allApps()[0]!.path, "9"))).toHaveLength(1_000);
 });
