@@ -1,7 +1,8 @@
 import { expect as expectPage, type Page } from "@playwright/test";
 import { afterAll, afterEach, beforeAll } from "vitest";
+import { patienceMs } from "#host/desktop/test-support/patient-browser.ts";
 import { testBrowserFlags } from "#testing/browser-flags.ts";
-import { patienceMs, Studio, type StudioOptions } from "./studio.ts";
+import { Studio, type StudioOptions } from "./studio.ts";
 
 /** Waits for what a page shows. */
 export const see = expectPage.configure({ timeout: patienceMs });

@@ -4,12 +4,13 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { type Browser, chromium, type Page } from "@playwright/test";
+import type { Browser, Page } from "@playwright/test";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import type { ContractInput, ContractOutput, IpcContract } from "#bridge/shared/contract.ts";
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import { boxPath } from "#host/desktop/server/paths.ts";
+import { attachToBrowser, patienceMs } from "#host/desktop/test-support/patient-browser.ts";
 import { startTestDisplay, type TestDisplay } from "#host/desktop/test-support/test-display.ts";
 import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
 import {
@@ -20,9 +21,6 @@ import {
 } from "#testing/scaffold.ts";
 
 const root = join(import.meta.dirname, "..");
-
-/** Each wait has this long: beside other work, what takes two seconds may take thirty. */
-export const patienceMs = 100_000;
 
 /** Only these reach the host: a developer's own environment may hold real keys. */
 const inheritedVariables = /^(LANG|LC_ALL|TZ|TMPDIR|USER|SHELL|NODE_EXTRA_CA_CERTS|SSL_CERT_FILE)$/;
@@ -272,9 +270,7 @@ export function forgetBrowser(profile: string): void {
 /** Attaches to the browser that starts with the profile. */
 export async function connectToBrowser(profile: string): Promise<Browser> {
   await waitUntil("the browser listens", () => portOf(profile) !== "");
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${portOf(profile)}`);
-  for (const context of browser.contexts()) context.setDefaultTimeout(patienceMs);
-  return browser;
+  return attachToBrowser(portOf(profile));
 }
 
 /** Empty until the browser listens: the file is there a moment before it is filled. */

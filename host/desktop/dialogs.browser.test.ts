@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { findBrowser } from "./browser-path.ts";
 import { createDialogs } from "./dialogs.ts";
 import { thisSystem } from "./system.ts";
+import { patienceMs } from "./test-support/patient-browser.ts";
 import type { OpenBox } from "./types.ts";
 
 let browser: Browser;
@@ -17,6 +18,7 @@ function boxWith(
 ): OpenBox {
   return async ({ html, width, height }) => {
     const page = await browser.newPage({ viewport: { width, height } });
+    page.setDefaultTimeout(patienceMs);
     const answer = Promise.withResolvers<string | null>();
     await page.exposeFunction("answer", answer.resolve);
     page.on("close", () => answer.resolve(null));

@@ -97,7 +97,9 @@ test("the page may show notifications, and the apps in its frames may not", asyn
   await studio.inPage(`
     const frame = document.createElement("iframe");
     frame.src = "http://localhost:${port}/";
-    document.body.append(frame)`);
+    document.body.append(frame);
+    // Until then the frame shows an empty page, which is ours.
+    await new Promise((resolve) => { frame.onload = resolve; })`);
   const permissions = await studio.withPage(async (page) => {
     const frame = page.frameLocator("iframe").locator("body");
     const ofPage = await page.evaluate("Notification.permission");

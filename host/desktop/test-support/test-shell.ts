@@ -1,10 +1,11 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { buildBridgeScripts } from "#bridge/bridge-script/build.ts";
 import { pageOrigin } from "../server/access.ts";
 import { type ShellOptions, startShell } from "../shell.ts";
+import { attachToBrowser } from "./patient-browser.ts";
 import { startTestDisplay } from "./test-display.ts";
 import type { Shell, ShellWindow } from "../types.ts";
 
@@ -76,7 +77,7 @@ export class TestShell {
   async withPage<T>(act: (page: Page) => Promise<T>, address = pageOrigin): Promise<T> {
     const portFile = join(this.options.userData, "browser", "DevToolsActivePort");
     const [port] = readFileSync(portFile, "utf8").split("\n");
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const browser = await attachToBrowser(port ?? "");
     try {
       const pages = browser.contexts().flatMap((context) => context.pages());
       const page = pages.find((one) => one.url().startsWith(address));

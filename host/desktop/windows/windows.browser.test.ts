@@ -50,6 +50,12 @@ const eventually = (check: () => unknown) => vi.waitFor(check, { interval: 100 }
 
 const pageCount = (page: Page) => page.context().pages().length;
 
+/** The page of a new window gets its size only a moment later. */
+const expectNoTabs = (popup: Page) =>
+  eventually(async () =>
+    expect(await popup.evaluate("outerHeight - innerHeight")).toBeLessThan(40),
+  );
+
 test("a second window takes the focus, gives it back and closes", async () => {
   const second = await studio.openWindow();
   expect(shell.windows()).toEqual([window, second]);
@@ -194,9 +200,9 @@ test("previewed apps open the windows that the host allows, without tabs", async
       { url: `${origin}/popup`, frameName: "name", features: "width=300,sandbox=0", referrer },
       { url: `${origin}/link`, frameName: "_blank", features: "", referrer },
     ]);
-    expect(await popup.evaluate("outerHeight - innerHeight")).toBeLessThan(40);
+    await expectNoTabs(popup);
     await popup.close();
-    expect(pageCount(page)).toBe(1);
+    await eventually(() => expect(pageCount(page)).toBe(1));
   });
 });
 
@@ -228,7 +234,7 @@ test.each([{ modifiers: ["Control" as const] }, { button: "middle" as const }])(
       await page.frameLocator("iframe").getByText("Prices").click(click);
       const popup = await opened;
       await popup.waitForURL("**/prices");
-      expect(await popup.evaluate("outerHeight - innerHeight")).toBeLessThan(40);
+      await expectNoTabs(popup);
       await popup.close();
     });
   },
