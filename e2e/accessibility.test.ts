@@ -94,8 +94,9 @@ test("the keyboard leads from the gallery through a dialog to the chat and its v
   model.stream(
     "#### Stops\n\n- [x] Read the `timetable`\n\n```ts\nconst stops = 3; // so far\n```\n",
   );
-  await page.getByRole("textbox", { name: "Message" }).fill("List the stops");
-  await page.keyboard.press("Enter");
+  const composer = page.getByRole("textbox", { name: "Message" });
+  await composer.fill("List the stops");
+  await composer.press("Enter");
   await see(page.getByText("so far")).toBeVisible();
   await button("Stop generating").press("Enter");
   await see(page.getByText("Cancelled", { exact: true })).toHaveCount(2);

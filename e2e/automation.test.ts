@@ -121,7 +121,7 @@ test("a task from the sidebar runs when it is due, and the page shows its chat",
   await button(page, "Create task").click();
   await page.getByText("Enter a valid number of minutes for the custom schedule.").waitFor();
   await page.getByLabel("Minutes between runs").fill("120");
-  await page.keyboard.press("Enter");
+  await page.getByLabel("Minutes between runs").press("Enter");
   await button(column(page, "Tasks"), "Harbour gauge").waitFor();
 
   // The first pass of the scheduler comes with the start, before any window.

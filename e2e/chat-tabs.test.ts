@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
@@ -9,25 +9,29 @@ const journey = startJourney();
 
 const tabs = (page: Page) => page.locator("[draggable] [aria-current]").allTextContents();
 
-/** No mouse reaches from page to page, so the events of a drag are sent by hand. */
+/**
+ * No mouse reaches from page to page, so the events of a drag are sent by hand; again where a window
+ * has only just shown its tabs, and does not give or take any yet.
+ */
 async function dragTab(from: Page, title: string, to: Page): Promise<void> {
-  const carried = await from.locator("[draggable]", { hasText: title }).evaluate((tab) => {
+  const pickUp = (tab: Element) => {
     const dataTransfer = new DataTransfer();
     const options = { dataTransfer, bubbles: true, cancelable: true };
-    tab.dispatchEvent(new DragEvent("dragstart", options));
+    const isGiven = tab.dispatchEvent(new DragEvent("dragstart", options));
     tab.dispatchEvent(new DragEvent("dragend", options));
-    return dataTransfer.types.map((type) => [type, dataTransfer.getData(type)] as const);
-  });
-  await to
-    .locator("[draggable]")
-    .first()
-    .evaluate((tab, data) => {
-      const dataTransfer = new DataTransfer();
-      for (const [type, value] of data) dataTransfer.setData(type, value);
-      const options = { dataTransfer, bubbles: true, cancelable: true };
-      const isAccepted = !tab.dispatchEvent(new DragEvent("dragover", options));
-      if (isAccepted) tab.dispatchEvent(new DragEvent("drop", options));
-    }, carried);
+    return isGiven && dataTransfer.types.map((type) => [type, dataTransfer.getData(type)] as const);
+  };
+  const tab = from.locator("[draggable]", { hasText: title });
+  const carried = await vi.waitUntil(() => tab.evaluate(pickUp));
+  const drop = (target: Element, data: typeof carried) => {
+    const dataTransfer = new DataTransfer();
+    for (const [type, value] of data) dataTransfer.setData(type, value);
+    const options = { dataTransfer, bubbles: true, cancelable: true };
+    const isAccepted = !target.dispatchEvent(new DragEvent("dragover", options));
+    if (isAccepted) target.dispatchEvent(new DragEvent("drop", options));
+    return isAccepted;
+  };
+  await vi.waitUntil(() => to.locator("[draggable]").first().evaluate(drop, carried));
 }
 
 test("a chat's tab moves to another window, where it stays", async () => {
@@ -55,8 +59,7 @@ test("a chat's tab moves to another window, where it stays", async () => {
   await expect.poll(() => tabs(source)).toEqual([]);
   await destination.reload();
   await destination.locator("[draggable]", { hasText: "Tides" }).waitFor();
-  expect(await tabs(destination)).toEqual([
-    expect.stringMatching(/^Tides/),
-    expect.stringMatching(/^Bookings/),
-  ]);
+  await expect
+    .poll(() => tabs(destination))
+    .toEqual([expect.stringMatching(/^Tides/), expect.stringMatching(/^Bookings/)]);
 });

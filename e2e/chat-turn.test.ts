@@ -32,8 +32,9 @@ test.each(["SIGKILL", "SIGTERM"] as const)(
     async function send(prompt: string) {
       const page = await studio.open(`/chat?id=${app.chatId}&appId=${app.id}`);
       const chat = page.getByRole("region", { name: "Chat", exact: true });
-      await chat.getByRole("textbox", { name: "Message" }).fill(prompt);
-      await page.keyboard.press("Enter");
+      const composer = chat.getByRole("textbox", { name: "Message" });
+      await composer.fill(prompt);
+      await composer.press("Enter");
       return chat;
     }
 

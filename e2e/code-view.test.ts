@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import { zipSync } from "fflate";
 import { beforeAll, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -35,6 +35,11 @@ async function choose(path: string, item: string): Promise<void> {
   await page.getByRole("menuitem", { name: item, exact: true }).click();
 }
 
+async function submit(field: Locator, text: string): Promise<void> {
+  await field.fill(text);
+  await field.press("Enter");
+}
+
 async function typeAfter(line: string, text: string): Promise<void> {
   await code(line).click();
   await page.keyboard.press("End");
@@ -51,8 +56,7 @@ async function commit(message: string): Promise<void> {
 
 async function askModelToWrite(path: string, content: string): Promise<void> {
   model.reply(formatResponseTag("write", { path }, content));
-  await page.getByRole("textbox", { name: "Message", exact: true }).fill(`Write ${path}.`);
-  await page.keyboard.press("Enter");
+  await submit(page.getByRole("textbox", { name: "Message", exact: true }), `Write ${path}.`);
 }
 
 beforeAll(async () => {
@@ -95,16 +99,17 @@ test("Monaco loads with the first file; an edit keeps line ends and is committed
   const hasMonaco = () => page.evaluate(() => "MonacoEnvironment" in globalThis);
   expect(await hasMonaco()).toBe(false);
   await row("a/tides.ts").click();
+  const asksToStay = () => !dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  // Typed text is saved after a pause, on a busy machine before the next look from here.
+  const hasAsked = page.waitForFunction(asksToStay, null, { polling: 50 });
   await typeAfter("07:10", "\nexport const = ;");
+  await hasAsked;
   expect(await hasMonaco()).toBe(true);
-  const mayLeave = () =>
-    page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
-  expect(await mayLeave()).toBe(false);
   await page.keyboard.press("ControlOrMeta+S");
   // Only the TypeScript worker finds this.
   await page.locator(".squiggly-error").first().waitFor();
   await expect.poll(() => row("a/tides.ts").getAttribute("data-marker")).toBe("uncommitted");
-  await expect.poll(mayLeave).toBe(true);
+  await expect.poll(() => page.evaluate(asksToStay)).toBe(false);
   expect(read("a/tides.ts")).toBe(
     '\uFEFFexport const high = "13:25";\r\nexport const low = "07:10";\r\nexport const = ;\r\n',
   );
@@ -119,10 +124,12 @@ test("Monaco loads with the first file; an edit keeps line ends and is committed
 
 test("an open file follows the model's change, and typing then builds on that", async () => {
   await askModelToWrite("a/tides.ts", 'export const high = "14:02";\n');
+  // Else the turn's own version might take the typed text along.
+  await expect.poll(() => git("show", "HEAD:a/tides.ts")).toContain("14:02");
   await typeAfter("14:02", " // checked");
   await row("a/notes.md").click();
+  await expect.poll(() => read("a/tides.ts")).toContain('"14:02"; // checked');
   await expect.poll(() => row("a").getAttribute("data-marker")).toBe("uncommitted");
-  expect(read("a/tides.ts")).toContain('"14:02"; // checked');
 });
 
 test("the diff of an old version leads to its file in the latest one", async () => {
@@ -133,7 +140,7 @@ test("the diff of an old version leads to its file in the latest one", async () 
   await page.getByTestId("version-diff-view").getByText("07:10").first().waitFor();
   await button("Edit latest version").click();
   await code("// checked").waitFor();
-  expect(git("branch", "--show-current")).toBe("main");
+  await expect.poll(() => git("branch", "--show-current")).toBe("main");
 });
 
 test("a search result opens its file at the line", async () => {
@@ -164,14 +171,11 @@ test("documents render, and their scripts reach nothing of the window", async ()
 
 test("files are created, renamed, copied, moved, dropped and deleted", async () => {
   await choose("b", "New file");
-  await page.getByTestId("file-tree-name-input").fill("draft.md");
-  await page.keyboard.press("Enter");
+  await submit(page.getByTestId("file-tree-name-input"), "draft.md");
   await choose("b/draft.md", "Rename");
-  await page.getByTestId("file-tree-name-input").fill("rules.md");
-  await page.keyboard.press("Enter");
+  await submit(page.getByTestId("file-tree-name-input"), "rules.md");
   await choose("b/rules.md", "Move to…");
-  await page.getByTestId("file-tree-move-input").fill(" /a/ ");
-  await page.keyboard.press("Enter");
+  await submit(page.getByTestId("file-tree-move-input"), " /a/ ");
   await choose("a/rules.md", "Delete");
   await button("Delete").click();
   await row("a/rules.md").waitFor({ state: "detached" });
@@ -219,7 +223,7 @@ test("a chat project shows a linked file, saves it at its source, and lists new 
   await typeAfter("Prices", " for 2027");
   await page.getByRole("radio", { name: "Preview" }).click();
   await page.getByRole("heading", { name: "Prices for 2027" }).waitFor();
-  expect(read("b/notes.md")).toBe("# Prices for 2027\n");
+  await expect.poll(() => read("b/notes.md")).toBe("# Prices for 2027\n");
 
   // The write card edits its file in place.
   await button("Edit").click();

@@ -40,7 +40,7 @@ const lastRequest = () => JSON.stringify(model.requests.at(-1));
 
 async function send(prompt: string): Promise<void> {
   await editor().fill(prompt);
-  await page.keyboard.press("Enter");
+  await editor().press("Enter");
 }
 
 async function mention(query: string, entry: string): Promise<void> {

@@ -55,7 +55,7 @@ async function signIn(provider: string): Promise<void> {
 async function send(prompt: string, answer: string): Promise<void> {
   models.mock.onMessage(prompt, { content: `${answer}\nDone with: ${prompt}` });
   await page.getByRole("textbox", { name: "Message" }).fill(prompt);
-  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Message" }).press("Enter");
   await see(page.getByText(`Done with: ${prompt}`)).toBeVisible();
   await see(button("Stop generating")).toBeHidden();
 }
@@ -74,7 +74,7 @@ test("a Vite app gets Neon and a server, and its database follows an undo", asyn
   await signIn("Neon");
   await button("Create new project").click();
   await page.getByLabel("Project name").fill("notes-db");
-  await page.keyboard.press("Enter");
+  await page.getByLabel("Project name").press("Enter");
   await see(page.getByRole("combobox", { name: "Active branch" })).toContainText("development");
   expect(envFile()).toMatch(/^# Mine\nTHEME=dark\nDATABASE_URL=/);
 
@@ -110,7 +110,7 @@ export default defineHandler(() => ({ hasDatabase: Boolean(process.env.DATABASE_
   await button("Add Environment Variable").click();
   await page.getByLabel("Key", { exact: true }).fill("MODE");
   await page.getByLabel("Value").fill("a b");
-  await page.keyboard.press("Enter");
+  await page.getByLabel("Value").press("Enter");
   await see(button("Show MODE")).toBeVisible();
   await see(page.getByText("neon-password")).toBeHidden();
   await button("Disconnect project").click();

@@ -43,7 +43,7 @@ test("an app is linked, branched, shared, and synced through a conflict that the
   await click("Branch actions");
   await page.getByRole("menuitem", { name: "Create new branch" }).click();
   await page.getByLabel("Branch Name").fill("feature/map");
-  await page.keyboard.press("Enter");
+  await page.getByLabel("Branch Name").press("Enter");
   await panel.getByText("Switched to branch 'feature/map'").waitFor();
   await panel.getByRole("combobox").filter({ hasText: "feature/map" }).click();
   await page.getByRole("option", { name: "main" }).click();
