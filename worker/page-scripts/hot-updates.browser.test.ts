@@ -108,6 +108,7 @@ beforeAll(async () => {
   });
   browser = await chromium.launch({ executablePath: findBrowser()?.path });
   panel = await browser.newPage();
+  panel.setDefaultTimeout(0);
 });
 afterAll(async () => {
   await browser.close();

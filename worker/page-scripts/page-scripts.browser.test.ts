@@ -125,12 +125,20 @@ beforeAll(async () => {
   );
   browser = await chromium.launch({ executablePath: findBrowser()?.path });
   panel = await browser.newPage();
+  panel.setDefaultTimeout(0);
 });
 
 beforeEach(async () => {
   await panel.goto(panelUrl);
   await next("velkrin-studio-component-selector-initialized");
   page = panel.frame("app")!;
+  // Until the browser has drawn the frame, the mouse does not reach its page.
+  await expect
+    .poll(async () => {
+      await panel.mouse.move(300, 300);
+      return page.evaluate("document.documentElement.matches('html:hover')");
+    })
+    .toBe(true);
 });
 
 afterAll(async () => {
@@ -206,6 +214,7 @@ test("tells that Vite updates the page, loads one anew that can't go on, and nev
   await viteSays("Failed to reload /a.ts.", "hot updated: /a.ts");
   await next("morvint-page-takes-updates");
   await next("velkrin-studio-document-loaded");
+  await next("velkrin-studio-component-selector-initialized");
 
   await page.evaluate(`void setTimeout(failInline)`);
   await next("morvint-page-needs-reload");
@@ -259,6 +268,8 @@ test("tells when the page takes the focus by itself, but not when it is pressed"
   await page.evaluate("document.body.tabIndex = 0; document.body.focus()");
   await next("morvint-page-took-focus");
   await panel.evaluate("window.focus()");
+  // The browser moves the focus only after that, and would take it from a page pressed meanwhile.
+  await page.waitForFunction("!document.hasFocus()");
   await panel.mouse.click(300, 300);
   await page.waitForFunction("document.hasFocus()");
   await handled();

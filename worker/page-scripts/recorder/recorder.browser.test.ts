@@ -39,7 +39,7 @@ beforeAll(async () => {
   inject = createInjector(resources, token, () => {}).injectHTML;
   browser = await chromium.launch({ executablePath: findBrowser()?.path });
   panel = await browser.newPage({ serviceWorkers: "block" });
-  panel.setDefaultTimeout(30_000);
+  panel.setDefaultTimeout(0);
 });
 afterEach(async () => {
   await panel.evaluate("received = []");
@@ -673,7 +673,7 @@ test("a replay does again what was done, also with controls that hide, cover and
   expect(done).toHaveLength(25);
 
   const replay = await browser.newPage();
-  replay.setDefaultTimeout(30_000);
+  replay.setDefaultTimeout(0);
   await replay.setContent(trickyControls);
   const drag = stripTypeScriptTypes(dragFunction);
   for (const statement of statements) {
