@@ -77,7 +77,8 @@ test("the Google token goes to Google's servers only, and they come and go with 
   const { id } = await window.request(mcp.addFromCatalog, { slug: "gmail" });
   const receivers = () =>
     server.requests.filter(({ headers }) => headers.authorization).map(({ path }) => path);
-  await window.request(mcp.listTools, id);
+  const probe = () => window.request(mcp.probeConnection, id);
+  await probe();
   expect(receivers()).toEqual([]);
 
   await provisionGoogleWorkspaceMcpServers({
@@ -85,7 +86,7 @@ test("the Google token goes to Google's servers only, and they come and go with 
     token_type: "Bearer",
     scope: "",
   });
-  expect(await window.request(mcp.listTools, id)).toMatchObject({ status: "unauthorized" });
+  expect(await probe()).toMatchObject({ status: "unauthorized" });
   expect(receivers()).toEqual(["/google/gmailmcp"]);
   expect(server.requests.at(-1)?.headers.authorization).toBe("Bearer google-token");
   const servers = await window.request(mcp.listServers, undefined);

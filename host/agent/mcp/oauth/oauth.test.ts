@@ -33,7 +33,7 @@ const connect = (
   rendererMessageId: string = randomUUID(),
 ) => window.request(mcp.startOAuth, { serverId, callbackPort, rendererMessageId });
 const nextOpened = async () => new URL(await vi.waitUntil(() => desktop.opened.shift()));
-const statusOf = async (id: number) => (await window.request(mcp.listTools, id)).status;
+const statusOf = async (id: number) => (await window.request(mcp.probeConnection, id)).status;
 const lastSteps = (count: number) =>
   transitionTrace
     .dump("mcp_oauth")

@@ -9,17 +9,19 @@ import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import { Provider } from "oidc-provider";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
+import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
 
 export const everythingScript = fileURLToPath(
   import.meta.resolve("@modelcontextprotocol/server-everything/dist/index.js"),
 );
 
+let ports: Promise<AppPorts> | undefined;
+let usedPorts = 0;
+
+/** Nobody else takes it meanwhile, as anyone may a port that the system has found free. */
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0);
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  await once(server.close(), "close");
-  return port;
+  const { env } = await (ports ??= reserveAppPorts());
+  return Number.parseInt(env.MORVINT_APP_PORTS) + usedPorts++;
 }
 
 /** The protocol's reference server. One of its tools prints the environment, so it gets none. */
@@ -28,6 +30,7 @@ export async function startEverythingServer(mode: "sse" | "streamableHttp", port
   const child = startProcess(process.execPath, [everythingScript, mode], {
     env: { PORT: String(port) },
   });
+  const closed = once(child, "close");
   child.stdout.resume();
   await new Promise<void>((resolve) =>
     child.stderr.on("data", (text) => String(text).includes(`port ${port}`) && resolve()),
@@ -36,7 +39,7 @@ export async function startEverythingServer(mode: "sse" | "streamableHttp", port
     port,
     url: `http://127.0.0.1:${port}/${mode === "sse" ? "sse" : "mcp"}`,
     async stop() {
-      await Promise.all([once(child, "close"), killProcessTree(child, "SIGKILL")]);
+      await Promise.all([closed, killProcessTree(child, "SIGKILL")]);
     },
   };
 }
