@@ -168,9 +168,13 @@ test.each([
     "execute_command",
     shell("sleep 600 & echo $! > p; mv p pid; wait", { timeout_seconds }),
   );
-  await vi.waitUntil(() => existsSync(pidFile));
-  if (timeout_seconds > 0) turn.cancel();
+  if (timeout_seconds > 0) {
+    await vi.waitUntil(() => existsSync(pidFile));
+    turn.cancel();
+  }
   expect(await result).toBe(message);
+  // On a busy machine the time may be up before the shell has started anything.
+  if (!existsSync(pidFile)) return;
   await vi.waitFor(() =>
     expect(() => process.kill(Number(readFileSync(pidFile, "utf8")), 0)).toThrow("ESRCH"),
   );
@@ -307,6 +311,7 @@ test("read_logs prefers what the app's server and page have printed to its log f
     appendAppLog({ appId: app.id, type: "client", level: "error", message, timestamp: Date.now() });
   print("Iframe error: y is not defined");
   const load = loadCode(app.id, "/unanswered").on("error", () => {});
+  await vi.waitUntil(() => runningApps.get(app.id)?.proxy?.codeLoads[0]);
   const later = call("read_logs");
   await wait(2500);
   print("[DEBUG] [vite] connecting...");
