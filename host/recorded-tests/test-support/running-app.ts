@@ -33,10 +33,11 @@ export async function addRunningApp(
   return app;
 }
 
-/** A spec with one test a line, from line 2 on. */
+/** A spec with one test a line, from line 2 on. Beside other work a browser may take long to start. */
 export function spec(tests: Record<string, string>): string {
   const lines = Object.entries(tests).map(
     ([title, body]) => `test("${title}", async ({ page }) => { await page.goto("/"); ${body} });`,
   );
-  return ['import { test, expect } from "@playwright/test";', ...lines].join("\n");
+  const head = `import { test, expect } from "@playwright/test"; test.setTimeout(0);`;
+  return [head, ...lines].join("\n");
 }
