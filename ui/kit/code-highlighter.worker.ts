@@ -56,9 +56,9 @@ async function highlight(code: string, language: string): Promise<CodeToken[][] 
   const lines = highlighter.codeToTokensBase(code, {
     lang: name === "shell" ? "shellscript" : name,
     theme: codeTheme.name,
-    // The first line of a language also builds its expressions, for which the usual half second is
-    // too short on a busy machine; what exceeds the limit stays plain.
-    tokenizeTimeLimit: 5000,
+    // What exceeds the limit of time stays plain for good, and on a busy machine the first line of a
+    // language does: it also builds its expressions. The length alone keeps a line from taking long.
+    tokenizeTimeLimit: 0,
     tokenizeMaxLineLength: 2000,
   });
   return lines.map((line) => line.map(({ content, color }) => ({ content, color })));
