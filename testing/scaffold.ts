@@ -112,8 +112,10 @@ async function keepInCache(name: string, fill: (staging: string) => Promise<void
   const staging = await mkdtemp(`${folder}-`);
   try {
     await fill(staging);
-    // Another process may have been faster.
-    if (!existsSync(folder)) await rename(staging, folder);
+    await rename(staging, folder).catch((error: unknown) => {
+      // Another process may have been faster.
+      if (!existsSync(folder)) throw error;
+    });
     return folder;
   } finally {
     await rm(staging, { recursive: true, force: true });
