@@ -81,14 +81,15 @@ test("a window that loads anew finds all as it is, and nothing of its old page s
   await withPages(async (first, second) => {
     await showIn("tracked_counter 1", first, second);
     await showIn("tracked_counter 2", first);
+    await first.evaluate(() => void counters.work("tracked_counter 1"));
+    // A page that goes away may take along what it has just sent.
+    await expect.poll(() => running.length).toBe(1);
     await first.evaluate(() => {
-      void counters.work("tracked_counter 1");
       for (let sent = 0; sent < 50; sent += 1) void counters.add("tracked_counter 1");
     });
     await first.reload();
     await expect.poll(() => windows.remote.inspectSubscriptions()).toHaveLength(1);
     await showIn("tracked_counter 1", first);
-    await expect.poll(() => running.length).toBe(1);
     finishWork();
     await expect.poll(() => operations.inspect().total).toBe(0);
     const shown = { "tracked_counter 1": countOf("tracked_counter 1") };

@@ -104,9 +104,11 @@ test.runIf(hasBusProgram)("without a window the host stays in the tray and serve
   await (await studio.window()).locator("main").first().waitFor();
 
   expect(await studio.quit()).toBe(0);
+  const connections = () => studio.log().split("established & ready").length;
+  const [icons, before] = [trayIcons.length, connections()];
   await studio.launchHidden(["--background"]);
-  await waitUntil("the icon is back", () => trayIcons.length === 2);
-  await waitUntil("it is connected", () => studio.log().split("established & ready").length === 3);
+  await waitUntil("the icon is back", () => trayIcons.length > icons);
+  await waitUntil("it is connected", () => connections() > before);
   expect(await phone.request("session.hello")).toMatchObject({ status: "ready" });
   expect(studio.windows()).toEqual([]);
   await clickTrayIcon();

@@ -66,6 +66,8 @@ test("settings are found, changed and kept over a restart, beside a key that was
   await page.getByRole("combobox", { name: "Language" }).click();
   await page.getByRole("option", { name: "Español" }).click();
   await page.getByRole("combobox", { name: "Idioma" }).waitFor();
+  // The page shows a choice before the host has stored it.
+  await expect.poll(stored).toMatchObject({ language: "es" });
 
   await studio.quit();
   await studio.launch();

@@ -85,7 +85,8 @@ test("what was typed and attached outlives a reload and a killed host", async ()
   const file = { name: "plan.txt", mimeType: "text/plain", buffer: Buffer.from("seeds") };
   await page.getByTestId("chat-context-file-input").setInputFiles(file);
   await expect.poll(attached).toBe(1);
-  await page.keyboard.press("F5");
+  // Until the new page has loaded, the old one still shows all that.
+  await Promise.all([page.waitForEvent("load"), page.keyboard.press("F5")]);
   await expect.poll(text).toBe("A shop for");
   await expect.poll(attached).toBe(1);
   await (await composer()).press("End");

@@ -102,6 +102,10 @@ export class MobileCloud extends EventEmitter<{ frame: [OutboundFrame] }> implem
     this.#sockets.on("connection", (socket) => {
       const send = (frame: object) => socket.send(JSON.stringify(frame));
       this.#host = socket;
+      // What comes now waits for the next connection, or for a poll.
+      socket.on("close", () => {
+        if (this.#host === socket) this.#host = undefined;
+      });
       socket.on("message", (text: Buffer) => {
         const frame = JSON.parse(text.toString()) as OutboundFrame | { type: "ping" | "pong" };
         if (frame.type === "ping") send({ type: "pong" });
