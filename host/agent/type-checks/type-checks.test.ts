@@ -95,7 +95,7 @@ test("the agent's check renews the report that windows show", async () => {
   });
 });
 
-test("the agent sees which errors were there before", async () => {
+test("the agent sees in which files it may have made the errors", async () => {
   const broken = "export const count: number = '1';";
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/old.ts": broken });
   installTypeScript(app.folder, 6);
@@ -108,7 +108,7 @@ test("the agent sees which errors were there before", async () => {
       "1 error in files that changed since you began:",
       `src/new.ts:1:14 ${message}`,
       `    ${broken}`,
-      "1 error in other files. They were there before, unless one of your changes is the cause:",
+      "1 error in files that have not changed since. A change elsewhere, or an earlier answer of yours, may be the cause:",
       `src/old.ts:1:14 ${message}`,
       `    ${broken}`,
     ].join("\n"),

@@ -20,7 +20,7 @@ export const runTypeChecksTool = defineTool({
   offeredTo: ["main", "tester", "editor"],
   summary: "Run TypeScript type checking on the project and report errors.",
   description:
-    "Run TypeScript type checking on the project. Errors that were there before are listed apart.",
+    "Run TypeScript type checking on the project. Errors in files that have not changed since you began are listed apart.",
   input: z.object({}),
   failure: () => "Error running type checks",
   run: (_input, call) =>
@@ -55,7 +55,7 @@ async function formatReport(
       : []),
     ...section("in files that changed since you began:", problems.filter(isNew)),
     ...section(
-      "in other files. They were there before, unless one of your changes is the cause:",
+      "in files that have not changed since. A change elsewhere, or an earlier answer of yours, may be the cause:",
       problems.filter((problem) => !isNew(problem)),
     ),
   ];
