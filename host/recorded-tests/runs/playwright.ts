@@ -6,6 +6,7 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { TestFileResult, TestStatus } from "#bridge/shared/test-results.ts";
+import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
@@ -15,7 +16,11 @@ import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { testRunStopped } from "../isolation/environment.ts";
 import { specFolder } from "../specs/paths.ts";
 import { appPathOf } from "../specs/test-files.ts";
-import { ensurePlaywrightReady, playwrightCommand } from "../toolchain/ensure-ready.ts";
+import {
+  ensurePlaywrightReady,
+  playwrightCommand,
+  preparation,
+} from "../toolchain/ensure-ready.ts";
 import { configFileName } from "../toolchain/project-files.ts";
 import {
   runStreamingCommand,
@@ -42,6 +47,8 @@ export interface TestSelection {
   headed?: boolean | undefined;
   parallel?: boolean | undefined;
   timeoutMs?: number | undefined;
+  /** Of the turn that runs them: an undo of it takes back how they have prepared the project. */
+  requestId?: string | undefined;
 }
 
 interface PlaywrightRun extends TestSelection {
@@ -64,11 +71,13 @@ export async function runPlaywrightTests(run: PlaywrightRun): Promise<TestRunRes
   if (!baseUrl) return withoutVerdict(appId, appNotRunning);
 
   try {
-    const { installed } = await ensurePlaywrightReady({
-      appPath,
-      signal,
-      onOutput: (chunk) => onOutput(chunk, "setup"),
-    });
+    const prepare = () =>
+      ensurePlaywrightReady({ appPath, signal, onOutput: (chunk) => onOutput(chunk, "setup") });
+    const { requestId: record } = run;
+    const place = record && { folder: appPathOf(appId), record, command: preparation };
+    const { installed } = place
+      ? (await recordChange(place, wholeProject, prepare)).result
+      : await prepare();
     await removeProjectEntry(appPath, reportFile);
     const exit = await runStreamingCommand({
       ...inProject({ ...playwrightCommand(playwrightArguments(run)), cwd: appPath }),

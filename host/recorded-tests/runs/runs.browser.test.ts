@@ -2,12 +2,14 @@ import { readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { type TestRunStateEvent, testsContracts, testsEvents } from "#bridge/contracts/tests.ts";
+import { openPreview } from "#host/versions/test-support/test-preview.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTestHost } from "#testing/host.ts";
 import { givePlaywrightBrowser } from "#testing/playwright.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { addRunningApp, spec } from "../test-support/running-app.ts";
 import { browserMarkerFile } from "../toolchain/browser-marker.ts";
+import { configFileName } from "../toolchain/project-files.ts";
 import { runAppTests } from "./run-app-tests.ts";
 
 const model = scriptModel();
@@ -99,6 +101,22 @@ test("a new run begins after the one that it stops has ended, and ends at its ti
     "agent started",
     "agent finished",
   ]);
+});
+
+test("an undo takes back how the agent's run has prepared the project", async () => {
+  const chat = await TestChat.open(window, host.addChat(app.id, { chatMode: "local-agent" }));
+  const files = () => app.git("status", "--porcelain", "package.json", "*.config.ts", ".gitignore");
+  app.write({ "package.json": "{}", ".gitignore": "", "e2e-tests/a.spec.ts": spec({ a: "" }) });
+  for (const file of ["playwright.config.ts", configFileName]) rmSync(join(app.folder, file));
+  const before = files();
+  model.reply({ tools: { run_tests: { testFile: "e2e-tests/a.spec.ts" } } }, "It passes.");
+  await chat.send("Run it");
+  expect(files()).not.toBe(before);
+
+  const messageId = (await chat.load()).messages.at(-1)!.id;
+  const preview = await openPreview(window, app.id);
+  await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
+  expect(files()).toBe(before);
 });
 
 test("the agent learns what exists, sees the failure, and is told when nothing has changed", async () => {

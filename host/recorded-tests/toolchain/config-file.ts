@@ -82,7 +82,7 @@ async function serverStart(appPath: string): Promise<ServerStart | undefined> {
   return "program" in server ? { command: `npx ${server.program}`, takesPort: false } : undefined;
 }
 
-const standardConfigFile = "playwright.config.ts";
+export const standardConfigFile = "playwright.config.ts";
 
 /** For a plain `npx playwright test`, which looks for no other name. */
 async function ensureStandardConfig(appPath: string): Promise<void> {

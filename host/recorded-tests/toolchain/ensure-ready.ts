@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { installation } from "#host/apps/changes/record.ts";
 import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
 import { buildAddPackagesCommand } from "#host/runner/pnpm/commands.ts";
 import { lockFlags } from "#host/runner/pnpm/lock-flags.ts";
@@ -12,8 +13,12 @@ import { inProject } from "#host/runner/processes/in-project.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import type { CommandLine } from "#host/runner/processes/spawn-command.ts";
 import { isBrowserDownloaded, playwrightManifest, writeBrowserMarker } from "./browser-marker.ts";
-import { ensurePlaywrightConfig } from "./config-file.ts";
-import { ensurePlaywrightGitignore, ensurePlaywrightTestScript } from "./project-files.ts";
+import { ensurePlaywrightConfig, standardConfigFile } from "./config-file.ts";
+import {
+  configFileName,
+  ensurePlaywrightGitignore,
+  ensurePlaywrightTestScript,
+} from "./project-files.ts";
 import { runStreamingCommand } from "./streaming-command.ts";
 import { detectSystemBrowserChannel } from "./system-browser.ts";
 
@@ -24,6 +29,11 @@ interface Bootstrap {
   signal?: AbortSignal;
   onOutput(chunk: string): void;
 }
+
+/** The `command` of a change that prepares an app. */
+export const preparation = {
+  words: [installation.words, ".gitignore", standardConfigFile, configFileName].join(" "),
+};
 
 /**
  * Gives an app Playwright, our configuration and a browser. In a prepared app it only reads a few

@@ -21,7 +21,7 @@ const limitReached = `The limit of ${maxFixAttempts} attempts to fix this spec i
 const listOf = (lines: string[]) => lines.map((line) => `- ${line}`).join("\n") || "(none)";
 
 export function createRunTestsTool(turn: TurnToolContext): AgentTool {
-  const { appId, inFolder } = turn;
+  const { appId, inFolder, requestId } = turn;
   const attempts = new FixAttempts();
   return defineTool({
     name: "run_tests",
@@ -55,7 +55,7 @@ export function createRunTestsTool(turn: TurnToolContext): AgentTool {
       if (!runningApps.has(appId))
         throw new ToolFailure(`${appNotRunning} Ask the user to start it.`);
 
-      const run = { appId, testFile: file, grep, timeoutMs, signal };
+      const run = { appId, requestId, testFile: file, grep, timeoutMs, signal };
       const { results, infraError } = await runAppTests({ ...run, source: "agent" });
       if (infraError) throw new ToolFailure(`The run gave no verdict:\n${infraError.message}`);
       const tests = results.flatMap((result) => result.tests ?? []);
