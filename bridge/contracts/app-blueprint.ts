@@ -37,6 +37,9 @@ const appBlueprintSchema = z.object({
 });
 export type AppBlueprint = z.infer<typeof appBlueprintSchema>;
 
+/** Begins the prompt that gives an approved blueprint to the agent. */
+export const approvalOpening = "The app blueprint has been approved.";
+
 const editableBlueprintFieldSchema = z.enum([
   "appName",
   "templateId",

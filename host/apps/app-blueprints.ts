@@ -1,6 +1,10 @@
 import { eq } from "drizzle-orm";
-import { type AppBlueprint, appBlueprintEvents } from "#bridge/contracts/app-blueprint.ts";
-import { type EventTarget, safeSend } from "#bridge/host/broadcast.ts";
+import {
+  type AppBlueprint,
+  appBlueprintEvents,
+  approvalOpening,
+} from "#bridge/contracts/app-blueprint.ts";
+import { broadcastToWindows, type EventTarget, safeSend } from "#bridge/host/broadcast.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { db, messages } from "#host/core/database/index.ts";
@@ -30,6 +34,20 @@ export function findBlueprint(chatId: number): ReviewedBlueprint | undefined {
     .all();
   const present = new Set(answers.map(({ requestId }) => requestId));
   return blueprintsByChat.get(chatId)?.findLast(({ requestId }) => present.has(requestId));
+}
+
+/** To be called when turns with these prompts are undone or come back: one may hold the approval. */
+export function followApproval(
+  chatId: number,
+  type: "CARRIED_OUT" | "UNDONE",
+  prompts: readonly string[],
+): void {
+  const blueprint = findBlueprint(chatId);
+  if (!blueprint || !prompts.some((prompt) => prompt.startsWith(approvalOpening))) return;
+  blueprint.approved = type === "CARRIED_OUT";
+  const { approved, ...data } = blueprint;
+  if (approved) broadcastToWindows(appBlueprintEvents.approved.channel, { chatId });
+  else broadcastToWindows(appBlueprintEvents.update.channel, { chatId, data });
 }
 
 interface Change {

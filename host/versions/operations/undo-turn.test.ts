@@ -4,6 +4,7 @@ import { and, eq, gt } from "drizzle-orm";
 import { expect, onTestFinished, test } from "vitest";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { agentTaskContracts } from "#bridge/contracts/agent-task.ts";
+import { appBlueprintContracts, approvalOpening } from "#bridge/contracts/app-blueprint.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
@@ -180,6 +181,25 @@ test("an undone plan can be accepted again, and its checklist is gone", async ()
   model.reply("Done.");
   await send(`/implement-plan=${planId}`, "local-agent");
   expect(await shown()).toEqual(["accepted", "started"]);
+});
+
+test("the approval of a blueprint is undone with the turn that it has started", async () => {
+  const { app, chat, undo, redo, send } = await setUp();
+  updateApp(app.id, { needsAppBlueprint: true });
+  const input = { app_name: "Cups", design_direction: "Warm", primary_color: "#aa3300" };
+  model.reply({ tools: { write_app_blueprint: input } });
+  await send("A shop", "local-agent");
+  const { approve, getOpen } = appBlueprintContracts;
+  await host.window.request(approve, { chatId: chat.id });
+  model.reply("Built.");
+  await send(`${approvalOpening} Build it.`, "local-agent");
+
+  const isOpen = async () => (await host.window.request(getOpen, { chatId: chat.id })) !== null;
+  expect(await isOpen()).toBe(false);
+  await undo();
+  expect(await isOpen()).toBe(true);
+  await redo();
+  expect(await isOpen()).toBe(false);
 });
 
 test("an undo says that it leaves what an answer has made outside of the app", async () => {

@@ -1,6 +1,7 @@
 import { and, desc, eq, gte, lte, max } from "drizzle-orm";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import { followApproval } from "#host/apps/app-blueprints.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
@@ -69,6 +70,7 @@ export async function followTurn(
   broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos: [] });
   forgetTurnError(chatId);
   const texts = ofTurn.map(({ content }) => content);
+  followApproval(chatId, type, texts);
   await followPlans(appId, type, texts);
   await followPlansOfAnswers({ appId, chatId }, texts);
 }

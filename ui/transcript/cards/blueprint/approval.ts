@@ -1,4 +1,4 @@
-import type { AppBlueprint } from "#bridge/contracts/app-blueprint.ts";
+import { type AppBlueprint, approvalOpening } from "#bridge/contracts/app-blueprint.ts";
 import { normalizeAppName, slugifyAppName } from "#bridge/shared/app-names.ts";
 import { errorMessage, isConflict } from "#bridge/shared/errors.ts";
 import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
@@ -8,9 +8,6 @@ import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import type { BlueprintEditor } from "./edits.ts";
-
-/** Not translated: the agent's prompt looks for these words. */
-export const approvalOpening = "The app blueprint has been approved.";
 
 // Not translated: the model reads it.
 export function approvalPrompt(blueprint: AppBlueprint): string {

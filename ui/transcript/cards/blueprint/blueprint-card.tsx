@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { Check, DraftingCompass } from "lucide-react";
 import { use, useCallback, useEffect, useMemo, useState } from "react";
-import type { EditableBlueprintField } from "#bridge/contracts/app-blueprint.ts";
+import { approvalOpening, type EditableBlueprintField } from "#bridge/contracts/app-blueprint.ts";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
@@ -11,7 +11,6 @@ import { useChatMessagesSelector } from "#ui/base/data/use-chat-messages.ts";
 import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { approvalOpening } from "./approval.ts";
 import { BlueprintEditor } from "./edits.ts";
 import { BlueprintFieldEditor } from "./field-editor.tsx";
 import {

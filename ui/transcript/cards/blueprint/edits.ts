@@ -57,6 +57,7 @@ export class BlueprintEditor {
       this.#store.set(appBlueprintStateAtom, (state) => ({
         ...state,
         plansByChatId: withEntry(state.plansByChatId, this.chatId, found),
+        approvedChatIds: withoutMember(state.approvedChatIds, this.chatId),
       }));
     return this.blueprint !== undefined;
   }
