@@ -128,6 +128,24 @@ test("a successful push says that uncommitted changes were left out", async () =
   await expect.element(screen.getByText(/^Uncommitted changes are not on GitHub/)).toBeVisible();
 });
 
+test("a push counts as a success until its branch has newer versions", async () => {
+  const version = (oid: string) => ({
+    oid,
+    message: "",
+    timestamp: 0,
+    isFavorite: false,
+    note: null,
+  });
+  const branches = { main: [version("a")], "origin/main": [version("a")] };
+  host.answer(versionContracts.listVersions, ({ ref }) => branches[ref as keyof typeof branches]);
+  const { screen, show } = await openPanel();
+  show({ type: "idle", banner: { kind: "success", completedOperation: "push", message: "Sent" } });
+  await expect.element(screen.getByText("Sent")).toBeVisible();
+  branches.main.unshift(version("b"));
+  host.invalidate([{ family: "versions", appId: 1 }]);
+  await expect.element(screen.getByText("Sent")).not.toBeInTheDocument();
+});
+
 test("a branch dialog ignores an earlier success, outlasts a failure, and closes with its own success", async () => {
   const { screen, button, show, requestedOps } = await openPanel();
   const renamed = {

@@ -33,11 +33,7 @@ export function GitHubRepoPanel({ app, folderName, expanded = false }: GitHubRep
   }
   return (
     <div key={`${app.id} ${linkedRepo}`} className="flex flex-col gap-3">
-      <GitHubSyncPanel
-        appId={app.id}
-        linkedRepo={linkedRepo}
-        hasBranch={Boolean(app.githubBranch)}
-      />
+      <GitHubSyncPanel appId={app.id} linkedRepo={linkedRepo} branch={app.githubBranch} />
       <hr />
       <GitHubCollaboratorsPanel appId={app.id} />
     </div>

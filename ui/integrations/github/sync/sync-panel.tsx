@@ -1,9 +1,11 @@
+import { useQuery } from "@tanstack/react-query";
 import { RefreshCw } from "lucide-react";
 import { gitHubRepoUrl } from "#bridge/shared/github-url.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useUncommittedFiles } from "#ui/base/data/use-repository-status.ts";
+import { versionsQuery } from "#ui/base/data/use-versions.ts";
 import { WebLink } from "#ui/shared/web-link.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { BranchControls } from "../branches/branch-controls.tsx";
@@ -16,14 +18,16 @@ interface GitHubSyncPanelProps {
   appId: number;
   /** As "owner/name". */
   linkedRepo: string;
-  hasBranch: boolean;
+  branch: string | null;
 }
 
 /** The repository that an app is linked to: its branches, the sync, and what went wrong with it. */
-export function GitHubSyncPanel({ appId, linkedRepo, hasBranch }: GitHubSyncPanelProps) {
+export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelProps) {
   const { t } = useTranslator("home");
   const ops = useGitHubOps(appId);
   const { banner, capabilities, conflicts, isSyncing } = ops;
+  const hasPushed = banner?.completedOperation === "push";
+  const hasNewerVersions = useHasNewerVersions(appId, hasPushed ? branch : null);
   const isDisconnecting = ops.runningOperation?.type === "disconnect";
   return (
     <div className="flex flex-col gap-3">
@@ -38,7 +42,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, hasBranch }: GitHubSyncPane
           {linkedRepo}
         </WebLink>
       </p>
-      {hasBranch && <BranchControls ops={ops} />}
+      {branch && <BranchControls ops={ops} />}
       <div className="flex flex-wrap gap-2">
         <Button
           variant="ink"
@@ -61,10 +65,20 @@ export function GitHubSyncPanel({ appId, linkedRepo, hasBranch }: GitHubSyncPane
       <RebaseRecovery ops={ops} />
       {conflicts && <ConflictBox ops={ops} conflicts={conflicts} />}
       {banner?.kind === "info" && <p className="text-small text-2">{banner.message}</p>}
-      {banner?.kind === "success" && <Status variant="ok">{banner.message}</Status>}
-      {banner?.completedOperation === "push" && <UnpushedChangesNote appId={appId} />}
+      {banner?.kind === "success" && !hasNewerVersions && (
+        <Status variant="ok">{banner.message}</Status>
+      )}
+      {hasPushed && <UnpushedChangesNote appId={appId} />}
     </div>
   );
+}
+
+/** Whether a branch has gone on since it was pushed. */
+function useHasNewerVersions(appId: number, branch: string | null): boolean {
+  const app = branch ? appId : null;
+  const { data: [newest] = [] } = useQuery(versionsQuery(app, branch));
+  const { data: pushed } = useQuery(versionsQuery(app, `origin/${branch}`));
+  return Boolean(newest && pushed?.every(({ oid }) => oid !== newest.oid));
 }
 
 /** A push sends only commits, and an agent's turn makes none. */
