@@ -9,6 +9,9 @@ export function pickDiffFile<File extends { path: string }>(
   return files?.find(({ path }) => path === preferredPath) ?? files?.[0];
 }
 
+/** The file may have been chosen elsewhere, and stand far down in the list. */
+const reveal = (row: HTMLElement | null) => row?.scrollIntoView({ block: "nearest" });
+
 interface DiffBrowserProps<File> {
   files: readonly File[];
   shown: File;
@@ -36,6 +39,7 @@ export function DiffBrowser<File extends { path: string }>({
             <button
               key={file.path}
               type="button"
+              ref={file === shown ? reveal : null}
               aria-current={file === shown}
               data-testid={testIds.file}
               className={cn(
