@@ -17,16 +17,19 @@ import { Upstream } from "../preview-proxy/upstream.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "hot-updates-"));
 const app = join(folder, "app");
-const writeTitle = (title: string) =>
-  writeFiles(app, { "title.js": `export const title = ${JSON.stringify(title)};` });
-/** Vite misses a change that comes right after another one, so this writes until it serves the title. */
-const setTitle = (title: string) =>
-  expect
-    .poll(async () => {
-      writeTitle(title);
-      return (await fetch(`${vite.resolvedUrls!.local[0]}title.js`)).text();
-    })
-    .toContain(title);
+/**
+ * Vite watches none of the files, so that it hears of each change just once, and has done so when this
+ * returns: a page that is loaded next would else count a late change as one that it has missed.
+ */
+async function change(file: string, text: string): Promise<void> {
+  const changedAt = () => vite.moduleGraph.urlToModuleMap.get(`/${file}`)?.lastHMRTimestamp;
+  const before = changedAt();
+  writeFiles(app, { [file]: text });
+  vite.watcher.emit("change", join(app, file));
+  if (before !== undefined) await expect.poll(changedAt).toBeGreaterThan(before);
+}
+const titleModule = (title: string) => `export const title = ${JSON.stringify(title)};`;
+const setTitle = (title: string) => change("title.js", titleModule(title));
 
 /** Keeps a page waiting for its last module. */
 let hold: ((goOn: () => void) => void) | undefined;
@@ -44,20 +47,10 @@ const preparePlugin: Plugin = {
   transform: (_text, id) => (id.endsWith("/component.js") ? prepare?.() : null),
 };
 /** As Vite's plugin for React has it, the module imports itself. */
-const writeComponent = (text: string) =>
-  writeFiles(app, {
-    "component.js": `import * as itself from "/component.js";
-      document.querySelector("h2").textContent = ${JSON.stringify(text)};
-      import.meta.hot.accept();`,
-  });
-/** Vite does not watch this file, so that it hears of each change just once. */
-async function changeComponent(text: string): Promise<void> {
-  const updatedAt = () => vite.moduleGraph.urlToModuleMap.get("/component.js")!.lastHMRTimestamp;
-  const before = updatedAt();
-  writeComponent(text);
-  vite.watcher.emit("change", join(app, "component.js"));
-  await expect.poll(updatedAt).toBeGreaterThan(before);
-}
+const componentModule = (text: string) => `import * as itself from "/component.js";
+  document.querySelector("h2").textContent = ${JSON.stringify(text)};
+  import.meta.hot.accept();`;
+const changeComponent = (text: string) => change("component.js", componentModule(text));
 
 let vite: ViteDevServer;
 let proxy: ReturnType<typeof createProxyServer>;
@@ -66,9 +59,9 @@ let panel: Page;
 const page = () => panel.frame("app")!;
 
 beforeAll(async () => {
-  writeTitle("First");
-  writeComponent("First");
   writeFiles(app, {
+    "title.js": titleModule("First"),
+    "component.js": componentModule("First"),
     "index.html": `<h1></h1><h2></h2><input><script type="module" src="/main.js"></script>`,
     "main.js": `import "./heading.js"; import "./component.js"; import "./picky.js"; import "./last.js";`,
     "picky.js": `import.meta.hot.accept(() => import.meta.hot.invalidate());`,
@@ -83,7 +76,7 @@ beforeAll(async () => {
     root: app,
     configFile: false,
     plugins: [holdPlugin, preparePlugin],
-    server: { watch: { ignored: ["**/component.js"] } },
+    server: { watch: { ignored: ["**/*.js"] } },
     logLevel: "silent",
   });
   await vite.listen(0);
@@ -139,7 +132,7 @@ test("a module that did not compile for a moment leaves the page its state", asy
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").fill("Ada");
-  writeFiles(app, { "title.js": `import "./missing.js";` });
+  await change("title.js", `import "./missing.js";`);
   await hears("build-error-report");
   await setTitle("Repaired");
   await page().getByText("Repaired").waitFor();
@@ -151,7 +144,7 @@ test("a module that did not compile for a moment leaves the page its state", asy
 test("a module that does not compile stays reported when another one changes", async () => {
   await open();
   await hears("morvint-page-takes-updates");
-  writeFiles(app, { "title.js": `import "./missing.js";` });
+  await change("title.js", `import "./missing.js";`);
   await hears("build-error-report");
   await panel.evaluate("received = []");
   await changeComponent("Other");
@@ -197,7 +190,7 @@ test("a page loads anew with a module that takes no updates any more", async () 
   await open();
   await hears("morvint-page-takes-updates");
   await page().locator("input").fill("Ada");
-  writeFiles(app, { "picky.js": "" });
+  await change("picky.js", "");
   await expect.poll(() => page().locator("input").inputValue()).toBe("");
   await page().waitForLoadState();
 });
