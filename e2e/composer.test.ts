@@ -7,7 +7,7 @@ import { promptContracts } from "#bridge/contracts/prompt.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { see, startJourney } from "./journey.ts";
+import { pressBriefly, see, startJourney } from "./journey.ts";
 
 const models = new ModelService();
 const server = serveForTests(models);
@@ -107,8 +107,9 @@ test("the agent's questions and consents are answered in the composer, also afte
     "Marked.",
   );
   await button("Chat mode: Build").click();
-  await page.getByRole("menuitemradio", { name: "Agent v2" }).click();
-  await button("Never show again").click();
+  await pressBriefly(page, "Never show again", () =>
+    page.getByRole("menuitemradio", { name: "Agent v2" }).click(),
+  );
   // The toast hands the focus back to the mode's button, which must not happen before Enter.
   await button("Never show again").waitFor({ state: "detached" });
   await page.getByRole("menu").waitFor({ state: "detached" });

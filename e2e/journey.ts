@@ -31,6 +31,25 @@ export async function seeBriefly(
 }
 
 /**
+ * Does what shows a button for a few seconds only, and has the page press it as soon as it is there:
+ * on a busy machine a click from here may take longer.
+ */
+export async function pressBriefly(
+  page: Page,
+  label: string,
+  act: () => Promise<unknown>,
+): Promise<void> {
+  const hasPressed = page.waitForFunction((text) => {
+    const buttons = [...document.querySelectorAll("button")];
+    const button = buttons.find(({ textContent }) => textContent === text);
+    button?.click();
+    return button !== undefined;
+  }, label);
+  await act();
+  await hasPressed;
+}
+
+/**
  * Runs one application for all tests of a file, in production mode unless the options say
  * otherwise. A failed test leaves the log and pictures of the windows in `test-results/`.
  */

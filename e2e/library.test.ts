@@ -10,7 +10,7 @@ import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.t
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { hang } from "#testing/services/server.ts";
-import { see, startJourney } from "./journey.ts";
+import { pressBriefly, see, startJourney } from "./journey.ts";
 
 const models = new ModelService();
 const server = serveForTests(models);
@@ -166,8 +166,7 @@ test("a generated image is announced, renamed and sent to the model", async () =
   await goTo("Library");
   await goTo("Media");
   server.script(/images/, () => Response.json({ data: [{ b64_json: fox.toString("base64") }] }));
-  await generateImage("A fox");
-  await button("Open image").click();
+  await pressBriefly(page, "Open image", () => generateImage("A fox"));
   await see(page.getByAltText("Generated image")).toHaveJSProperty("naturalWidth", 960);
   await submit("Close");
 

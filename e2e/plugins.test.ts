@@ -11,7 +11,7 @@ import {
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { ModelService } from "#testing/services/models.ts";
-import { startJourney } from "./journey.ts";
+import { seeBriefly, startJourney } from "./journey.ts";
 
 const open = await startEverythingServer("streamableHttp");
 const guarded = await startProtectedServer(open.url);
@@ -111,8 +111,8 @@ test("a local server is added by hand, given a secret, and called by a sub-agent
 test("a link offers a server, which is signed in to and stays so when its token expires", async () => {
   const { studio } = journey;
   const config = encodeURIComponent(btoa(JSON.stringify({ type: "http", url: guarded.url })));
-  studio.spawnHost([`morvint://add-mcp-server?name=Docs&config=${config}`]);
-  await shows("Prefilled Docs plugin");
+  const link = `morvint://add-mcp-server?name=Docs&config=${config}`;
+  await seeBriefly(page, "Prefilled Docs plugin", async () => studio.spawnHost([link]));
   await submitDialog();
   await shows("Tools will be listed once the server is connected.");
   await visit(await vi.waitUntil(() => readFileSync(join(studio.home, "opened"), "utf8").trim()));

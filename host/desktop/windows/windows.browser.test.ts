@@ -330,17 +330,17 @@ test("the application quits with a browser that the user has quit", async () => 
   const userData = `${studio.options.userData}-3`;
   const host = await startHost(userData);
   const exited = once(host, "exit");
-  // The flag that only the browser's first process has; its helpers may have lower numbers.
-  const [browser] = processesOf(userData, "--remote-debugging-pipe");
+  // Its helpers have most of its flags, and may come first.
+  const [browser] = processesOf(userData, (commandLine) => !commandLine.includes("--type="));
   process.kill(Number(browser), "SIGTERM");
   expect(await exited).toEqual([0, null]);
 });
 
-function processesOf(userData: string, flag = ""): string[] {
+function processesOf(userData: string, isWanted = (_commandLine: string) => true): string[] {
   return readdirSync("/proc").filter((pid) => {
     try {
       const commandLine = readFileSync(`/proc/${pid}/cmdline`, "utf8");
-      return commandLine.includes(`${userData}/browser`) && commandLine.includes(flag);
+      return commandLine.includes(`${userData}/browser`) && isWanted(commandLine);
     } catch {
       return false;
     }
