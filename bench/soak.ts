@@ -4,7 +4,7 @@ import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { windowInfrastructureContracts } from "#bridge/contracts/window-infrastructure.ts";
 import type { ChatMode } from "#bridge/shared/settings/choices.ts";
-import { freePort } from "#host/agent/mcp/test-support/servers.ts";
+import { freePort } from "#testing/ports.ts";
 import { ScriptedModel, scriptedModelSelection } from "#testing/scripted-model.ts";
 import { ModelService } from "#testing/services/models.ts";
 import { ServiceServer } from "#testing/services/server.ts";

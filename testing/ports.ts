@@ -31,3 +31,12 @@ export async function reserveAppPorts(): Promise<AppPorts> {
   }
   throw new Error("Every block of ports for apps is taken.");
 }
+
+let ofProcess: Promise<AppPorts> | undefined;
+let usedPorts = 0;
+
+/** Nobody else takes it meanwhile, as anyone may a port that the system has found free. */
+export async function freePort(): Promise<number> {
+  const { env } = await (ofProcess ??= reserveAppPorts());
+  return Number.parseInt(env.MORVINT_APP_PORTS) + usedPorts++;
+}

@@ -5,14 +5,10 @@ import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { mcpContracts as mcp } from "#bridge/contracts/mcp.ts";
 import { transitionTrace } from "#bridge/shared/state/transition-trace.ts";
 import { startTestHost } from "#testing/host.ts";
+import { freePort } from "#testing/ports.ts";
 import { mcpClientManager } from "../client-manager.ts";
 import { requireMcpServer } from "../server-rows.ts";
-import {
-  freePort,
-  startEverythingServer,
-  startProtectedServer,
-  visit,
-} from "../test-support/servers.ts";
+import { startEverythingServer, startProtectedServer, visit } from "../test-support/servers.ts";
 import { authenticateClient } from "./client-authentication.ts";
 import { McpOAuthClientProvider } from "./provider.ts";
 import { readMcpOAuthState, writeMcpOAuthState } from "./store.ts";

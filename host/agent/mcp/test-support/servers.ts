@@ -9,20 +9,11 @@ import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import { Provider } from "oidc-provider";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
-import { type AppPorts, reserveAppPorts } from "#testing/ports.ts";
+import { freePort } from "#testing/ports.ts";
 
 export const everythingScript = fileURLToPath(
   import.meta.resolve("@modelcontextprotocol/server-everything/dist/index.js"),
 );
-
-let ports: Promise<AppPorts> | undefined;
-let usedPorts = 0;
-
-/** Nobody else takes it meanwhile, as anyone may a port that the system has found free. */
-export async function freePort(): Promise<number> {
-  const { env } = await (ports ??= reserveAppPorts());
-  return Number.parseInt(env.MORVINT_APP_PORTS) + usedPorts++;
-}
 
 /** The protocol's reference server. One of its tools prints the environment, so it gets none. */
 export async function startEverythingServer(mode: "sse" | "streamableHttp", port?: number) {
