@@ -167,10 +167,13 @@ export function taskKillCommand(pid: number): [program: string, args: string[]] 
   return [windowsSystemProgram("taskkill.exe"), ["/F", "/T", "/PID", String(pid)]];
 }
 
+/** On a busy machine `ps` takes seconds, and what it does not list would be left running. */
+const listingTimeoutMs = 30_000;
+
 /** Returns the processes of these groups and their descendants, and adds the groups of those. */
 async function findTree(groups: Set<number>): Promise<number[]> {
   const listing = await runProgram("ps", ["-A", "-o", "pid=,ppid=,pgid="], {
-    timeoutMs: 5_000,
+    timeoutMs: listingTimeoutMs,
   }).catch(() => null);
   const processes = Array.from(
     (listing?.output ?? "").matchAll(/^ *(\d+) +(\d+) +(\d+)$/gm),

@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { setImmediate } from "node:timers/promises";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { SystemSpeech } from "./speech.ts";
 
 let folder: string;
@@ -43,14 +44,21 @@ test.each<[NodeJS.Platform, (keyof typeof programs)[], string | undefined, strin
 });
 
 test("a new text takes the place of the one being spoken, and stopping is no failure", async () => {
+  // The service has two seconds to become silent, which a busy machine takes to start it. A poll
+  // would move the clock.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const isCalled = async (call: string) => {
+    while (!calls().includes(call)) await setImmediate();
+  };
   install("spdSay");
   const speech = new SystemSpeech("linux", programs);
   speech.dispose();
   const first = speech.speakWithSystemEngine("- one");
-  await expect.poll(calls).toContain("--wait|--|- one|");
+  await isCalled("--wait|--|- one|");
   const second = speech.speakWithSystemEngine("two");
   await first;
-  await expect.poll(calls).toContain("--wait|--|two|");
+  await isCalled("--wait|--|two|");
   speech.dispose();
   await second;
   const last = speech.speakWithSystemEngine("three");

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { type RunProgram, runProgram } from "#host/base/run-program.ts";
 import { captureCommandStdout, mergeWindowsPath, WindowsPathReader } from "./windows-path.ts";
 
 const env = { SystemRoot: "C:\\Windows" };
@@ -53,7 +54,9 @@ test("answers null when nothing can be read", async () => {
 });
 
 test("captures the output of programs that succeed", async () => {
-  const node = (script: string) => captureCommandStdout(process.execPath, ["--eval", script]);
+  // Without its time limit, which a busy machine exceeds.
+  const run: RunProgram = (program, args) => runProgram(program, args);
+  const node = (script: string) => captureCommandStdout(process.execPath, ["--eval", script], run);
   expect(await node("console.log('ä')")).toBe("ä\n");
   expect(await node("console.log('lost'); process.exit(3)")).toBeNull();
   expect(await captureCommandStdout("/nowhere/program", [])).toBeNull();
