@@ -40,11 +40,16 @@ export async function validateProviderApiKey(
   const key = normalizeApiKey(apiKey, label);
   if (!key) throw new VelkrinStudioError("API Key cannot be empty.", ErrorKind.Validation);
 
+  const fail = (error: unknown): never => {
+    throw classifyKeyCheckError(error, label);
+  };
+  // Only the provider's time is limited, and not that in which a slow machine loads its client.
+  const { streamText } = await import("ai");
+  const model = await createKeyCheckModel(provider, key).catch(fail);
   const abortSignal = AbortSignal.timeout(timeoutMs);
   try {
-    const { streamText } = await import("ai");
     const { stream } = streamText({
-      model: await createKeyCheckModel(provider, key),
+      model,
       prompt: KEY_CHECK_PROMPT,
       output: lengthOnlyTextOutput(),
       maxOutputTokens: 8,
@@ -58,7 +63,7 @@ export async function validateProviderApiKey(
     abortSignal.throwIfAborted();
     return { ok: true };
   } catch (error) {
-    if (!abortSignal.aborted) throw classifyKeyCheckError(error, label);
+    if (!abortSignal.aborted) fail(error);
     throw new VelkrinStudioError(
       `${label} did not respond while checking this API key. Please try again.`,
       ErrorKind.External,
