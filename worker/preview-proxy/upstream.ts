@@ -52,10 +52,14 @@ export class Upstream {
   }
 
   request(target: URL, method: string | undefined, headers: IncomingHttpHeaders): ClientRequest {
+    const isOwnMachine = ownMachine.test(target.hostname);
     const options = {
       method,
       headers,
-      rejectUnauthorized: !ownMachine.test(target.hostname),
+      rejectUnauthorized: !isOwnMachine,
+      // A server ends connections that are idle for some seconds, also when a request is on its way:
+      // the page would lack a module. Here a new one costs next to nothing.
+      ...(isOwnMachine && { agent: false }),
       ...(this.#address && { hostname: this.#address }),
     };
     return (target.protocol === "https:" ? https : http).request(target, options);

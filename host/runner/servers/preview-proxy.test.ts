@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, get, type IncomingMessage, type RequestOptions } from "node:http";
 import { createServer as createSecureServer } from "node:https";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -227,6 +227,21 @@ test("a response that breaks off arrives broken, and the page of an app that is 
     status: 502,
     headers: { refresh: "1" },
   });
+});
+
+test("no request is lost to a connection that the server ends", async () => {
+  const used = new WeakSet<Socket>();
+  const server = createServer(({ socket }, response) => {
+    if (used.has(socket)) socket.destroy();
+    else response.end("Answered");
+    used.add(socket);
+  });
+  await once(server.listen(0, "localhost"), "listening");
+  const { port } = server.address() as AddressInfo;
+  const { port: proxyPort } = await startProxy({ targetOrigin: `http://localhost:${port}` });
+  for (const path of ["/first", "/second"])
+    expect(await request(path, { port: proxyPort })).toMatchObject({ body: "Answered" });
+  server.close();
 });
 
 test("a page loads again while its server is unavailable after its start, and not later", async () => {
