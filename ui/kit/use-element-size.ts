@@ -6,7 +6,10 @@ export function useElementSize(measure: "clientWidth" | "clientHeight") {
   const ref = useCallback(
     (element: Element | null) => {
       if (!element) return undefined;
-      const observer = new ResizeObserver(() => setSize(element[measure]));
+      const update = () => setSize(element[measure]);
+      // What the observer tells would show only in the second picture.
+      update();
+      const observer = new ResizeObserver(update);
       observer.observe(element);
       return () => observer.disconnect();
     },

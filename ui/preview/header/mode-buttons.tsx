@@ -137,12 +137,15 @@ function useChildWidths() {
   const [widths, setWidths] = useState<Record<string, number>>({});
   const ref = useCallback((parent: HTMLElement | null) => {
     if (!parent) return undefined;
-    const observer = new ResizeObserver(() => {
+    const update = () => {
       const children = [...parent.querySelectorAll<HTMLElement>("[data-name]")];
       setWidths(
         Object.fromEntries(children.map((child) => [child.dataset.name, child.offsetWidth])),
       );
-    });
+    };
+    // What the observer tells would show only in the second picture.
+    update();
+    const observer = new ResizeObserver(update);
     observer.observe(parent);
     return () => observer.disconnect();
   }, []);
