@@ -196,6 +196,9 @@ test("the agent proposes checks, and runs the spec that the approval writes", as
 
 test("a broken app fails the test, and the failure goes to the chat with its screenshot", async () => {
   writeFiles(app.folder, { "src/pages/Index.tsx": bookingPage(", ") });
+  // The server notices the change by itself, and a replay would not wait for that.
+  const served = `fetch("/src/pages/Index.tsx").then((response) => response.text())`;
+  await expect.poll(() => frame().locator("body").evaluate(served)).toContain('join(", ")');
   await openTests();
   await button("Run all tests").click();
   await see(page.getByText("0 passed · 1 failed of 1 file")).toBeVisible();
