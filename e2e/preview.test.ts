@@ -61,16 +61,25 @@ beforeAll(async () => {
     defaultChatMode: "build",
   });
   app = await studio.seedApp("Sauna");
-  page = await studio.open(`/chat?id=${app.chatId}`);
+  page = await studio.window();
 });
 
 test("opening a chat starts its app, shows changed files and takes a picture for its card", async () => {
-  await see(page.getByTestId("preview-loading-log-list")).toContainText("Connecting to app...");
+  const report = await page.evaluateHandle(() => {
+    const state = { takesUpdates: false };
+    addEventListener("message", ({ data }: MessageEvent<{ type?: string } | null>) => {
+      if (data?.type === "morvint-page-takes-updates") state.takesUpdates = true;
+    });
+    return state;
+  });
+  const open = () => journey.studio.open(`/chat?id=${app.chatId}`);
+  await seeBriefly(page, "Connecting to app...", open);
   await see(frame().getByRole("heading")).toHaveText("Welcome to Your Blank App");
   await see(page.getByTestId("preview-navigate-back-button")).toBeDisabled();
   await expect.poll(screenshots).toMatchObject([{ commitHash: app.git("rev-parse", "HEAD") }]);
 
-  // What the user has begun in the page outlasts a change of its files.
+  // What the user has begun in the page outlasts a change of its files, once it is connected.
+  await page.waitForFunction(({ takesUpdates }) => takesUpdates, report);
   await inApp("window.begun = true");
   await showIndex("Hot room, kühles Wasser");
   expect(await inApp("window.begun")).toBe(true);
@@ -122,8 +131,7 @@ test("the console lists the page's logs and requests, and a cookie works in the 
   } }`;
   const config = read("vite.config.ts").replace("plugins: [", `plugins: [${plugin}, `);
   writeFiles(app.folder, { "vite.config.ts": config });
-  await button("Restart App").click();
-  await see(page.getByTestId("preview-loading-screen")).toBeVisible();
+  await seeBriefly(page, "Preparing preview", () => button("Restart App").click());
   await see(frame().getByRole("link", { name: "Prices" })).toBeVisible();
 
   const signIn = `fetch("/api/me").then(() => fetch("/api/me")).then((response) => response.text())`;
