@@ -57,14 +57,14 @@ async function findPage(run: LocalRun, orApi: boolean): Promise<number | undefin
     ports.map(async (port) => ({ port, rank: await rankOf(urlOf(port)) })),
   );
   const [best] = found
-    .filter(({ rank }) => rank > (orApi ? 0 : 1))
+    .filter(({ rank }) => rank > (orApi ? 0 : 2))
     .toSorted((a, b) => b.rank - a.rank || Number(b.port === ownPort) - Number(a.port === ownPort));
   return best?.port;
 }
 
 const urlOf = (port: number) => `http://localhost:${port}/`;
 
-/** 2 for a page, 1 for an API, 0 for nothing to show. */
+/** 3 for a page, 2 for what does not answer in time, 1 for an API, 0 for nothing to show. */
 export async function rankOf(url: string): Promise<number> {
   try {
     const { status, headers, body } = await fetch(url, {
@@ -76,9 +76,9 @@ export async function rankOf(url: string): Promise<number> {
     if (status === 400) return 0;
     const isPage =
       status < 400 && (status >= 300 || /html/.test(headers.get("content-type") ?? ""));
-    return isPage ? 2 : 1;
+    return isPage ? 3 : 1;
   } catch (error) {
     // It may compile its page for the first request.
-    return error instanceof DOMException && error.name === "TimeoutError" ? 1 : 0;
+    return error instanceof DOMException && error.name === "TimeoutError" ? 2 : 0;
   }
 }

@@ -302,23 +302,29 @@ test.each([
   expect(app.printed()).toContain("The app's port is taken");
 });
 
-test("the address of an API does not replace that of the page", async () => {
+test("the address of an API does not replace that of the page, even one that is slow", async () => {
   const servers = `const { createServer } = require("node:http");
+    let isCompiled = false;
     const serve = (type, next) => {
-      const server = createServer((_, response) => response.setHeader("content-type", type).end("Both"));
+      const server = createServer((_, response) => {
+        // Its first request has it compile the page, which takes longer than anybody waits.
+        if (type === "text/html" && !isCompiled) return void (isCompiled = true);
+        response.setHeader("content-type", type).end("All");
+        if (!next) console.log("The last one is compared");
+      });
       server.listen(0, "127.0.0.1", () => {
         console.log("On http://localhost:" + server.address().port);
-        next();
+        next?.();
       });
     };
-    serve("text/html", () => serve("application/json", () => console.log("Both are up")));`;
+    serve("text/html", () => serve("application/json", () => serve("application/json")));`;
   const app = addRunnableApp(
     host,
     { "server.cjs": servers },
     { installCommand: "true", startCommand: "node server.cjs" },
   );
   await app.start();
-  await expect.poll(app.printed).toContain("Both are up");
+  await expect.poll(app.printed).toContain("The last one is compared");
   const { headers } = await fetch((await app.snapshot()).url!.appUrl);
   expect(headers.get("content-type")).toBe("text/html");
 });
