@@ -17,7 +17,11 @@ const retitle = (replace: string) => ({
   search_replace: { file_path: indexFile, search: "Welcome to Your Blank App", replace },
 });
 
+/** A check of the types alone takes a minute beside other work. */
+const untilTestEnds = { timeout: 0 };
+
 let page: Page;
+let harbour: Awaited<ReturnType<typeof openApp>>;
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const previewShows = (name: string) =>
   page.frameLocator("iframe[title^=Preview]").getByRole("heading", { name }).waitFor();
@@ -42,8 +46,20 @@ async function send(prompt: string): Promise<void> {
   await composer.press("Enter");
 }
 
-test("a new app: questions, a blueprint, then the agent builds it", async () => {
-  const app = await openApp("Harbour", true);
+const todos = (status: string) => ({
+  update_todos: { todos: [{ id: "1", content: "Build the page", status }] },
+});
+
+function expectResults(...expected: string[]): void {
+  const results = model.requests
+    .at(-1)
+    ?.messages.filter(({ role }) => role === "tool")
+    .map(({ content }) => content);
+  for (const text of expected) expect(results).toContainEqual(expect.stringContaining(text));
+}
+
+test("a new app: questions, a blueprint, then the agent looks round", async () => {
+  harbour = await openApp("Harbour", true);
   const questions = [
     { id: "mood", type: "radio", question: "Which mood?", options: ["Calm", "Bold"] },
   ];
@@ -61,12 +77,6 @@ test("a new app: questions, a blueprint, then the agent builds it", async () => 
   await button("Submit").click();
   await button("Approve Plan").waitFor();
 
-  const todos = (status: string) => ({
-    update_todos: { todos: [{ id: "1", content: "Build the page", status }] },
-  });
-  const writeTides = (hour: string) => ({
-    write_file: { file_path: "src/tides.ts", content: `export const high: number = ${hour};\n` },
-  });
   model.reply(
     {
       tools: {
@@ -77,6 +87,18 @@ test("a new app: questions, a blueprint, then the agent builds it", async () => 
     },
     { tools: { spawn_subagent: { role: "explorer", description: "Find the routes" } } },
     "They are in src/App.tsx.",
+    "I know my way.",
+  );
+  await button("Approve Plan").click();
+  await page.getByText("I know my way.").waitFor(untilTestEnds);
+  expectResults(`${indexFile}:`, "\n--- src/App.tsx\n", "They are in src/App.tsx.");
+});
+
+test("the agent writes files, checks them, runs a command, and its work is committed", async () => {
+  const writeTides = (hour: string) => ({
+    write_file: { file_path: "src/tides.ts", content: `export const high: number = ${hour};\n` },
+  });
+  model.reply(
     { tools: { ...retitle("Tides today"), ...writeTides('"noon"') } },
     { tools: { run_type_checks: {} } },
     {
@@ -90,28 +112,20 @@ test("a new app: questions, a blueprint, then the agent builds it", async () => 
     { tools: todos("completed") },
     "The table is ready.",
   );
-  await button("Approve Plan").click();
-  await button("Allow once").click({ timeout: 120_000 });
-  await page.getByText("The table is ready.").waitFor({ timeout: 120_000 });
+  await send("Build it");
+  await button("Allow once").click(untilTestEnds);
+  await page.getByText("The table is ready.").waitFor(untilTestEnds);
   await previewShows("Tides today");
   await page.getByText("All tasks completed").waitFor();
 
-  const results = model.requests
-    .at(-1)
-    ?.messages.filter(({ role }) => role === "tool")
-    .map(({ content }) => content);
-  for (const expected of [
-    `${indexFile}:`,
-    "\n--- src/App.tsx\n",
-    "They are in src/App.tsx.",
+  expectResults(
     "Type 'string' is not assignable to type 'number'.",
     "src/main.tsx",
     "Command exited with code 0.\n42",
     "No type errors.",
     "Restarted the app.",
-  ])
-    expect(results).toContainEqual(expect.stringContaining(expected));
-  expect(app.git("status", "--short", "src").split("\n")).toEqual([
+  );
+  expect(harbour.git("status", "--short", "src").split("\n")).toEqual([
     `M ${indexFile}`,
     "?? src/tides.ts",
   ]);
@@ -119,7 +133,7 @@ test("a new app: questions, a blueprint, then the agent builds it", async () => 
   await button("Review & commit").click();
   await button("Commit").click();
   await button("Review & commit").waitFor({ state: "hidden" });
-  await expect.poll(() => app.git("show", "HEAD:src/tides.ts")).toContain("12");
+  await expect.poll(() => harbour.git("show", "HEAD:src/tides.ts")).toContain("12");
 });
 
 test("a plan is commented on, accepted and carried out in a new chat", async () => {
