@@ -24,6 +24,7 @@ export function useUncommittedFiles(appId: number | null) {
   const {
     data = noFiles,
     isLoading,
+    isStale,
     refetch,
   } = useQuery({
     queryKey: queryKeys.uncommittedFiles.byApp({ appId: appId ?? 0 }),
@@ -34,6 +35,7 @@ export function useUncommittedFiles(appId: number | null) {
     uncommittedFiles: data,
     hasUncommittedFiles: data.length > 0,
     isLoading,
+    isStale,
     refetchUncommittedFiles: refetch,
   };
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts, type UncommittedFile } from "#bridge/contracts/git.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
@@ -190,6 +190,46 @@ test("the commit message outlasts a changed list, a look at a diff and a failure
 
   chat.startTurn();
   await expect.element(message).not.toBeInTheDocument();
+});
+
+test("what an answer or the user has just committed is not offered once more", async () => {
+  const { chat, host, screen, button } = await render(notices);
+  await expect.element(button("Review & commit")).toBeVisible();
+  /** Holds the next list back: until then, the banner could only show the last one. */
+  const holdList = () => {
+    host.take(gitContracts.getUncommittedFiles);
+    const list = Promise.withResolvers<UncommittedFile[]>();
+    host.answer(gitContracts.getUncommittedFiles, () => list.promise);
+    return list;
+  };
+  chat.startTurn();
+  await expect.element(button("Review & commit")).not.toBeInTheDocument();
+  const offered = new Set<string>();
+  const observer = new MutationObserver(() => {
+    const banner = document.querySelector("[data-testid=uncommitted-files-banner]");
+    if (banner && !document.querySelector("[role=dialog]")) offered.add(banner.textContent);
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
+  onTestFinished(() => observer.disconnect());
+
+  const afterTurn = holdList();
+  host.invalidate([{ family: "uncommitted-files", appId: chat.appId }]);
+  chat.endTurn();
+  await expect.poll(() => host.take(gitContracts.getUncommittedFiles)).not.toEqual([]);
+  afterTurn.resolve([{ path: "mine.ts", status: "added", additions: 1, deletions: 0 }]);
+  await button("Review & commit").click();
+  await expect.element(screen.getByRole("dialog")).toBeVisible();
+  expect([...offered]).toEqual([expect.stringContaining("1 uncommitted change")]);
+  offered.clear();
+
+  const afterCommit = holdList();
+  host.accept(gitContracts.commitChanges);
+  await button("Commit").click();
+  await expect.poll(() => host.take(gitContracts.commitChanges)).toHaveLength(1);
+  await expect.poll(() => host.take(gitContracts.getUncommittedFiles)).not.toEqual([]);
+  afterCommit.resolve([]);
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  expect([...offered]).toEqual([]);
 });
 
 test("another branch offers the way to main, and leaving the app ends its preview", async () => {

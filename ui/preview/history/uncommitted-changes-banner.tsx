@@ -20,8 +20,13 @@ const testIds = {
 
 /** Offers to commit or discard what has changed since the app's last version. */
 export function UncommittedChangesBanner({ appId }: { appId: number }) {
-  const { uncommittedFiles, hasUncommittedFiles } = useUncommittedFiles(appId);
-  return hasUncommittedFiles && <ChangesBanner appId={appId} files={uncommittedFiles} />;
+  const { uncommittedFiles, hasUncommittedFiles, isStale } = useUncommittedFiles(appId);
+  // The answer that ended a moment ago may have committed those that were found before.
+  const [isCurrent, setCurrent] = useState(!isStale);
+  if (!isCurrent && !isStale) setCurrent(true);
+  return (
+    isCurrent && hasUncommittedFiles && <ChangesBanner appId={appId} files={uncommittedFiles} />
+  );
 }
 
 function ChangesBanner({ appId, files }: { appId: number; files: readonly UncommittedFile[] }) {

@@ -1,9 +1,10 @@
-import { useMutation } from "@tanstack/react-query";
+import { useMutation, useQueryClient } from "@tanstack/react-query";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useScreenshotManager } from "../../preview/screenshot/provider.ts";
@@ -28,6 +29,7 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
   const { t } = useTranslator("home");
   const { source, appId } = request;
   const store = useStore();
+  const queryClient = useQueryClient();
   const screenshots = useScreenshotManager();
   const preview = useVersionPreview(appId);
   const isOpen = isSameRequest(useAtomValue(commitDialogRequestAtom), request);
@@ -40,7 +42,9 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
   );
 
   const close = () => store.set(closeCommitDialogAtom, request);
-  const finish = () => {
+  const finish = async () => {
+    // Until then these files would still be offered.
+    await queryClient.refetchQueries({ queryKey: queryKeys.uncommittedFiles.byApp({ appId }) });
     close();
     store.set(leaveStagedDiffAtom, appId);
     screenshots.requestCapture(appId, "commit");
@@ -52,9 +56,9 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
         message: message.trim(),
         filesToStage: files.flatMap(({ path, oldPath }) => (oldPath ? [path, oldPath] : [path])),
       }),
-    onSuccess() {
+    async onSuccess() {
+      await finish();
       showSuccess(t("shared.versions.changesCommittedSuccessfully"));
-      finish();
     },
     onError: (error) =>
       showError(t("shared.versions.failedCommit", { error: errorMessage(error) })),
