@@ -149,8 +149,10 @@ test("an agent's changes wait for Commit or Discard", async () => {
       `Done: ${title}`,
     );
   await openNewChat("local-agent");
-  // With what the redo has brought back: only what the banner tells of is discarded.
-  await page.getByText("You have 2 uncommitted changes").waitFor();
+  // Only what the banner tells of is discarded. Before the undo it told of as many files as after the
+  // redo, so a new one shows that it is up to date.
+  writeFileSync(join(app.folder, "more.txt"), "mine");
+  await page.getByText("You have 3 uncommitted changes").waitFor();
   await button("Review & commit").click();
   await button("Discard all").click();
   await button("Yes, discard all").click();
