@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { EventEmitter, once } from "node:events";
 import { expect, vi } from "vitest";
 import {
   distributedMachineContracts,
@@ -20,9 +21,11 @@ export async function openGitHubOps(window: TestWindow, appId: number) {
   const { id: machineId, remote } = gitHubOpsWindowMachine;
   const address = { protocolVersion: remote.protocolVersion, machineId, encodedKey: { appId } };
   let snapshot = remote.unavailableSnapshot({ appId });
+  const changes = new EventEmitter();
   const take = (envelope: RemoteSnapshotEnvelope) => {
     const next = envelope.encodedState as GitHubOpsSnapshot;
     if (envelope.machineId === machineId && next.appId === appId) snapshot = next;
+    changes.emit("snapshot");
   };
   window.listen(distributedMachineEvents.snapshot.channel, (sent) =>
     take(sent as RemoteSnapshotEnvelope),
@@ -43,13 +46,10 @@ export async function openGitHubOps(window: TestWindow, appId: number) {
       operationId: randomUUID(),
       ...(snapshot.activeInvocationRef && { activeInvocationRef: snapshot.activeInvocationRef }),
     });
+  const isBusy = ({ state }: GitHubOpsSnapshot) =>
+    state.type === "conflicted" ? state.resolution === "checking" : state.type === "running";
   async function settled() {
-    await vi.waitUntil(() => {
-      const { state } = snapshot;
-      return state.type === "conflicted"
-        ? state.resolution !== "checking"
-        : state.type !== "running";
-    }, patience);
+    while (isBusy(snapshot)) await once(changes, "snapshot");
     return snapshot.state;
   }
 
