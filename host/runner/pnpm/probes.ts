@@ -9,11 +9,6 @@ import { isVersionAtLeast } from "#bridge/shared/version.ts";
 export const minimumPnpmVersion = "10.16.0";
 
 const timeoutMs = 30_000;
-/**
- * On a busy machine pnpm may take a minute to answer. Taken for missing, it would leave the app to npm,
- * which fails in a folder of packages that pnpm has made.
- */
-const pnpmTimeoutMs = 180_000;
 
 export interface PnpmProbe {
   available: boolean;
@@ -26,10 +21,9 @@ export interface PnpmProbe {
 export async function probePnpm(run: CommandRunner = runCommandForOutput): Promise<PnpmProbe> {
   const warningMessage = `Install pnpm ${minimumPnpmVersion} or newer for the strongest protection`;
   try {
-    const options = { env: managedPnpmEnv(), timeoutMs: pnpmTimeoutMs };
     const version =
       testVariable("VELKRIN_STUDIO_TEST_PNPM_VERSION") ??
-      (await run("pnpm", ["--version"], options)).stdout.trim();
+      (await run("pnpm", ["--version"], { env: managedPnpmEnv(), timeoutMs })).stdout.trim();
     return isVersionAtLeast(version, minimumPnpmVersion)
       ? { available: true, minimumReleaseAgeSupported: true, version }
       : { available: true, minimumReleaseAgeSupported: false, version, warningMessage };
