@@ -1,4 +1,4 @@
-import { eq } from "drizzle-orm";
+import { and, eq, isNotNull } from "drizzle-orm";
 import {
   type AppBlueprint,
   appBlueprintEvents,
@@ -7,8 +7,10 @@ import {
 import { broadcastToWindows, type EventTarget, safeSend } from "#bridge/host/broadcast.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
-import { db, messages } from "#host/core/database/index.ts";
+import { chats, db, messages } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { updateApp } from "./app-records.ts";
+import { readRecord } from "./changes/record.ts";
 
 const log = createLogger("app_blueprint_handlers");
 
@@ -37,17 +39,33 @@ export function findBlueprint(chatId: number): ReviewedBlueprint | undefined {
 }
 
 /** To be called when turns with these prompts are undone or come back: one may hold the approval. */
-export function followApproval(
-  chatId: number,
+export async function followApproval(
+  { appId, chatId }: { appId: number; chatId: number },
   type: "CARRIED_OUT" | "UNDONE",
   prompts: readonly string[],
-): void {
+): Promise<void> {
+  if (!prompts.some((prompt) => prompt.startsWith(approvalOpening))) return;
+  // The model may present another one, and its template replaces no work.
+  updateApp(appId, { needsAppBlueprint: type === "UNDONE" && !(await isBuilt(appId)) });
   const blueprint = findBlueprint(chatId);
-  if (!blueprint || !prompts.some((prompt) => prompt.startsWith(approvalOpening))) return;
+  if (!blueprint) return;
   blueprint.approved = type === "CARRIED_OUT";
   const { approved, ...data } = blueprint;
   if (approved) broadcastToWindows(appBlueprintEvents.approved.channel, { chatId });
   else broadcastToWindows(appBlueprintEvents.update.channel, { chatId, data });
+}
+
+/** Whether an answer in one of the app's chats has changed its files. */
+async function isBuilt(appId: number): Promise<boolean> {
+  const answers = db
+    .selectDistinct({ requestId: messages.requestId })
+    .from(messages)
+    .innerJoin(chats, eq(chats.id, messages.chatId))
+    .where(and(eq(chats.appId, appId), isNotNull(messages.requestId)))
+    .all();
+  for (const { requestId } of answers)
+    if ((await readRecord(requestId!))?.length !== 0) return true;
+  return false;
 }
 
 interface Change {

@@ -13,7 +13,7 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import { planHandoffActorKey } from "#bridge/shared/machines/plan-handoff.ts";
 import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { updateApp } from "#host/apps/app-records.ts";
+import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
 import type { PlanHandoffTypes } from "#host/chat/plan-handoff/transition.ts";
 import { writeChatPlanFile } from "#host/chat/plans/plan-file.ts";
@@ -194,12 +194,23 @@ test("the approval of a blueprint is undone with the turn that it has started", 
   model.reply("Built.");
   await send(`${approvalOpening} Build it.`, "local-agent");
 
-  const isOpen = async () => (await host.window.request(getOpen, { chatId: chat.id })) !== null;
-  expect(await isOpen()).toBe(false);
+  const state = async () => ({
+    isOpen: (await host.window.request(getOpen, { chatId: chat.id })) !== null,
+    mayChange: loadApp(app.id).needsAppBlueprint,
+  });
+  const approved = { isOpen: false, mayChange: false };
+  expect(await state()).toEqual(approved);
   await undo();
-  expect(await isOpen()).toBe(true);
+  expect(await state()).toEqual({ isOpen: true, mayChange: true });
   await redo();
-  expect(await isOpen()).toBe(false);
+  expect(await state()).toEqual(approved);
+
+  // What another chat has built must not be replaced by a template.
+  const other = await TestChat.open(host.window, host.addChat(app.id, { title: "Other" }));
+  model.reply({ tools: { write_file: { file_path: "other.txt", content: "built" } } }, "Done.");
+  await other.send("Build on", { requestedChatMode: "local-agent" });
+  await undo();
+  expect(await state()).toEqual({ isOpen: true, mayChange: false });
 });
 
 test("an undo says that it leaves what an answer has made outside of the app", async () => {

@@ -70,7 +70,7 @@ export async function followTurn(
   broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos: [] });
   forgetTurnError(chatId);
   const texts = ofTurn.map(({ content }) => content);
-  followApproval(chatId, type, texts);
+  await followApproval({ appId, chatId }, type, texts);
   await followPlans(appId, type, texts);
   await followPlansOfAnswers({ appId, chatId }, texts);
 }
