@@ -128,6 +128,16 @@ test("a stuck page is loaded anew if the app has changed since it last took an u
   expect([state().iframeEpoch, state().error?.message]).toEqual([1, "stuck"]);
 });
 
+test.each<[string, Event[], number]>([
+  ["goes to a page that has loaded", [{ type: "IFRAME_LOADED" }], 0],
+  ["opens in a new frame while the page loads", [], 1],
+  ["opens in a new frame when the page is stuck", [{ type: "IFRAME_LOADED" }, stuck], 1],
+])("a chosen address %s", (_, events, newFrames) => {
+  const { posted, state } = openFrame(...events, go("a"));
+  expect(state()).toMatchObject({ currentUrl: at("a"), iframeEpoch: newFrames });
+  expect(posted).toHaveLength(1 - newFrames);
+});
+
 test("picking ends when the page loads itself anew", () => {
   const { state } = openFrame(
     { type: "SELECTOR_READY" },

@@ -25,6 +25,8 @@ export interface PreviewIframeState {
   currentUrlSource: "none" | "app" | "velkrin-studio";
   /** The pane creates a new frame element whenever it grows. */
   iframeEpoch: number;
+  /** The page has loaded, and does not hang: it takes the panel's messages. */
+  isListening: boolean;
   /** The page takes in what changes in the app's files, and so keeps its state. */
   takesUpdates: boolean;
   /** The page has not said yet that it has taken in the last change. */
@@ -43,6 +45,7 @@ export const initialPreviewIframeState: PreviewIframeState = {
   currentUrl: null,
   currentUrlSource: "none",
   iframeEpoch: 0,
+  isListening: false,
   takesUpdates: false,
   awaitsUpdate: false,
   selectorReady: false,

@@ -20,6 +20,7 @@ const maxHistory = 100;
 
 /** A new page has to announce again what it can do. */
 const newPage = {
+  isListening: false,
   takesUpdates: false,
   awaitsUpdate: false,
   selectorReady: false,
@@ -71,11 +72,7 @@ const transitions: {
 
   NAVIGATE(state, { url }) {
     if (!url) return ignoredTransition(state, "empty-url");
-    return change(
-      state,
-      { ...pushed(state, url), currentUrl: url, currentUrlSource: "velkrin-studio" },
-      [{ type: "navigate", payload: { url } }],
-    );
+    return steer({ ...state, ...pushed(state, url) }, { url });
   },
 
   NAVIGATED_IN_APP(former, event) {
@@ -142,6 +139,7 @@ const transitions: {
     if (state.awaitsUpdate) return reload(state);
     return changeOrIgnore("same-preview-error", state, {
       error: { message, source },
+      isListening: false,
       takesUpdates: false,
     });
   },
@@ -152,7 +150,7 @@ const transitions: {
       : showError(state, { message, source: "velkrin-studio-sync" }),
   SYNC_RECOVERED: (state) => clearErrorOf(state, "velkrin-studio-sync"),
   PAGE_RECOVERED: (state) => clearErrorOf(state, "stuck-page"),
-  IFRAME_LOADED: (state) => change(withoutError(state), newPage),
+  IFRAME_LOADED: (state) => change(withoutError(state), { ...newPage, isListening: true }),
   APP_ERROR_CLEARED: clearError,
   DISMISS: clearError,
 
@@ -204,9 +202,13 @@ function pushed({ history, position }: State, url: string): Pick<State, "history
 function moveTo(state: State, position: number, direction: "backward" | "forward"): Result {
   const url = state.history[position];
   if (!url) return ignoredTransition(state, "history-boundary");
-  return change(state, { position, currentUrl: url, currentUrlSource: "velkrin-studio" }, [
-    { type: "navigate", payload: { url, direction } },
-  ]);
+  return steer({ ...state, position }, { url, direction });
+}
+
+/** A page that can't listen yet, or no longer, would miss the address. A new frame opens it instead. */
+function steer(state: State, payload: { url: string; direction?: "backward" | "forward" }): Result {
+  const next: State = { ...state, currentUrl: payload.url, currentUrlSource: "velkrin-studio" };
+  return state.isListening ? change(next, {}, [{ type: "navigate", payload }]) : reload(next);
 }
 
 function showError(state: State, error: PreviewError): Result {
