@@ -66,7 +66,9 @@ test("the terminal is a real shell in the app's folder, and outlives a reload", 
   // Ctrl+W belongs to the shell here, and does not close the window.
   await page.keyboard.type("touch wrong");
   await page.keyboard.press("Control+w");
-  await run("made-here; printf '\\e[31m%s\\e[0m\\n' crimson-$((6*7))");
+  // With lines above it, a search shows the text in the middle, where it stays when the notice of
+  // changed files takes some rows from the terminal.
+  await run("made-here; seq 50; printf '\\e[31m%s\\e[0m\\n' crimson-$((6*7))");
   await see(screen.getByText("crimson-42")).toHaveCSS("color", "rgb(220, 38, 38)");
   expect(["made-here", "wrong"].map((name) => existsSync(join(app.folder, name)))).toEqual([
     true,
@@ -89,11 +91,11 @@ test("the terminal is a real shell in the app's folder, and outlives a reload", 
   await expect.poll(columns).toBeGreaterThan(before);
 
   await run("seq 1000 1200");
-  await see(screen).toContainText("1200");
+  await see(screen).toContainText("1199");
   await see(screen).not.toContainText("crimson-42");
   await page.reload();
   await journey.studio.open(`/chat?id=${app.chatId}`);
-  await see(await openTerminal(page)).toContainText("1200");
+  await see(await openTerminal(page)).toContainText("1199");
   await page.keyboard.press("Control+f");
   await page.keyboard.type("crimson-42");
   await see(screen).toContainText("crimson-42");
