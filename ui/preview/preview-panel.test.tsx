@@ -1,6 +1,5 @@
 import { atom, createStore, useAtomValue } from "jotai";
 import { useEffect } from "react";
-import { toast } from "sonner";
 import { beforeEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -32,7 +31,6 @@ let node: NodejsStatus;
 let settings: Partial<UserSettings>;
 
 beforeEach(() => {
-  toast.dismiss();
   host = new TestHost();
   runs = new TestRunHost();
   runs.answer = () => {

@@ -11,10 +11,10 @@ toast.custom = (view, options) => custom(view, { ...options, duration: Infinity 
 toast.success = (text, options) => success(text, { ...options, duration: Infinity });
 toast.warning = (text, options) => warning(text, { ...options, duration: Infinity });
 
-// So they must not block clicks.
+// So they must not block clicks, nor may the buttons of those that are hidden behind newer ones.
 const clicksPassToasts = `
   [data-sonner-toaster] { pointer-events: none; }
-  [data-sonner-toaster] button { pointer-events: auto; }
+  [data-sonner-toast][data-visible="true"] button { pointer-events: auto; }
 `;
 
 /** Renders a view with the window's own cache, which shows failures, and with its toasts. */
@@ -23,6 +23,8 @@ export async function renderWithToasts(
   options: { path?: string; store?: ReturnType<typeof createStore> } = {},
 ) {
   queryClient.clear();
+  // A new toaster shows again what the tests before have left.
+  toast.dismiss();
   const { screen, store, router } = await renderInWindow(
     () => (
       <>
