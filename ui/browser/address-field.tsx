@@ -6,6 +6,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { menuHint, menuPopup, menuRow } from "#ui/kit/menu-look.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { isBrowserAddress } from "./addresses.ts";
 import { type BrowserHistoryEntry, suggestSites } from "./history.ts";
 
 interface AddressFieldProps {
@@ -21,16 +22,18 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
   // What the user is typing stays, whatever the page does meanwhile.
   const [typed, setTyped] = useState<string | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  const [highlight, setHighlight] = useState(0);
+  const [chosen, setChosen] = useState<number | null>(null);
   const [isBookmarked, setIsBookmarked] = useState(false);
   const listId = useId();
   const text = typed ?? address;
   const suggestions = isOpen ? suggestSites(text, history) : [];
+  // A whole address leads to its own page, not to another one of the same site.
+  const highlight = chosen ?? (isBrowserAddress(text) ? -1 : 0);
 
   function close() {
     setTyped(null);
     setIsOpen(false);
-    setHighlight(0);
+    setChosen(null);
   }
 
   function go(target: string) {
@@ -44,7 +47,7 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
     else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       event.preventDefault();
       const step = event.key === "ArrowDown" ? 1 : -1;
-      setHighlight(clamp(highlight + step, 0, Math.max(0, suggestions.length - 1)));
+      setChosen(clamp(highlight + step, 0, Math.max(0, suggestions.length - 1)));
     }
   }
 
@@ -66,7 +69,7 @@ export function AddressField({ ref, address, history, onGo }: AddressFieldProps)
         onValueChange={(value) => {
           setTyped(value);
           setIsOpen(true);
-          setHighlight(0);
+          setChosen(null);
         }}
         onFocus={({ currentTarget }) => {
           currentTarget.select();

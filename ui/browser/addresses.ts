@@ -8,6 +8,11 @@ const hostAndPath = /^[\w.-]+\.[a-z]{2,}(:\d+)?([/?#].*)?$/i;
 const localHostAndPath =
   /^(localhost|[\w-]+\.(localhost|local)|\d+(\.\d+){3}|\[[\da-f:]+\]|[\w-]+(?=:\d))(:\d+)?([/?#].*)?$/i;
 
+export function isBrowserAddress(typed: string): boolean {
+  const text = typed.trim();
+  return [webScheme, localHostAndPath, hostAndPath].some((form) => form.test(text));
+}
+
 /** What is neither an address nor a host name is a search. */
 export function normalizeBrowserAddress(typed: string, homePage?: string): string {
   const text = typed.trim();

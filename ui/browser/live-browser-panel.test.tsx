@@ -72,6 +72,12 @@ test("Enter takes the highlighted suggestion, and a page that changes leaves the
   await userEvent.keyboard("{ArrowDown}{ArrowDown}{Enter}");
   expect(visited).toEqual(["https://github.com/"]);
 
+  arrive("https://news.test/today", "Today");
+  await shows("Today");
+  await address().fill("https://news.test/");
+  await userEvent.keyboard("{Enter}");
+  expect(visited.at(-1)).toBe("https://news.test/");
+
   await button("Back").click();
   await shows("No way back");
 });
