@@ -1,5 +1,5 @@
 // The real Playwright runner for the tests of an app, without a download.
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { findBrowser } from "#host/desktop/browser-path.ts";
 import {
@@ -30,6 +30,12 @@ export function givePlaywright(appFolder: string): void {
   const { version } = JSON.parse(readFileSync(join(appFolder, playwrightManifest), "utf8")) as {
     version: string;
   };
+  const manifestFile = join(appFolder, "package.json");
+  if (existsSync(manifestFile)) {
+    const manifest = JSON.parse(readFileSync(manifestFile, "utf8")) as Record<string, object>;
+    manifest.devDependencies = { ...manifest.devDependencies, "@playwright/test": version };
+    writeFileSync(manifestFile, `${JSON.stringify(manifest, null, 2)}\n`);
+  }
   const marker = { playwrightVersion: version, executablePath: findBrowser()?.path };
   writeFileSync(join(appFolder, browserMarkerFile), JSON.stringify(marker));
 }

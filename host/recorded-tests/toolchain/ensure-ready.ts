@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { installation } from "#host/apps/changes/record.ts";
 import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { buildAddPackagesCommand } from "#host/runner/pnpm/commands.ts";
 import { lockFlags } from "#host/runner/pnpm/lock-flags.ts";
 import {
@@ -48,7 +49,10 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
     );
   }
 
-  const needsPackage = !has(appPath, playwrightManifest);
+  // After an undo the package is still there, and the project no longer asks for it.
+  const manifest = await readProjectText(appPath, "package.json");
+  const isWanted = manifest === null || manifest.includes('"@playwright/test"');
+  const needsPackage = !isWanted || !has(appPath, playwrightManifest);
   if (needsPackage) {
     onOutput("Installing @playwright/test...\n");
     const signal = await readPackageManagerSignals(appPath);
