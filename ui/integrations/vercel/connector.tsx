@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from "@tanstack/react-query";
+import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
@@ -39,6 +39,7 @@ const modeTexts = {
 export function VercelConnector({ app }: { app: AppDetails }) {
   const { t } = useTranslator("home");
   const { refreshApp } = useApp(app.id);
+  const queryClient = useQueryClient();
   const [mode, setMode] = useState<keyof typeof modeTexts>("create");
   const [typedName, setTypedName] = useState<string | null>(null);
   const [projectId, setProjectId] = useState<string | null>(null);
@@ -56,7 +57,12 @@ export function VercelConnector({ app }: { app: AppDetails }) {
         await ipcClient.vercel.connectExistingProject({ appId: app.id, projectId });
       }
     },
-    onSuccess: () => refreshApp(),
+    async onSuccess() {
+      await refreshApp();
+      // The project is linked before its first deployment, and may have been shown without it.
+      const queryKey = queryKeys.vercel.deployments({ appId: app.id });
+      await queryClient.invalidateQueries({ queryKey });
+    },
   });
   const canSubmit = mode === "create" ? name.trim() !== "" && !isTaken : projectId !== null;
   const texts = modeTexts[mode];
