@@ -155,7 +155,9 @@ async function generateImage(prompt: string): Promise<void> {
   await page.getByRole("combobox", { name: "Select target app" }).click();
   await page.getByRole("option", { name: "Shop" }).click();
   await page.getByPlaceholder("Search apps...").waitFor({ state: "hidden" });
-  await submit("Generate");
+  await press("Generate");
+  // Not any dialog: the finished image may be open by then.
+  await field("Prompt").waitFor({ state: "hidden" });
 }
 
 test("a generated image is announced, renamed and sent to the model", async () => {
