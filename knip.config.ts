@@ -14,6 +14,7 @@ export default {
     "bench/run-{group,pairs}.ts",
     "scripts/{launch,develop,run-checks}.ts",
     "migrations/drizzle.config.ts",
+    "testing/failed-tests.ts",
     "**/*.test.{ts,tsx}",
   ],
   ignore: ["scaffold/**", "scaffold-packages/**"],
