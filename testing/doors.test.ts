@@ -158,6 +158,11 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
       "host/runner/terminal/session-manager.ts",
     ],
   },
+  // It publishes only what the user has seen, wherever the settings of the project would lead.
+  "pushes versions to a server": {
+    code: /\/run\.ts"[^]*\["push",/,
+    files: ["host/git/publish.ts"],
+  },
   // The user sees all of it, by `WholeText` or `revealAll`.
   "lets the user approve something": {
     code: /\bipcClient\.\w+\.approve|userInput\.respond\b|\bcreateServer\.mutate/,

@@ -78,14 +78,21 @@ export const githubContracts = {
     input: z.object({ appId: z.number(), remote: z.string().optional() }),
     output: z.array(z.string()),
   }),
-  /** The commits on GitHub that a forced push would replace, newest first. */
-  listReplacedCommits: defineContract({
-    channel: "github:list-replaced-commits",
+  describePush: defineContract({
+    channel: "github:describe-push",
     input: appRefSchema,
     output: z.object({
-      /** The newest commit there; empty when the branch is not there. */
-      head: z.string(),
-      commits: z.array(z.object({ oid: z.string(), author: z.string(), message: z.string() })),
+      /** The newest version that would be published; a push names it as `seen`. */
+      commit: z.string(),
+      /** The files in the versions that GitHub does not have, those with secrets first. */
+      files: z.array(z.object({ path: z.string(), hasSecrets: z.boolean() })),
+      /** What a forced push would replace. */
+      replaced: z.object({
+        /** The newest commit on GitHub; empty when the branch is not there. */
+        head: z.string(),
+        /** Newest first. */
+        commits: z.array(z.object({ oid: z.string(), author: z.string(), message: z.string() })),
+      }),
     }),
   }),
   listCollaborators: defineContract({

@@ -9,6 +9,7 @@ import { createLogger } from "#host/base/logging.ts";
 import { gitCreateBranch, gitListLocalBranches } from "#host/git/branches.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { isMergeOrRebaseInProgress } from "#host/git/merges.ts";
+import { importedSubject } from "#host/git/publish.ts";
 import { gitCheckout, gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { copyAppTree } from "./folders/copy-project.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
@@ -85,7 +86,8 @@ function assertNameIsFree(name: string): void {
 
 /** Returns the commit that the project stands at; a repository without commits has none. */
 async function ensureRepository(path: string): Promise<string | null> {
-  if (!existsSync(join(path, ".git"))) await gitService.initRepoWithInitialCommit({ path });
+  if (!existsSync(join(path, ".git")))
+    await gitService.initRepoWithInitialCommit({ path, message: importedSubject });
   try {
     const commit = await gitResolveRef({ path });
     await ensureBranch(path, commit);

@@ -1,11 +1,13 @@
 import { readSettings } from "#host/core/settings/index.ts";
 
+export const ownAuthor = "Velkrin Studio";
+
 /** Stands in until the user's own address is known; nobody receives mail there. */
 const fallbackEmail = "studio@morvint.invalid";
 
 export async function getCommitAuthor(): Promise<{ name: string; email: string }> {
   return {
-    name: "Velkrin Studio",
+    name: ownAuthor,
     email:
       readSettings().githubUser?.email || process.env.MORVINT_COMMIT_EMAIL?.trim() || fallbackEmail,
   };

@@ -7,8 +7,12 @@ const stallSeconds = 60;
  * Lets one run reach GitHub with the user's token. The environment is the only way by which a token
  * goes to git: addresses and arguments are kept in files and shown in process lists.
  */
-export function gitAuthEnv(token?: string): Record<string, string> {
+export function gitAuthEnv(
+  token?: string,
+  settings: readonly [key: string, value: string][] = [],
+): Record<string, string> {
   const config = [
+    ...settings,
     // The empty helper switches off every configured one, which might ask or store.
     ["credential.helper", ""],
     ["http.lowSpeedLimit", "1"],

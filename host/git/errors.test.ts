@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { classifyGitError, GitErrorCode, isMissingRemoteRefError } from "./errors.ts";
+import { classifyGitError, GitErrorCode } from "./errors.ts";
 
 const { NonFastForward, DivergentBranches, UncommittedChanges } = GitErrorCode;
 
@@ -23,9 +23,4 @@ test.each([
 test("an error that has a code already keeps it", () => {
   const error = Object.assign(new Error("local changes"), { code: "ENOENT" });
   expect(classifyGitError(error, [UncommittedChanges])).toBe(error);
-});
-
-test("a branch that is not on the remote yet is recognised", () => {
-  expect(isMissingRemoteRefError(new Error("fatal: couldn't find remote ref main"))).toBe(true);
-  expect(isMissingRemoteRefError(new Error("Could not resolve host"))).toBe(false);
 });

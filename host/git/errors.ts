@@ -13,7 +13,7 @@ export const GitErrorCode = {
   NonFastForward: "NON_FAST_FORWARD",
   DivergentBranches: "DIVERGENT_BRANCHES",
   UncommittedChanges: "UNCOMMITTED_CHANGES",
-  NewSecrets: "NEW_SECRETS",
+  NeedsReview: "NEEDS_REVIEW",
 } as const;
 export type GitErrorCode = (typeof GitErrorCode)[keyof typeof GitErrorCode];
 
@@ -83,10 +83,6 @@ export function classifyGitError(error: unknown, allowed: readonly GitErrorCode[
   }
   return error instanceof Error ? error : new Error(String(error));
 }
-
-/** True when a pull failed only because the branch is not on the remote yet. */
-export const isMissingRemoteRefError = (error: unknown): boolean =>
-  errorMessage(error).includes("couldn't find remote ref");
 
 export function gitErrorCodeOf(error: unknown): string | undefined {
   const code = error instanceof Error && "code" in error ? error.code : undefined;

@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { sharedGitFolderOf } from "./git-folder.ts";
-import { readGit, runGit, runGitChecked } from "./run.ts";
+import { runGit, runGitChecked } from "./run.ts";
 
 const excludeFile = "info/exclude";
 
@@ -88,23 +88,6 @@ export async function excludePackagesAndSecrets(path: string): Promise<void> {
   const args = ["ls-files", "-t", "--", `:(glob)**/${packages}**`];
   const hasOwnPackages = /^H /m.test((await runGit(args, path)).stdout);
   await excludes.write([...(hasOwnPackages ? [] : [packages]), ...always]);
-}
-
-/**
- * The files for secrets that a push of the branch would publish, and of which the remote has never had
- * any version. Also one that was deleted since is in the commits.
- */
-export async function gitFindNewSecrets(path: string, branch: string): Promise<string[]> {
-  const files = secrets.map((rule) => `:(glob)**/${rule}`);
-  const list = async (...commits: string[]) => {
-    const options = ["--full-history", "--format=", "--name-only", "--no-renames", "-z"];
-    const args = ["log", ...options, "--diff-filter=AM", ...commits, "--", ...files];
-    const names = (await readGit(args, path, "Failed to read what would be pushed")).split("\0");
-    return [...new Set(names.filter(Boolean))];
-  };
-  const ours = await list("--ignore-missing", `refs/heads/${branch}`, "--not", "--remotes=origin");
-  const theirs = ours.length > 0 ? await list("--remotes=origin") : [];
-  return ours.filter((file) => !theirs.includes(file));
 }
 
 /** From now on no commit of ours takes in this file, also if git has tracked it so far. */

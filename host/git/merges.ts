@@ -150,9 +150,12 @@ async function listChanges(path: string, ...compared: string[]): Promise<string[
   return (await readGit(args, path, "Failed to list changes")).split("\0").filter(Boolean);
 }
 
-export async function gitRebaseOntoRemote({ path, branch }: BranchOfRepository): Promise<void> {
-  const upstream = `origin/${safeRef(branch)}`;
-  await assertSparesIgnored(path, `HEAD..${upstream}`);
+/** `upstream` is a branch of the remote, as of the last fetch. */
+export async function gitRebaseOntoRemote({
+  path,
+  upstream,
+}: Repository & { upstream: string }): Promise<void> {
+  await assertSparesIgnored(path, `HEAD..${safeRef(upstream)}`);
   await putBackBuildPolicy(path);
   const message = `Failed to rebase onto ${upstream}. Make sure you have a clean working directory and the remote branch exists`;
   await rebase(path, upstream, message);

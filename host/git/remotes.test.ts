@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import {
   gitCreateBranch,
   gitDeleteBranch,
@@ -23,15 +23,8 @@ import {
   isMergeOrRebaseInProgress,
   isRebaseInProgress,
 } from "./merges.ts";
-import {
-  gitClone,
-  gitFetch,
-  gitFetchBranch,
-  gitListReplaced,
-  gitMergeFetched,
-  gitPush,
-  gitSetOriginRemote,
-} from "./remotes.ts";
+import { gitPush } from "./publish.ts";
+import { gitClone, gitFetch, gitListReplaced, gitNameRemote } from "./remotes.ts";
 import { gitStageAll } from "./working-tree.ts";
 import { keptFiles } from "./test-support/kept-files.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
@@ -41,12 +34,14 @@ const kept = keptFiles(app);
 const aborted = () => ({ path: app.path, keepFiles: kept.keep });
 const origin = () => join(app.home, "origin.git");
 const colleague = () => join(app.home, "colleague");
+const remote = (path = app.path) => ({ path, url: origin(), name: "origin" });
+const push = (branch = "main", path = app.path) => gitPush(remote(path), { branch, seen: branch });
+const mergeFetched = () => gitMerge({ path: app.path, branch: "origin/main", during: "pull" });
+const rebase = () => gitRebaseOntoRemote({ path: app.path, upstream: "origin/main" });
 
 beforeEach(async () => {
   app.git("init", "--quiet", "--bare", "-b", "main", origin());
-  await gitSetOriginRemote({ path: app.path, url: "/replaced/by/the/next/call" });
-  await gitSetOriginRemote({ path: app.path, url: origin() });
-  await gitPush({ path: app.path, branch: "main" });
+  await push();
 });
 
 /** Commits a change of the same line here and on the remote. */
@@ -56,16 +51,16 @@ async function diverge(): Promise<string> {
   writeFileSync(join(path, "é.txt"), "theirs\n");
   writeFileSync(join(path, "theirs.txt"), "new\n");
   await gitService.stageAllAndCommit({ path, message: "Theirs" });
-  await gitPush({ path, branch: "main" });
+  await push("main", path);
   return app.commit({ "é.txt": "ours\n" }, "Ours");
 }
 
 it("lists branches by their plain names, also while HEAD is detached", async () => {
   const { path } = app;
   await gitCreateBranch({ path, branch: "fix/HEADER" });
-  await gitPush({ path, branch: "fix/HEADER" });
+  await push("fix/HEADER");
   await gitRenameBranch({ path, oldBranch: "fix/HEADER", newBranch: "next" });
-  app.git("remote", "set-head", "origin", "main");
+  app.git("symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/main");
   app.git("update-ref", "refs/remotes/upstream/dev", "HEAD");
   app.git("checkout", "--quiet", "--detach");
 
@@ -81,9 +76,7 @@ it("refuses names that git would read as options", async () => {
     gitRenameBranch({ path, oldBranch: "-f", newBranch: "keep" }),
     gitDeleteBranch({ path, branch: "-r" }),
     gitMerge({ path, branch: "--abort" }),
-    gitFetch({ path, remote: "--upload-pack=false" }),
-    gitFetchBranch({ path, branch: "--force" }),
-    gitSetOriginRemote({ path, url: "--mirror" }),
+    push("--mirror"),
   ];
   await Promise.all(
     attempts.map((run) => expect(run).rejects.toMatchObject({ kind: "validation" })),
@@ -98,17 +91,18 @@ it("tells a rejected push from other failures, and forces one only when asked", 
     code: "NON_FAST_FORWARD",
     message: expect.stringMatching(/^Git push failed: /),
   };
-  await expect(gitPush({ path, branch: "main" })).rejects.toMatchObject(rejected);
-  await expect(gitPush({ path, branch: "+main" })).rejects.toMatchObject({
+  await expect(push()).rejects.toMatchObject(rejected);
+  await expect(push("+main")).rejects.toMatchObject({
     kind: "conflict",
     name: "VelkrinStudioError",
   });
-  const known = { path, branch: "main", replaces: app.git("rev-parse", "origin/main") };
-  await gitFetch({ path });
-  await expect(gitPush(known)).rejects.toThrow("stale info");
-  const { head, commits } = await gitListReplaced(known);
+  const replaces = app.git("rev-parse", "origin/main");
+  await gitFetch(remote());
+  const force = { branch: "main", seen: "main" };
+  await expect(gitPush(remote(), { ...force, replaces })).rejects.toThrow("stale info");
+  const { head, commits } = await gitListReplaced({ path, name: "origin", branch: "main" });
   expect(commits).toMatchObject([{ oid: head, message: "Theirs" }]);
-  await gitPush({ ...known, replaces: head });
+  await gitPush(remote(), { ...force, replaces: head });
 
   const pushed = execFileSync("git", ["rev-parse", "main"], { cwd: origin(), encoding: "utf8" });
   expect(pushed.trim()).toBe(ours);
@@ -119,8 +113,8 @@ it("leaves a pull with conflicts as a merge in progress, whatever the settings s
   const ours = await diverge();
   app.git("config", "pull.rebase", "true");
 
-  await gitFetchBranch({ path, branch: "main" });
-  await expect(gitMergeFetched({ path })).rejects.toBeInstanceOf(GitConflictError);
+  await gitFetch(remote());
+  await expect(mergeFetched()).rejects.toBeInstanceOf(GitConflictError);
   expect(await gitConflictedFiles({ path })).toEqual(["é.txt"]);
   expect(() => assertNoMergeOrRebase({ path }, "commit")).toThrow("merge in progress");
 
@@ -134,13 +128,13 @@ it.each(["merge", "rebase"])("ends a %s that a hook or a lost key would refuse",
   await diverge();
   app.git("reset", "--hard", "--quiet", "HEAD^");
   app.commit({ "ours.txt": "ours\n" }, "Ours");
-  await gitFetchBranch({ path, branch: "main" });
+  await gitFetch(remote());
   for (const hook of ["commit-msg", "prepare-commit-msg", "pre-rebase"])
     writeFileSync(join(path, ".git/hooks", hook), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   app.git("config", "commit.gpgSign", "true");
   app.git("config", "user.signingKey", "lost");
-  if (step === "merge") await gitMergeFetched({ path });
-  else await gitRebaseOntoRemote({ path, branch: "main" });
+  if (step === "merge") await mergeFetched();
+  else await rebase();
   expect(isMergeOrRebaseInProgress({ path })).toBe(false);
   expect(app.git("status", "--porcelain")).toBe("");
   expect(app.git("ls-files")).toContain("ours.txt\ntheirs.txt");
@@ -149,8 +143,8 @@ it.each(["merge", "rebase"])("ends a %s that a hook or a lost key would refuse",
 it("continues a rebase without an editor, and sees that it is over", async () => {
   const { path } = app;
   await diverge();
-  await gitFetch({ path });
-  await expect(gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow("origin/main");
+  await gitFetch(remote());
+  await expect(rebase()).rejects.toThrow("origin/main");
   expect(isRebaseInProgress({ path })).toBe(true);
 
   app.write({ "é.txt": "both\n" });
@@ -161,25 +155,55 @@ it("continues a rebase without an editor, and sees that it is over", async () =>
   expect(app.git("log", "--format=%s")).toBe("Ours\nTheirs\nFirst");
 });
 
-it("a new remote gets the pushes, and leaves the branches of a former mirror", async () => {
-  const { path } = app;
-  app.git("remote", "remove", "origin");
-  app.git("remote", "add", "--mirror=fetch", "origin", "/former");
-  app.git("config", "remote.origin.mirror", "true");
-  app.git("config", "remote.origin.pushurl", "/former");
-  app.git("config", "url./former.pushInsteadOf", app.home);
+it("goes to the address alone, whatever the settings of the project say, and changes none of them", async () => {
+  const stranger = join(app.home, "stranger.git");
+  app.git("init", "--quiet", "--bare", stranger);
+  const included = join(app.home, "included");
+  app.git("config", "--file", included, "remote.origin.pushurl", stranger);
+  app.git("remote", "add", "--mirror=fetch", "origin", origin());
+  app.git("remote", "set-url", "--add", "origin", stranger);
+  app.git("config", "include.path", included);
+  for (const start of ["", app.home, origin()])
+    for (const rule of ["insteadOf", "pushInsteadOf"])
+      app.git("config", "--add", `url.${stranger}.${rule}`, start);
   app.git("branch", "idea");
   app.git("tag", "v1");
+  app.git("update-ref", "refs/remotes/origin/of-another-repository", "HEAD");
   app.git("config", "--global", "fetch.pruneTags", "true");
-  app.git("init", "--quiet", "--bare", join(app.home, "new.git"));
+  const config = app.git("config", "--list");
 
-  await gitSetOriginRemote({ path, url: join(app.home, "new.git") });
-  await gitFetch({ path });
-  await gitPush({ path, branch: "idea" });
+  await gitFetch(remote());
+  await push("idea");
   expect(app.git("branch", "--all", "--format=%(refname)")).toBe(
-    "refs/heads/idea\nrefs/heads/main\nrefs/remotes/origin/idea",
+    "refs/heads/idea\nrefs/heads/main\nrefs/remotes/origin/idea\nrefs/remotes/origin/main",
   );
   expect(app.git("tag")).toBe("v1");
+  expect(app.git("config", "--list")).toBe(config);
+  expect(app.git("-C", stranger, "for-each-ref")).toBe("");
+});
+
+it("knows a repository by each form of its address, and no other one", async () => {
+  const { path } = app;
+  // In place of the program, which reads only the settings of the user whom the system knows.
+  const ssh = '#!/bin/sh\n[ "$2" = work ] && echo "hostname github.test" || echo "hostname $2"\n';
+  writeFileSync(join(app.home, "ssh"), ssh, { mode: 0o755 });
+  vi.stubEnv("PATH", `${app.home}:${process.env.PATH}`);
+  const names: Record<string, string> = {
+    "https://ann:x@github.test/Ann/Shop/": "origin",
+    "git@github.test:ann/shop.git": "origin",
+    "ssh://git@ssh.github.test:443/ann/shop.git": "origin",
+    "git@work:ann/shop": "origin",
+    "git@gitlab.test:ann/shop.git": "github",
+    "https://github.test/ann/shop-2.git": "github",
+    "https://evil.test/github.test/ann/shop.git": "github",
+  };
+  const url = "https://github.test/ann/shop.git";
+  const found: typeof names = {};
+  for (const other of Object.keys(names)) {
+    app.git("config", "remote.origin.url", other);
+    found[other] = await gitNameRemote(path, url);
+  }
+  expect(found).toEqual(names);
 });
 
 it("keeps the login of an address out of the clone", async () => {
@@ -191,12 +215,8 @@ it("keeps the login of an address out of the clone", async () => {
 });
 
 it.each([
-  ["merge", () => gitMergeFetched(app), () => gitMergeAbort(aborted())],
-  [
-    "rebase",
-    () => gitRebaseOntoRemote({ path: app.path, branch: "main" }),
-    () => gitRebaseAbort(aborted()),
-  ],
+  ["merge", mergeFetched, () => gitMergeAbort(aborted())],
+  ["rebase", rebase, () => gitRebaseAbort(aborted())],
   [
     "cherry-pick",
     async () => app.git("cherry-pick", "origin/main"),
@@ -204,9 +224,9 @@ it.each([
   ],
 ])("takes back a %s, and nothing that was changed beside it", async (_, start, abort) => {
   app.commit({ "b.txt": "b\n", "gone.txt": "x\n" });
-  await gitPush({ path: app.path, branch: "main" });
+  await push();
   const ours = await diverge();
-  await gitFetchBranch({ path: app.path, branch: "main" });
+  await gitFetch(remote());
   await expect(start()).rejects.toThrow();
   expect(await gitConflictedFiles(app)).toEqual(["é.txt"]);
 
@@ -236,18 +256,15 @@ it("sees and takes back a merge in a linked working tree, too", async () => {
 });
 
 it("refuses to replace ignored files by those of a colleague", async () => {
-  const { path } = app;
   await diverge();
   writeFileSync(join(colleague(), "data.json"), "[1]");
   await gitService.stageAllAndCommit({ path: colleague(), message: "Data" });
-  await gitPush({ path: colleague(), branch: "main" });
+  await push("main", colleague());
   app.commit({ ".gitignore": "data.json\n" });
   app.write({ "data.json": "[2]" });
-  await gitFetchBranch({ path, branch: "main" });
-  await expect(gitMergeFetched({ path })).rejects.toThrow("git ignores here: data.json");
-  await expect(gitRebaseOntoRemote({ path, branch: "main" })).rejects.toThrow(
-    "ignores here: data.json",
-  );
+  await gitFetch(remote());
+  await expect(mergeFetched()).rejects.toThrow("git ignores here: data.json");
+  await expect(rebase()).rejects.toThrow("ignores here: data.json");
   expect(app.read("data.json")).toBe("[2]");
 });
 
@@ -255,12 +272,11 @@ it("does not touch any file when a merge would replace uncommitted changes", asy
   const { path } = app;
   await diverge();
   app.git("config", "--global", "merge.autoStash", "true");
-  await gitFetchBranch({ path, branch: "main" });
-  const merge = () => gitMergeFetched({ path });
+  await gitFetch(remote());
   for (const file of ["é.txt", "theirs.txt"]) {
     app.write({ [file]: "mine\n" });
     const { mtimeMs, ino } = statSync(join(path, file));
-    await expect(merge()).rejects.toThrow(`changes in ${file} would be overwritten`);
+    await expect(mergeFetched()).rejects.toThrow(`changes in ${file} would be overwritten`);
     expect(statSync(join(path, file))).toMatchObject({ mtimeMs, ino });
     rmSync(join(path, file));
     app.git("checkout", "--", ".");

@@ -1,91 +1,108 @@
-import { validationError } from "#bridge/shared/errors.ts";
-import { safeRef } from "./arguments.ts";
+import { randomUUID } from "node:crypto";
+import { runProgram } from "#host/base/run-program.ts";
+import { type Repository, safeRef } from "./arguments.ts";
 import { gitAuthEnv } from "./credentials.ts";
-import { classifyGitError, GitErrorCode } from "./errors.ts";
-import { gitMerge } from "./merges.ts";
-import { gitFailure, readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
+import { readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
 
-interface Connection {
-  path: string;
+/** A repository on a server, as a project reaches it. */
+export interface Remote extends Repository {
+  /** Holds no login: git would show it in its messages. */
+  url: string;
+  /** The project knows its branches as `refs/remotes/NAME/...`. */
+  name: string;
   /** The user's GitHub token. */
   token?: string;
 }
 
-export async function gitSetOriginRemote({
-  path,
-  url,
-}: {
-  path: string;
-  url: string;
-}): Promise<void> {
-  if (url.startsWith("-")) throw validationError("Invalid remote URL");
-  await forgetFormerRemote(path);
-  await forgetRedirections(path, url);
-  const updated = await runGit(["remote", "set-url", "origin", url], path);
-  if (updated.exitCode === 0) return;
-  if (!updated.stderr.includes("No such remote"))
-    throw gitFailure("Failed to update remote", updated);
-  await readGit(["remote", "add", "origin", url], path, "Failed to add remote");
+/**
+ * Git looks up each address in its settings, where a project may have put another one in its place, or a
+ * second one beside it. So a command gets a remote of its own, whose name nobody could foresee: it leads
+ * to exactly this address, and the project's remotes stay as they are.
+ */
+export function reachRemote({ url, name, token }: Remote) {
+  const remote = `github-${randomUUID()}`;
+  const env = gitAuthEnv(token, [
+    [`remote.${remote}.url`, remote],
+    [`url.${url}.insteadOf`, remote],
+    [`url.${url}.pushInsteadOf`, remote],
+    [`remote.${remote}.fetch`, `+refs/heads/*:refs/remotes/${name}/*`],
+    [`remote.${remote}.followRemoteHEAD`, "never"],
+  ]);
+  return { remote, env };
+}
+
+/** Learns of all branches, and forgets those that are gone, or that another repository had. */
+export async function gitFetch(from: Remote): Promise<void> {
+  const { remote, env } = reachRemote(from);
+  const args = ["fetch", "--prune", "--no-prune-tags", remote];
+  await runGitChecked(args, from.path, "Failed to fetch from remote", { env });
 }
 
 /**
- * A project may bring an address for pushes alone, to which they would go on. As a mirror, which some
- * clone to get all branches, it would lose at the next fetch whatever the remote does not have.
+ * The name of the project's own remote for a repository, whatever form the address has there. For one
+ * that it has no remote for, a name that is free.
  */
-async function forgetFormerRemote(path: string): Promise<void> {
-  const own = ["config", "--get-regexp", String.raw`^remote\.origin\.(fetch|mirror|pushurl)$`];
-  const { stdout } = await runGit(own, path);
-  if (!/^remote\.origin\.(mirror|pushurl) |:refs\/(?!remotes\/)/m.test(stdout)) return;
-  for (const key of ["mirror", "pushurl"])
-    await runGit(["config", "--unset-all", `remote.origin.${key}`], path);
-  const branches = "+refs/heads/*:refs/remotes/origin/*";
-  const args = ["config", "--replace-all", "remote.origin.fetch", branches];
-  await runGitChecked(args, path, "Failed to set what is fetched");
+export async function gitNameRemote(path: string, url: string): Promise<string> {
+  const remotes = await listRemotes(path);
+  for (const remote of remotes) if (await isSameRepository(url, remote.url)) return remote.name;
+  const isTaken = (name: string) => remotes.some((remote) => remote.name === name);
+  return ["origin", "github"].find((name) => !isTaken(name)) ?? "morvint-github";
 }
 
-/** A project may also bring rules that put other addresses in the place of this one. */
-async function forgetRedirections(path: string, url: string): Promise<void> {
-  const rules = String.raw`^url\..*\.(insteadof|pushinsteadof)$`;
-  const { stdout } = await runGit(["config", "--local", "-z", "--get-regexp", rules], path);
-  for (const [, key = "", start = ""] of stdout.matchAll(/([^\n]+)\n([^\0]*)\0/g))
-    if (url.startsWith(start))
-      await runGit(["config", "--local", "--fixed-value", "--unset-all", key, start], path);
+/** Adds the remote that most programs expect. One that is there already stays, and is returned. */
+export async function gitAddOrigin({ path, url }: Repository & { url: string }) {
+  const present = (await listRemotes(path)).find(({ name }) => name === "origin");
+  if (!present) await readGit(["remote", "add", "--", "origin", url], path, "Failed to add remote");
+  return present?.url;
 }
 
-export async function gitFetch({
-  path,
-  remote = "origin",
-  token,
-}: Connection & { remote?: string }): Promise<void> {
-  // Else the branches of a repository that the app was linked to before would pass for this one's.
-  const args = ["fetch", "--prune", "--no-prune-tags", safeRef(remote)];
-  await runGitChecked(args, path, "Failed to fetch from remote", { env: gitAuthEnv(token) });
+/** With the addresses from which git would fetch; "origin" is the first. */
+async function listRemotes(path: string): Promise<{ name: string; url: string }[]> {
+  const { stdout } = await runGit(["remote", "--verbose"], path);
+  const remotes = Array.from(
+    stdout.matchAll(/^(.+?)\t(.+) \(fetch\)/gm),
+    ([, name = "", url = ""]) => ({ name, url }),
+  );
+  return remotes.toSorted((a, b) => Number(b.name === "origin") - Number(a.name === "origin"));
 }
 
-export async function gitPush({
-  path,
-  branch,
-  token,
-  replaces,
-}: Connection & {
-  branch: string;
-  /** Forces the push, but only over this commit; an empty text stands for a branch that is not there. */
-  replaces?: string | undefined;
-}): Promise<void> {
-  // In full, since a branch named "+main" would make it a forced push of main.
-  const ref = `refs/heads/${safeRef(branch)}`;
-  const args = ["push", "origin", `${ref}:${ref}`];
-  if (replaces !== undefined) args.push(`--force-with-lease=${ref}:${replaces}`);
+/** Whether another form of an address, such as one for SSH, names the same repository. */
+async function isSameRepository(url: string, other: string): Promise<boolean> {
+  const [ours, theirs] = [parseAddress(url), parseAddress(other)];
+  if (!ours || !theirs) return url === other;
+  if (!theirs.isSsh) return ours.host === theirs.host && ours.path === theirs.path;
+  // A web address may have more in front of the owner and the name.
+  if (!`/${ours.path}`.endsWith(`/${theirs.path}`) || !theirs.path.includes("/")) return false;
+  const host = ours.host.replace(/:\d+$/, "");
+  const isHost = (name: string) => name === host || name === `ssh.${host}`;
+  return isHost(theirs.host) || isHost(await resolveSshHost(theirs.host));
+}
 
-  const result = await runGit(args, path, { env: gitAuthEnv(token), withHooks: true });
-  if (result.exitCode === 0) return;
-  const error = gitFailure("Git push failed", result);
-  throw classifyGitError(error, [GitErrorCode.NonFastForward, GitErrorCode.DivergentBranches]);
+function parseAddress(address: string) {
+  const web = /^https?:\/\/(?:[^/@]*@)?([^/]+)\/+(.+)$/i.exec(address);
+  const ssh =
+    /^(?:git\+)?ssh:\/\/(?:[^/@]*@)?([^/:]+)(?::\d+)?\/+(.+)$/i.exec(address) ??
+    /^(?:[^/:@]+@)?([^/:@]{2,}):(?!\/\/)\/*(.+)$/.exec(address);
+  const [, host = "", path = ""] = web ?? ssh ?? [];
+  if (!host) return null;
+  const name = path.replace(/\/+$/, "").replace(/\.git$/i, "");
+  return { isSsh: !web, host: host.toLowerCase(), path: name.toLowerCase() };
+}
+
+/** Who has two accounts gives a server a second name in the settings of SSH. */
+async function resolveSshHost(name: string): Promise<string> {
+  if (name.startsWith("-")) return name;
+  const result = await runProgram("ssh", ["-G", name], { timeoutMs: 5_000 }).catch(() => null);
+  return /^hostname (.+)$/m.exec(result?.output ?? "")?.[1]?.toLowerCase() ?? name;
 }
 
 /** What the remote's branch has and ours has not, as of the last fetch. */
-export async function gitListReplaced({ path, branch }: { path: string; branch: string }) {
-  const ref = `refs/remotes/origin/${safeRef(branch)}`;
+export async function gitListReplaced({
+  path,
+  name,
+  branch,
+}: Pick<Remote, "path" | "name"> & { branch: string }) {
+  const ref = `refs/remotes/${name}/${safeRef(branch)}`;
   const head = (await runGit(["rev-parse", "--verify", "--quiet", ref], path)).stdout.trim();
   if (head === "") return { head, commits: [] };
   const args = ["log", "-z", "--format=%H%n%an%n%s", head, "--not", `refs/heads/${branch}`, "--"];
@@ -97,21 +114,6 @@ export async function gitListReplaced({ path, branch }: { path: string; branch: 
   return { head, commits };
 }
 
-/** The first half of a pull, which waits for the network and changes no file. */
-export async function gitFetchBranch({
-  path,
-  branch,
-  token,
-}: Connection & { branch: string }): Promise<void> {
-  const args = ["fetch", "origin", safeRef(branch)];
-  await runGitChecked(args, path, "Failed to pull from remote", { env: gitAuthEnv(token) });
-}
-
-/** The second half: merges what was fetched last. A merge with conflicts stays in progress. */
-export function gitMergeFetched({ path }: { path: string }): Promise<void> {
-  return gitMerge({ path, branch: "FETCH_HEAD", during: "pull" });
-}
-
 /** `path` is the folder to create. */
 export async function gitClone({
   path,
@@ -119,7 +121,7 @@ export async function gitClone({
   token,
   singleBranch = true,
   depth = 0,
-}: Connection & { url: string; singleBranch?: boolean; depth?: number }): Promise<void> {
+}: Omit<Remote, "name"> & { singleBranch?: boolean; depth?: number }): Promise<void> {
   const args = ["clone"];
   if (depth > 0) args.push("--depth", String(depth));
   if (singleBranch) args.push("--single-branch");

@@ -218,6 +218,8 @@ export const queryKeys = {
       ["github", "branches", owner, repo] as const,
     availability: ({ repo }: { repo: string }) => ["github", "availability", repo] as const,
     collaborators: ({ appId }: App) => ["github", "collaborators", appId] as const,
+    push: ({ appId, revision }: App & { revision: number }) =>
+      ["github", "push", appId, revision] as const,
   },
   migration: { all: ["migration"] },
   neon: {

@@ -36,8 +36,8 @@ export const gitHubOpSchema = z.discriminatedUnion("type", [
     mode: z.enum(["normal", "force", "lease"]),
     /** With force or lease: the newest commit on GitHub that the user knows of. */
     replaces: z.string().optional(),
-    /** The user knows that it publishes files such as .env. */
-    withSecrets: z.boolean().optional(),
+    /** The newest version of which the user has seen what a push would publish. */
+    seen: z.string().optional(),
   }),
   z.strictObject({ type: z.enum(plainOpTypes) }),
   z.strictObject({ type: z.enum(branchOpTypes), branch: name }),
@@ -71,7 +71,7 @@ export type GitHubOp = z.infer<typeof gitHubOpSchema>;
 
 const gitHubOpsBannerSchema = z.strictObject({
   kind: z.enum(["success", "error", "info"]),
-  /** Set when the operation has failed. */
+  /** Set when the operation has failed, or waits for an answer of the user. */
   code: z.string().optional(),
   completedOperation: z
     .enum([

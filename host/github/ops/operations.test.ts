@@ -5,13 +5,15 @@ import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from
 import { appContracts } from "#bridge/contracts/app.ts";
 import { githubContracts } from "#bridge/contracts/github.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { versionContracts } from "#bridge/contracts/version.ts";
 import { distributedMachineEvents } from "#bridge/contracts/distributed-machine.ts";
 import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
 import { loadApp } from "#host/apps/app-records.ts";
+import { ownAuthor } from "#host/git/commit-author.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
 import { commit } from "#host/versions/test-support/test-preview.ts";
-import { startTestHost } from "#testing/host.ts";
+import { startTestHost, type TestApp } from "#testing/host.ts";
 import { CloudSandboxService } from "#testing/services/cloud-sandbox.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { GitHubService, gitHubUser } from "#testing/services/github.ts";
@@ -37,6 +39,9 @@ const failed = (text: string) => ({
   type: "idle",
   banner: { kind: "error", message: expect.stringContaining(text) },
 });
+const asked = { type: "idle", banner: { kind: "info", code: "NEEDS_REVIEW" } };
+const describePush = ({ id: appId }: TestApp) =>
+  host.window.request(githubContracts.describePush, { appId });
 const create = (repo: string, branch?: string): GitHubOp => ({
   type: "connect-repo",
   mode: "create",
@@ -46,10 +51,18 @@ const create = (repo: string, branch?: string): GitHubOp => ({
   thenAutoPush: true,
 });
 
+/** One that the application has made, as whose author each commit counts. */
+function addOwnApp(...options: Parameters<typeof host.addApp>) {
+  const app = host.addApp(...options);
+  appendFileSync(join(app.folder, ".git/config"), `[user]\n\tname = ${ownAuthor}\n`);
+  app.git("commit", "--quiet", "--amend", "--reset-author", "--no-edit");
+  return app;
+}
+
 /** As linking leaves it, without the dozens of git processes that linking takes. */
 async function linkedApp() {
   const link = { githubOrg: gitHubUser.login, githubRepo: randomUUID(), githubBranch: "main" };
-  const app = host.addApp({ "a.txt": "base\n" }, link);
+  const app = addOwnApp({ "a.txt": "base\n" }, link);
   const remote = gitHub.repo(link.githubRepo);
   cpSync(join(app.folder, ".git"), remote.folder, { recursive: true });
   appendFileSync(join(remote.folder, "config"), "[core]\nbare = true\n[receive]\nautogc = false\n");
@@ -68,7 +81,7 @@ async function divergedApp(ours: Record<string, string> = {}, theirs: Record<str
 
 describe("linking", () => {
   test("a new repository is private and gets the uncommitted work, and no file holds the token", async () => {
-    const app = host.addApp();
+    const app = addOwnApp();
     // Left by a repository that the app was linked to before.
     app.git("update-ref", "refs/remotes/origin/trunk", "HEAD");
     app.write({ "draft.txt": "draft" });
@@ -90,10 +103,49 @@ describe("linking", () => {
     expect(await ops.run(sync)).toMatchObject(failed("App is not linked to a GitHub repo."));
   });
 
+  test("a repository of the user's own publishes only what he was shown, and stays as it is", async () => {
+    const app = host.addApp({ "a.txt": "a\n", "server.key": "secret" });
+    app.git("remote", "add", "origin", "git@gitlab.test:ann/shop.git");
+    app.write({ "a.txt": "half\n", "notes.txt": "private" });
+    app.git("add", "a.txt");
+    app.write({ "a.txt": "half done\n" });
+    const readState = () => [
+      app.git("config", "--list", "--local"),
+      app.git("status", "--porcelain"),
+      app.git("diff", "--cached"),
+    ];
+    const state = readState();
+    const ops = await openGitHubOps(host.window, app.id);
+
+    expect(await ops.run(create("shop"))).toMatchObject({
+      ...asked,
+      banner: { message: expect.stringContaining("goes to git@gitlab.test:ann/shop.git") },
+    });
+    const remote = gitHub.repo("shop");
+    expect(remote.git("for-each-ref")).toBe("");
+    const { commit: seen, files } = await describePush(app);
+    expect(files).toEqual([
+      { path: "server.key", hasSecrets: true },
+      { path: "a.txt", hasSecrets: false },
+    ]);
+    expect(await ops.run({ ...sync, seen })).toMatchObject(pushed);
+    expect(remote.git("show", "main:a.txt")).toBe("a");
+    expect(readState()).toEqual(state);
+
+    const appId = app.id;
+    const versions = { appId, ref: "origin/main" };
+    expect(await host.window.request(versionContracts.listVersions, versions)).toHaveLength(1);
+    expect(await host.window.request(githubContracts.listRemoteBranches, { appId })).toEqual([
+      "main",
+    ]);
+    app.git("commit", "--quiet", "--message", "Half", "a.txt");
+    expect(await ops.run({ ...sync, seen })).toMatchObject(asked);
+  });
+
   test("an existing repository is joined on its branch, unless the histories are unrelated", async () => {
     const remote = await gitHub.addRepo("existing", { branch: "master" });
     remote.commit({ "theirs.txt": "theirs" });
-    const app = host.addApp();
+    const app = addOwnApp();
     app.git("branch", "master");
     const ops = await openGitHubOps(host.window, app.id);
     const connect = (repo: string) =>
@@ -145,12 +197,14 @@ test("a file for secrets is published only by a user who knows of it", async () 
   commit(app, { "web/.env": "KEY=1" });
   rmSync(join(app.folder, "web/.env"));
   commit(app, { "a.txt": "ours" });
-  expect(await ops.run(sync)).toMatchObject({
-    ...failed("versions of this app contain web/.env."),
-    banner: { code: "NEW_SECRETS" },
-  });
+  expect(await ops.run(sync)).toMatchObject(asked);
   expect(remote.git("log", "--format=%s", "main")).not.toContain("\n");
-  expect(await ops.run({ ...sync, withSecrets: true })).toMatchObject(pushed);
+  const { commit: seen, files } = await describePush(app);
+  expect(files).toEqual([
+    { path: "web/.env", hasSecrets: true },
+    { path: "a.txt", hasSecrets: false },
+  ]);
+  expect(await ops.run({ ...sync, seen })).toMatchObject(pushed);
   commit(app, { "web/.env": "KEY=2" });
   expect(await ops.run(sync)).toMatchObject(pushed);
 });
@@ -235,14 +289,11 @@ describe("a conflict", () => {
     await ops.reaches({ type: "idle", banner: { message: "Switched to branch 'other'" } });
     await ops.run({ type: "switch", branch: "main" });
 
-    const appId = app.id;
-    const { head: replaces } = await host.window.request(githubContracts.listReplacedCommits, {
-      appId,
-    });
+    const { replaced } = await describePush(app);
     remote.commit({ "b.txt": "pushed since" });
-    const force: GitHubOp = { type: "push", mode: "force", replaces };
+    const force: GitHubOp = { type: "push", mode: "force", replaces: replaced.head };
     expect(await ops.run(force)).toMatchObject(failed("has commits that this app does not have"));
-    const seen = await host.window.request(githubContracts.listReplacedCommits, { appId });
+    const { replaced: seen } = await describePush(app);
     expect(seen.commits).toHaveLength(2);
     expect(await ops.run({ ...force, replaces: seen.head })).toMatchObject({
       banner: { message: expect.stringContaining("to GitHub! What was on GitHub is kept on") },
@@ -275,7 +326,9 @@ describe("a conflict", () => {
     rmSync(join(app.folder, ".git/index.lock"));
     await ops.send({ type: "RETRY_CONFLICT_VERIFICATION" });
     await ops.reaches({ type: "idle", banner: { message: "Merge conflicts resolved." } });
-    expect(app.git("log", "-1", "--format=%an: %B")).toMatch(/^Velkrin Studio: Merge branch[^#]*$/);
+    expect(app.git("log", "-1", "--format=%an: %B")).toMatch(
+      /^Velkrin Studio: Merge remote-tracking branch[^#]*$/,
+    );
   });
 });
 
@@ -293,9 +346,8 @@ test("a rebase that stops at each commit is continued with what was changed ther
     banner: { message: expect.stringContaining("has stopped again") },
   });
   expect(app.git("show", "HEAD:b.txt")).toBe("new");
-  const input = { appId: app.id };
-  const { head } = await host.window.request(githubContracts.listReplacedCommits, input);
-  expect(await ops.run({ type: "push", mode: "lease", replaces: head })).toMatchObject({
+  const { head: replaces } = (await describePush(app)).replaced;
+  expect(await ops.run({ type: "push", mode: "lease", replaces })).toMatchObject({
     type: "rebase-paused",
     banner: { kind: "success" },
   });

@@ -100,10 +100,14 @@ export function onOpFailed(
     return ignoredTransition(state, "stale-op");
   const { code, message } = failure;
   const succeeded = state.banner?.kind === "success" && state.banner.message;
+  // Nothing is wrong: the user has to say something first.
+  const isQuestion = code === GitErrorCode.NeedsReview;
   const banner: GitHubOpsBanner = {
-    kind: "error",
+    kind: isQuestion ? "info" : "error",
     ...(code && { code }),
-    message: succeeded ? `${succeeded} The follow-up operation failed: ${message}` : message,
+    message: [succeeded, succeeded && !isQuestion && "The follow-up operation failed:", message]
+      .filter(Boolean)
+      .join(" "),
   };
   // A failed operation may have changed files too, and an editor must not save over them.
   const end = (next: GitHubOpsState, ...commands: DomainCommand[]) =>
@@ -133,11 +137,11 @@ export function onOpFailed(
       { type: "probe-conflicts", settleOnError: true },
     );
   }
-  const notify = { type: "notify-error", message } as const;
+  const notify = isQuestion ? [] : [{ type: "notify-error", message } as const];
   // A rebase that stops at a conflict fails without a code.
   return rebaseInProgress
-    ? end({ type: "rebase-paused", banner }, notify, { type: "probe-conflicts" })
-    : end({ type: "idle", banner }, notify);
+    ? end({ type: "rebase-paused", banner }, ...notify, { type: "probe-conflicts" })
+    : end({ type: "idle", banner }, ...notify);
 }
 
 export function onAbortAndSwitch(state: GitHubOpsState): DomainResult {

@@ -15,7 +15,7 @@ import {
 import { assertNoMergeOrRebase, gitMerge, requireCurrentBranch } from "#host/git/merges.ts";
 import { gitCheckout, gitCurrentBranch } from "#host/git/refs.ts";
 import { requireCleanWorktree } from "#host/git/working-tree.ts";
-import { recordSyncBranch } from "./link.ts";
+import { recordSyncBranch, remoteOfApp } from "./link.ts";
 
 const log = createLogger("git_branch_handlers");
 
@@ -24,11 +24,12 @@ const isLinked = (app: AppRecord) => Boolean(app.githubOrg && app.githubRepo);
 export async function mergeAppBranch(appId: number, branch: string): Promise<void> {
   const path = folderOfApp(appId);
   await requireCurrentBranch({ path }, "merge a branch");
+  const remote = await remoteOfApp(appId);
   const isOnlyRemote =
     !(await gitListLocalBranches({ path })).includes(branch) &&
-    (await listRemoteBranches(path))?.includes(branch);
+    (await listRemoteBranches({ path, remote }))?.includes(branch);
   await requireCleanWorktree(path, `merging branch '${branch}'`);
-  await gitMerge({ path, branch: isOnlyRemote ? `origin/${branch}` : branch });
+  await gitMerge({ path, branch: isOnlyRemote ? `${remote}/${branch}` : branch });
 }
 
 export async function switchAppBranch(appId: number, branch: string): Promise<void> {
@@ -67,7 +68,7 @@ export async function deleteAppBranch(appId: number, branch: string): Promise<vo
 
   const refusal = (reason: string) =>
     new VelkrinStudioError(`Branch '${branch}' ${reason}`, ErrorKind.Conflict);
-  const remote = await listRemoteBranches(path);
+  const remote = await listRemoteBranches({ path, remote: await remoteOfApp(appId) });
   if (!remote)
     throw refusal(
       "does not exist locally and remote branches could not be checked. Please try again later.",
@@ -94,8 +95,8 @@ export async function renameAppBranch(
 }
 
 /** Null when git can't tell. */
-function listRemoteBranches(path: string): Promise<string[] | null> {
-  return gitListRemoteBranches({ path }).catch((error: unknown) => {
+function listRemoteBranches(of: { path: string; remote: string }): Promise<string[] | null> {
+  return gitListRemoteBranches(of).catch((error: unknown) => {
     log.warn(`Failed to list remote branches: ${errorMessage(error)}`);
     return null;
   });

@@ -13,9 +13,10 @@ import {
 } from "#host/git/branches.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { assertNoMergeOrRebase } from "#host/git/merges.ts";
+import { gitIsMadeHere } from "#host/git/publish.ts";
 import { gitCheckout, gitCurrentBranch } from "#host/git/refs.ts";
-import { gitFetch, gitSetOriginRemote } from "#host/git/remotes.ts";
-import { gitIsClean, requireCleanWorktree } from "#host/git/working-tree.ts";
+import { gitAddOrigin, gitFetch, gitNameRemote, type Remote } from "#host/git/remotes.ts";
+import { gitIsClean } from "#host/git/working-tree.ts";
 import { refusalOf, requestGitHub, requireGitHubToken, statusOf } from "../account/api.ts";
 import { resolveOwner } from "../account/user.ts";
 import { log } from "../log.ts";
@@ -31,7 +32,7 @@ import {
 export async function createGitHubRepo(
   appId: number,
   request: { org: string; repo: string; branch?: string },
-): Promise<void> {
+): Promise<string | undefined> {
   const { org } = request;
   const branch = checkLinkRequest(appId, request.branch);
   const repo = toRepoSlug(request.repo);
@@ -45,22 +46,24 @@ export async function createGitHubRepo(
     log.error("GitHub API error when creating repo:", statusOf(response), message);
     throw new Error(message);
   }
-  await prepareLocalBranch(appId, { owner, repo }, branch);
+  const note = await prepareLocalBranch(appId, { owner, repo }, branch);
   linkAppToGitHubRepo(appId, { owner, repo }, branch);
+  return note;
 }
 
 export async function connectExistingGitHubRepo(
   appId: number,
   request: GitHubRepo & { branch: string },
-): Promise<void> {
+): Promise<string | undefined> {
   const branch = checkLinkRequest(appId, request.branch);
   const response = await requestGitHub(repoApiPath(request));
   if (!response.ok) {
     const reason = (await refusalOf(response)) ?? response.statusText;
     throw new Error(`Repository not found or access denied: ${reason}`);
   }
-  await prepareLocalBranch(appId, request, branch);
+  const note = await prepareLocalBranch(appId, request, branch);
   linkAppToGitHubRepo(appId, request, branch);
+  return note;
 }
 
 /** Refuses what can be known before anything changes, here or on GitHub. Returns the branch. */
@@ -69,26 +72,44 @@ function checkLinkRequest(appId: number, branch = ""): string {
   return safeRef(branch.trim() || defaultBranch);
 }
 
-/** Checks out the branch: the local one, else that of the remote, else a new one from HEAD. */
-async function prepareLocalBranch(appId: number, repo: GitHubRepo, branch: string): Promise<void> {
+/**
+ * Checks out the branch: the local one, else that of the remote, else a new one from HEAD. Returns what
+ * the user should know of his own remote.
+ */
+async function prepareLocalBranch(
+  appId: number,
+  repo: GitHubRepo,
+  branch: string,
+): Promise<string | undefined> {
   const path = folderOfApp(appId);
-  await gitSetOriginRemote({ path, url: remoteUrlOf(repo) });
-  await gitFetch({ path, token: requireGitHubToken() }).catch((error: unknown) =>
+  const url = remoteUrlOf(repo);
+  const origin = await gitAddOrigin({ path, url });
+  const remote = { path, url, name: await gitNameRemote(path, url), token: requireGitHubToken() };
+  await gitFetch(remote).catch((error: unknown) =>
     log.debug(`[GitHub Handler] Fetch failed (expected for new repos): ${errorMessage(error)}`),
   );
-  await writeInFolder(appId, "github:connect-repo", () => checkOutBranch(path, branch));
+  await writeInFolder(appId, "github:connect-repo", async () => {
+    // A user of git commits himself what he wants to publish.
+    if (!(await gitIsClean({ path })) && (await gitIsMadeHere(remote)))
+      await commitLocalChanges(path);
+    await checkOutBranch(remote, branch);
+  });
+  if (!origin || remote.name === "origin") return undefined;
+  return `Your remote "origin" stays as it is: a "git push" of your own goes to ${withoutLogin(origin)}`;
 }
 
-async function checkOutBranch(path: string, branch: string): Promise<void> {
-  if (!(await gitIsClean({ path }))) await commitLocalChanges(path);
-  await requireCleanWorktree(path, `preparing branch '${branch}'`);
+const withoutLogin = (url: string) => url.replace(/^([a-z+]+:\/\/)[^/@]*@/i, "$1");
 
-  if (!(await gitListLocalBranches({ path })).includes(branch)) {
-    const isOnRemote = (await gitListRemoteBranches({ path })).includes(branch);
-    // In a repository without commits, the current branch is not listed yet.
-    if (!isOnRemote && (await gitCurrentBranch({ path })) === branch) return;
-    await gitCreateBranch({ path, branch, from: isOnRemote ? `origin/${branch}` : "HEAD" });
-  }
+async function checkOutBranch({ path, name }: Remote, branch: string): Promise<void> {
+  const isHere = (await gitListLocalBranches({ path })).includes(branch);
+  const isOnRemote =
+    !isHere && (await gitListRemoteBranches({ path, remote: name })).includes(branch);
+  // In a repository without commits, the current branch is not listed yet.
+  if (!isOnRemote && (await gitCurrentBranch({ path })) === branch) return;
+  assertNoMergeOrRebase({ path }, `prepare branch '${branch}'`);
+  if (!isHere)
+    await gitCreateBranch({ path, branch, from: isOnRemote ? `${name}/${branch}` : "HEAD" });
+  // It takes uncommitted changes along, or refuses.
   await gitCheckout({ path, ref: branch });
 }
 

@@ -3,6 +3,7 @@ import { findApp, loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { urlPath } from "#host/cloud/url-path.ts";
 import { gitHubAddresses } from "#host/core/service-addresses.ts";
+import { gitNameRemote } from "#host/git/remotes.ts";
 import { requireGitHubToken } from "../account/api.ts";
 import { log } from "../log.ts";
 
@@ -32,6 +33,21 @@ export function requireLink(appId: number) {
     repo: app.githubRepo,
     branch: app.githubBranch || defaultBranch,
   };
+}
+
+/** The name by which git here knows the app's repository on GitHub; "origin" without one. */
+export async function remoteOfApp(appId: number): Promise<string> {
+  const app = loadApp(appId);
+  if (!app.githubOrg || !app.githubRepo) return "origin";
+  const url = remoteUrlOf({ owner: app.githubOrg, repo: app.githubRepo });
+  return gitNameRemote(resolveAppDirectory(app), url);
+}
+
+/** The same, with what git needs to reach it. */
+export async function reachLink(appId: number) {
+  const link = requireLink(appId);
+  const url = remoteUrlOf(link);
+  return { ...link, url, name: await gitNameRemote(link.path, url) };
 }
 
 export function linkAppToGitHubRepo(

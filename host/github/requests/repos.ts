@@ -8,7 +8,7 @@ import { resolveOwner } from "../account/user.ts";
 import { claimsOf } from "../ops/operations.ts";
 import { cloneRepoFromUrl } from "../repository/clone.ts";
 import { repoApiPath } from "../repository/link.ts";
-import { listReplacedCommits } from "../repository/sync.ts";
+import { describePush } from "../repository/sync.ts";
 
 const handle = createLoggedContractHandler("github_handlers");
 
@@ -21,8 +21,8 @@ export function registerRepoHandlers(): void {
   handle(isRepoAvailable, (_event, { org, repo }) =>
     isGitHubRepoAvailable(org, repo).catch((error: unknown) => unavailable(errorMessage(error))),
   );
-  handle(githubContracts.listReplacedCommits, (_event, { appId }) =>
-    appOperationCoordinator.run(claimsOf(appId, "fetch"), () => listReplacedCommits(appId)),
+  handle(githubContracts.describePush, (_event, { appId }) =>
+    appOperationCoordinator.run(claimsOf(appId, "fetch"), () => describePush(appId)),
   );
   // Not logged: a pasted address may hold a token.
   registerContractHandler(githubContracts.cloneRepoFromUrl, (_event, request) =>

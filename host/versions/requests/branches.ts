@@ -5,6 +5,7 @@ import { noBranch } from "#bridge/shared/git-ref.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { gitListLocalBranches, gitListRemoteBranches } from "#host/git/branches.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
+import { remoteOfApp } from "#host/github/repository/link.ts";
 import { hasRepository } from "../repository.ts";
 
 /** Git makes a branch of the same name for one that only the remote has. */
@@ -32,7 +33,10 @@ export function registerBranchQueries(): void {
     return { branches, current };
   });
 
-  registerContractHandler(githubContracts.listRemoteBranches, (_event, { appId, remote }) =>
-    gitListRemoteBranches({ path: folderOfApp(appId), remote }),
+  registerContractHandler(githubContracts.listRemoteBranches, async (_event, { appId, remote }) =>
+    gitListRemoteBranches({
+      path: folderOfApp(appId),
+      remote: remote ?? (await remoteOfApp(appId)),
+    }),
   );
 }

@@ -12,6 +12,7 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { db, versions } from "#host/core/database/index.ts";
 import { gitLog } from "#host/git/history.ts";
 import { gitCommitExists } from "#host/git/refs.ts";
+import { remoteOfApp } from "#host/github/repository/link.ts";
 import { hasRepository, requireRepository } from "../repository.ts";
 
 /** Handles the requests on the list of an app's versions, and on the user's marks in it. */
@@ -32,7 +33,9 @@ async function listVersions(appId: number, ref?: string): Promise<VersionRecord[
   const path = app && resolveAppDirectory(app);
   if (!path || !hasRepository(path)) return [];
 
-  const log = await gitLog({ path, ref, depth: maxListedVersions });
+  // Windows call the app's repository on GitHub "origin", whatever the user calls it.
+  const ofRemote = ref?.startsWith("origin/") && (await remoteOfApp(appId)) + ref.slice(6);
+  const log = await gitLog({ path, ref: ofRemote || ref, depth: maxListedVersions });
   const rows = db.select().from(versions).where(eq(versions.appId, appId)).all();
   const rowsByCommit = new Map(rows.map((row) => [row.commitHash, row]));
   return log.map(({ oid, commit }) => {

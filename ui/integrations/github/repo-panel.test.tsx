@@ -71,15 +71,18 @@ const failure = (message: string, code?: string) =>
 
 test("a rejected push is forced only after a confirmation, and not without the host", async () => {
   const commits = [{ oid: "b", author: "Bob", message: "Add prices" }];
-  host.answer(githubContracts.listReplacedCommits, () => ({ head: "b", commits }));
+  const replaced = { head: "b", commits };
+  const files = [{ path: "notes.txt", hasSecrets: false }];
+  host.answer(githubContracts.describePush, () => ({ commit: "c", files, replaced }));
   const { screen, machines, button, show, requestedOps } = await openPanel();
   show({ type: "idle", banner: failure("Rejected", "NON_FAST_FORWARD") });
   await button("Force Push (Dangerous)").click();
   await button("Cancel").click();
   await button("Force Push (Dangerous)").click();
   await expect.element(screen.getByText("Bob: Add prices")).toBeVisible();
+  await expect.element(screen.getByText("notes.txt")).toBeVisible();
   await button(/^Force Push$/).click();
-  expect(requestedOps()).toEqual([{ type: "push", mode: "force", replaces: "b" }]);
+  expect(requestedOps()).toEqual([{ type: "push", mode: "force", replaces: "b", seen: "c" }]);
 
   machines.setStatus("disconnected");
   await expect.element(screen.getByText(/temporarily unavailable/)).toBeVisible();
@@ -105,11 +108,21 @@ test("the list of branches stays open while they are loaded anew", async () => {
   await screen.getByRole("option", { name: /old/ }).click();
 });
 
-test("files for secrets are pushed only by a button of their own", async () => {
-  const { button, show, requestedOps } = await openPanel();
-  show({ type: "idle", banner: failure("Versions contain .env", "NEW_SECRETS") });
-  await button("Push these files, too").click();
-  expect(requestedOps()).toEqual([{ type: "push", mode: "normal", withSecrets: true }]);
+test("what the host asks about is shown, and only that is published", async () => {
+  const files = [
+    { path: "server.pem", hasSecrets: true },
+    { path: "notes\u202Etxt.exe", hasSecrets: false },
+  ];
+  const replaced = { head: "", commits: [] };
+  host.answer(githubContracts.describePush, () => ({ commit: "c", files, replaced }));
+  const { screen, button, show, requestedOps } = await openPanel();
+  const banner = { kind: "info", code: "NEEDS_REVIEW", message: "Nothing was pushed yet" } as const;
+  show({ type: "idle", banner });
+  await expect.element(screen.getByText("1 file may hold passwords or keys")).toBeVisible();
+  await expect.element(screen.getByText("server.pem")).toBeVisible();
+  await expect.element(screen.getByText(/^notes⟨/)).toBeVisible();
+  await button("Publish").click();
+  expect(requestedOps()).toEqual([{ type: "push", mode: "normal", seen: "c" }]);
 });
 
 test("a paused rebase can be continued after whatever else has worked", async () => {

@@ -90,7 +90,14 @@ export const integrations = {
     cancelSync: "Cancel sync",
     cancelMerge: "Cancel merge",
     syncAgainMergeWhat: "Sync again to merge what others have pushed meanwhile.",
-    pushWithSecrets: "Push these files, too",
+    loadingPublication: "Looking at what would be published…",
+    publishThis: "Publish",
+    publishesSecrets_one: "{{count}} file may hold passwords or keys",
+    publishesSecrets_other: "{{count}} files may hold passwords or keys",
+    secretsCanBeRead:
+      "Everyone who may see the repository could read this, also after you delete it.",
+    publishesFiles_one: "{{count}} file would be published:",
+    publishesFiles_other: "{{count}} files would be published:",
     forcePushDangerous: "Force Push (Dangerous)",
     uncommittedChangesNotOn:
       'Uncommitted changes are not on GitHub. Use "Review & commit" in the chat, then sync again.',

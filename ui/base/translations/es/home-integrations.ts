@@ -90,7 +90,14 @@ export const integrations: Translation<typeof english> = {
     cancelSync: "Cancelar la sincronización",
     cancelMerge: "Cancelar la fusión",
     syncAgainMergeWhat: "Sincroniza de nuevo para fusionar lo que otros han subido mientras tanto.",
-    pushWithSecrets: "Subir también estos archivos",
+    loadingPublication: "Comprobando lo que se publicaría…",
+    publishThis: "Publicar",
+    publishesSecrets_one: "{{count}} archivo puede contener contraseñas o claves",
+    publishesSecrets_other: "{{count}} archivos pueden contener contraseñas o claves",
+    secretsCanBeRead:
+      "Quien pueda ver el repositorio podría leerlo, incluso después de que lo elimines.",
+    publishesFiles_one: "Se publicaría {{count}} archivo:",
+    publishesFiles_other: "Se publicarían {{count}} archivos:",
     forcePushDangerous: "Forzar push (peligroso)",
     uncommittedChangesNotOn:
       'Los cambios sin confirmar no están en GitHub. Usa "Revisar y confirmar" en el chat y sincroniza de nuevo.',

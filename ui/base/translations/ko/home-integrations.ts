@@ -89,7 +89,14 @@ export const integrations: Translation<typeof english> = {
     cancelSync: "동기화 취소",
     cancelMerge: "병합 취소",
     syncAgainMergeWhat: "그동안 다른 사람이 푸시한 내용을 병합하려면 다시 동기화하세요.",
-    pushWithSecrets: "이 파일도 함께 푸시",
+    loadingPublication: "게시될 내용을 확인하는 중…",
+    publishThis: "게시",
+    publishesSecrets_one: "파일 {{count}}개에 비밀번호나 키가 있을 수 있습니다",
+    publishesSecrets_other: "파일 {{count}}개에 비밀번호나 키가 있을 수 있습니다",
+    secretsCanBeRead:
+      "저장소를 볼 수 있는 사람은 누구나 읽을 수 있으며, 삭제한 뒤에도 마찬가지입니다.",
+    publishesFiles_one: "파일 {{count}}개가 게시됩니다.",
+    publishesFiles_other: "파일 {{count}}개가 게시됩니다.",
     forcePushDangerous: "강제 푸시(위험)",
     uncommittedChangesNotOn:
       '커밋하지 않은 변경 사항은 GitHub에 없습니다. 채팅에서 "검토 및 커밋"을 사용한 다음 다시 동기화하세요.',

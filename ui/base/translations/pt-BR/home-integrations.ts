@@ -90,7 +90,14 @@ export const integrations: Translation<typeof english> = {
     cancelSync: "Cancelar sincronização",
     cancelMerge: "Cancelar merge",
     syncAgainMergeWhat: "Sincronize novamente para mesclar o que outros enviaram nesse meio-tempo.",
-    pushWithSecrets: "Enviar também esses arquivos",
+    loadingPublication: "Verificando o que seria publicado…",
+    publishThis: "Publicar",
+    publishesSecrets_one: "{{count}} arquivo pode conter senhas ou chaves",
+    publishesSecrets_other: "{{count}} arquivos podem conter senhas ou chaves",
+    secretsCanBeRead:
+      "Quem puder ver o repositório poderia ler isso, mesmo depois que você excluir.",
+    publishesFiles_one: "{{count}} arquivo seria publicado:",
+    publishesFiles_other: "{{count}} arquivos seriam publicados:",
     forcePushDangerous: "Forçar push (perigoso)",
     uncommittedChangesNotOn:
       'Alterações sem commit não estão no GitHub. Use "Revisar e fazer commit" no chat e sincronize novamente.',

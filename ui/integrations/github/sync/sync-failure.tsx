@@ -8,6 +8,7 @@ import { WebLink } from "#ui/shared/web-link.tsx";
 import { helpServices } from "#ui/base/help-services.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
+import { PublishedFiles } from "./publish-review.tsx";
 
 /** The failure of the last operation, with the ways out of it. */
 export function SyncFailure({ ops }: { ops: GitHubOps }) {
@@ -32,15 +33,6 @@ export function SyncFailure({ ops }: { ops: GitHubOps }) {
             {t("integrations.github.forcePushDangerous")}
           </ForcePush>
         </>
-      )}
-      {errorCode === "NEW_SECRETS" && (
-        <Button
-          variant="danger-line"
-          disabled={!capabilities.canSync}
-          onClick={() => ops.request({ type: "push", mode: "normal", withSecrets: true })}
-        >
-          {t("integrations.github.pushWithSecrets")}
-        </Button>
       )}
       {errorCode === "DIVERGENT_BRANCHES" && (
         <Button
@@ -91,10 +83,11 @@ function ForcePush({ ops, mode, disabled, children }: ForcePushProps) {
   const { t } = useTranslator("home");
   const { appId } = ops;
   const list = useMutation({
-    mutationFn: () => ipcClient.github.listReplacedCommits({ appId }),
+    mutationFn: () => ipcClient.github.describePush({ appId }),
     meta: { showErrorToast: true },
   });
-  const { head, commits } = list.data ?? { head: "", commits: [] };
+  const { commit: seen, files = [], replaced } = list.data ?? {};
+  const { head: replaces, commits = [] } = replaced ?? {};
   const count = commits.length;
   return (
     <>
@@ -115,7 +108,7 @@ function ForcePush({ ops, mode, disabled, children }: ForcePushProps) {
         onCancel={list.reset}
         onConfirm={() => {
           list.reset();
-          ops.request({ type: "push", mode, replaces: head });
+          ops.request({ type: "push", mode, replaces, seen });
         }}
       >
         {count > 0 ? (
@@ -132,6 +125,7 @@ function ForcePush({ ops, mode, disabled, children }: ForcePushProps) {
         ) : (
           t("integrations.github.noCommitsDisappear")
         )}
+        <PublishedFiles files={files} />
       </ConfirmDialog>
     </>
   );

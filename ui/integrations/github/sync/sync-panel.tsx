@@ -12,6 +12,7 @@ import { BranchControls } from "../branches/branch-controls.tsx";
 import { ConnectionNote } from "../ops/connection-note.tsx";
 import { useGitHubOps } from "../ops/use-github-ops.ts";
 import { ConflictBox } from "./conflict-box.tsx";
+import { PublishReview } from "./publish-review.tsx";
 import { RebaseRecovery, SyncFailure } from "./sync-failure.tsx";
 
 interface GitHubSyncPanelProps {
@@ -65,6 +66,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelPr
       <RebaseRecovery ops={ops} />
       {conflicts && <ConflictBox ops={ops} conflicts={conflicts} />}
       {banner?.kind === "info" && <p className="text-small text-2">{banner.message}</p>}
+      <PublishReview ops={ops} />
       {banner?.kind === "success" && !hasNewerVersions && (
         <Status variant="ok">{banner.message}</Status>
       )}

@@ -1,0 +1,136 @@
+// The one way by which versions of a project leave this machine.
+import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
+import { safeRef } from "./arguments.ts";
+import { ownAuthor } from "./commit-author.ts";
+import { classifyGitError, GitErrorCode, preconditionGitError } from "./errors.ts";
+import { gitCommitExists } from "./refs.ts";
+import { reachRemote, type Remote } from "./remotes.ts";
+import { gitFailure, readGit, runGit } from "./run.ts";
+
+interface Publication {
+  /** The newest version that a push would publish; empty on a branch without any. */
+  commit: string;
+  /** The files in its versions, also those that a later one has deleted; first the ones with secrets. */
+  files: { path: string; hasSecrets: boolean }[];
+  /** Whether the user has to see them before. */
+  needsReview: boolean;
+}
+
+type Branch = Pick<Remote, "path" | "name"> & { branch: string };
+
+/** The subject of the first version of a folder that was not made here. */
+export const importedSubject = "Import the project";
+
+/**
+ * What a push of the branch would publish, as of the last fetch and beyond what the user has seen already.
+ * In an app that was made here and changed only here, he is asked about secrets alone: all else is what
+ * he has had built.
+ */
+export async function gitListUnpublished(
+  { path, name, branch }: Branch,
+  seen = "",
+): Promise<Publication> {
+  const ref = `refs/heads/${safeRef(branch)}`;
+  const head = await runGit(["rev-parse", "--verify", "--quiet", ref], path);
+  const commit = head.stdout.trim();
+  if (!commit) return { commit, files: [], needsReview: false };
+
+  const range = [commit, "--not", `--remotes=${name}`];
+  if (seen) range.push("--ignore-missing", safeRef(seen));
+  const [changed, merged, keys] = await Promise.all([
+    listFiles(path, ["--no-merges", "--diff-filter=AMT"], range),
+    // What a merge brings is in the versions that it joins, except for what was added to it by hand.
+    listFiles(path, ["--merges", "-c", "--diff-filter=A"], range),
+    listFiles(path, [`-S${privateKeyMark}`, "--diff-filter=AMT"], range),
+  ]);
+  const secret = new Set([...changed, ...merged].filter(isSecretPath).concat([...keys]));
+  const published = await listPublished(path, name, [...secret]);
+  const files = [...new Set([...changed, ...merged])]
+    .map((file) => ({ path: file, hasSecrets: secret.has(file) && !published.has(file) }))
+    .toSorted((a, b) => Number(b.hasSecrets) - Number(a.hasSecrets));
+  const needsReview =
+    files.some(({ hasSecrets }) => hasSecrets) ||
+    (files.length > 0 && !(await isMadeHere(path, commit, range)));
+  return { commit, files, needsReview };
+}
+
+/** The files of which the remote has had a version, and which nobody can take back. */
+async function listPublished(path: string, name: string, files: string[]): Promise<Set<string>> {
+  if (files.length === 0) return new Set();
+  const paths = files.map((file) => `:(literal)${file}`);
+  return listFiles(path, ["--diff-filter=AMT"], [`--remotes=${name}`], paths);
+}
+
+async function listFiles(
+  path: string,
+  options: string[],
+  range: string[],
+  paths: string[] = [],
+): Promise<Set<string>> {
+  const format = ["--full-history", "--format=", "--name-only", "--no-renames", "-z"];
+  const names = await readLog(path, [...format, ...options, ...range, "--", ...paths]);
+  return new Set(names.split("\0").filter(Boolean));
+}
+
+/** As the server will see the versions: the settings of a project can hide some of them, or of their files. */
+function readLog(path: string, args: string[]): Promise<string> {
+  const log = ["--no-replace-objects", "-c", "log.showRoot=true", "log", ...args];
+  return readGit(log, path, "Failed to read what would be pushed");
+}
+
+/** Whether the checked out branch is of an app that only the application has changed so far. */
+export async function gitIsMadeHere({ path, name }: Pick<Remote, "path" | "name">) {
+  const hasVersions = await gitCommitExists({ path, commitHash: "HEAD" });
+  return hasVersions && isMadeHere(path, "HEAD", ["HEAD", "--not", `--remotes=${name}`]);
+}
+
+/**
+ * Whether nobody but the application has ever made a version, as far as the remote does not know them.
+ * Whoever uses git himself decides himself what goes into a version and who sees it.
+ */
+async function isMadeHere(path: string, commit: string, range: string[]): Promise<boolean> {
+  const read = async (...args: string[]) =>
+    (await readLog(path, ["--format=%an%x00%s", ...args, "--"])).split("\n").filter(Boolean);
+  const versions = await read("--no-merges", ...range);
+  const firsts = await read("--max-parents=0", commit);
+  return (
+    [...versions, ...firsts].every((line) => line.startsWith(`${ownAuthor}\0`)) &&
+    !versions.some((line) => line.endsWith(`\0${importedSubject}`))
+  );
+}
+
+/** Publishes a branch, and with it only what the user has seen where he has to. */
+export async function gitPush(
+  to: Remote,
+  {
+    branch,
+    replaces,
+    seen,
+  }: {
+    branch: string;
+    /** Forces the push, but only over this commit; an empty text stands for a branch that is not there. */
+    replaces?: string | undefined;
+    /** The newest version of which the user has seen the files. */
+    seen?: string | undefined;
+  },
+): Promise<void> {
+  const { commit, needsReview } = await gitListUnpublished({ ...to, branch }, seen);
+  if (needsReview)
+    throw preconditionGitError(
+      "Nothing was pushed yet. Look at what would be published first.",
+      GitErrorCode.NeedsReview,
+    );
+
+  // In full, since a branch named "+main" would make it a forced push of main.
+  const ref = `refs/heads/${safeRef(branch)}`;
+  const { remote, env } = reachRemote(to);
+  // Not the branch: another program may have made a further version meanwhile.
+  const args = ["push", "--no-follow-tags", "--recurse-submodules=no", remote];
+  args.push(`${commit || ref}:${ref}`);
+  if (replaces !== undefined) args.push(`--force-with-lease=${ref}:${replaces}`);
+
+  const result = await runGit(args, to.path, { env, withHooks: true });
+  if (result.exitCode === 0) return;
+  const error = gitFailure("Git push failed", result);
+  throw classifyGitError(error, [GitErrorCode.NonFastForward, GitErrorCode.DivergentBranches]);
+}

@@ -1,0 +1,80 @@
+import { useQuery } from "@tanstack/react-query";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Button } from "#ui/kit/button.tsx";
+import { Card } from "#ui/kit/card.tsx";
+import { Status } from "#ui/kit/status.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+import { revealAll } from "#ui/shared/user-input/consent-preview.ts";
+import type { GitHubOps } from "../ops/use-github-ops.ts";
+
+/** Shows what a push would publish, which the host asks for, and then publishes exactly that. */
+export function PublishReview({ ops }: { ops: GitHubOps }) {
+  return ops.banner?.code === "NEEDS_REVIEW" && <Review key={ops.revision} ops={ops} />;
+}
+
+function Review({ ops }: { ops: GitHubOps }) {
+  const { t } = useTranslator("home");
+  const { appId, revision } = ops;
+  const { data, isLoading } = useQuery({
+    queryKey: queryKeys.github.push({ appId, revision }),
+    queryFn: () => ipcClient.github.describePush({ appId }),
+    gcTime: 0,
+    meta: { showErrorToast: true },
+  });
+  return (
+    <Card variant="sunken" className="flex flex-col gap-3 p-3">
+      {isLoading && <Status variant="busy">{t("integrations.github.loadingPublication")}</Status>}
+      {data && <PublishedFiles files={data.files} />}
+      <div className="flex gap-2">
+        <Button
+          variant="ink"
+          disabled={!data || !ops.capabilities.canSync}
+          onClick={() => ops.request({ type: "push", mode: "normal", seen: data?.commit })}
+        >
+          {t("integrations.github.publishThis")}
+        </Button>
+        <Button onClick={() => ops.send({ type: "BANNER_DISMISSED" })}>{t("common:cancel")}</Button>
+      </div>
+    </Card>
+  );
+}
+
+interface PublishedFilesProps {
+  files: readonly { path: string; hasSecrets: boolean }[];
+}
+
+/** Names each of them: nobody can take back what was published. */
+export function PublishedFiles({ files }: PublishedFilesProps) {
+  const { t } = useTranslator("home");
+  const [secrets, others] = [true, false].map((wanted) =>
+    files.flatMap(({ path, hasSecrets }) => (hasSecrets === wanted ? revealAll(path) : [])),
+  ) as [string[], string[]];
+  return (
+    <>
+      {secrets.length > 0 && (
+        <Banner
+          variant="warn"
+          title={t("integrations.github.publishesSecrets", { count: secrets.length })}
+        >
+          {t("integrations.github.secretsCanBeRead")}
+          <FileNames names={secrets} />
+        </Banner>
+      )}
+      {others.length > 0 && (
+        <div>
+          {t("integrations.github.publishesFiles", { count: others.length })}
+          <FileNames names={others} />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** One text, since the first push of a project may have thousands of names. */
+const FileNames = ({ names }: { names: string[] }) => (
+  <pre className="mt-1 max-h-40 overflow-y-auto text-code wrap-anywhere whitespace-pre-wrap">
+    {names.join("\n")}
+  </pre>
+);
