@@ -4,4 +4,5 @@ export * from "./settings/choices.ts";
 export * from "./settings/defaults.ts";
 export * from "./settings/derived.ts";
 export * from "./settings/secret-value.ts";
+export * from "./settings/switches.ts";
 export * from "./settings/user-settings.ts";

@@ -1,3 +1,4 @@
+import { type SwitchName, switchSettings } from "./switches.ts";
 import type { UserSettings } from "./user-settings.ts";
 
 export const defaultGuardrails: readonly string[] = [
@@ -6,9 +7,16 @@ export const defaultGuardrails: readonly string[] = [
   "Never commit credentials, API keys, or secrets",
 ];
 
+const switchDefaults = Object.fromEntries(
+  Object.entries(switchSettings).flatMap(([name, { isOn }]) =>
+    isOn === undefined ? [] : [[name, isOn]],
+  ),
+) as Partial<Record<SwitchName, boolean>>;
+
 /** The settings of a user who has changed nothing. */
 export function defaultUserSettings(telemetryUserId: string): UserSettings {
   return {
+    ...switchDefaults,
     selectedModel: { name: "auto", provider: "auto" },
     providerSettings: {},
     guardrails: [...defaultGuardrails],
@@ -20,21 +28,12 @@ export function defaultUserSettings(telemetryUserId: string): UserSettings {
     enableProSmartFilesContextMode: true,
     selectedTemplateId: "react",
     selectedThemeId: "default",
-    autoApproveNonSchemaSql: true,
-    enableAppBlueprint: true,
-    enableTestingForNewApps: false,
-    autoExpandPreviewPanel: true,
-    enablePnpmMinimumReleaseAgeWarning: true,
-    enableSandboxScriptExecution: true,
     enableMcpToolSearch: true,
-    enableCodeExplorer: true,
-    enableMultiWindow: false,
     enableAutoUpdate: true,
     releaseChannel: "stable",
     nodeRuntimePreference: "system",
     disablePreviewNodeAutoInstall: false,
     isRunning: false,
-    enableContextCompaction: true,
     previewIdleTimeoutPolicy: "default",
     enableBrowserTessorinBridge: false,
     selectedChatMode: "local-agent",

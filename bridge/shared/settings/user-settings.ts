@@ -21,9 +21,14 @@ import {
 } from "./choices.ts";
 import { openRecord } from "./open-record.ts";
 import { secretValueSchema } from "./secret-value.ts";
+import { type SwitchName, switchSettings } from "./switches.ts";
 
 const limit = z.number().int().positive().optional();
 const flag = z.boolean().optional();
+
+const switchSchemas = Object.fromEntries(
+  Object.keys(switchSettings).map((name) => [name, flag]),
+) as Record<SwitchName, typeof flag>;
 
 const experimentFlagsSchema = z.object({
   enableCloudSandbox: flag,
@@ -36,6 +41,7 @@ const experimentFlagsSchema = z.object({
 
 /** Every setting of the user: what windows read and change, and what the settings file keeps. */
 export const userSettingsSchema = openRecord({
+  ...switchSchemas,
   /** Set by test builds at start-up. */
   isTestMode: flag,
   /** Superseded by `runtimeMode2`. */
@@ -92,29 +98,18 @@ export const userSettingsSchema = openRecord({
   selectedTemplateId: z.string(),
   selectedThemeId: z.string().optional(),
   enableSupabaseWriteSqlMigration: flag,
-  autoApproveNonSchemaSql: flag,
-  autoApproveSafeMcpTools: flag,
   skipPruneEdgeFunctions: flag,
   acceptedCommunityCode: flag,
 
   zoomLevel: zoomLevelSchema.optional(),
   language: languageSchema.optional(),
   previewDeviceMode: previewDeviceModeSchema.optional(),
-  enableAppBlueprint: flag,
-  enableTestingForNewApps: flag,
   testHeaded: flag,
   testParallel: flag,
-  autoExpandPreviewPanel: flag,
   enableChatEventNotifications: flag,
 
-  /** Absent unless the user chose; the maker's remote default fills it on reading. */
-  blockUnsafeNpmPackages: flag,
-  enablePnpmMinimumReleaseAgeWarning: flag,
   hidePnpmMinimumReleaseAgeWarning: flag,
-  enableSandboxScriptExecution: flag,
   enableMcpToolSearch: flag,
-  enableCodeExplorer: flag,
-  enableMultiWindow: flag,
   enableAutoUpdate: z.boolean(),
   releaseChannel: releaseChannelSchema,
 
@@ -129,10 +124,7 @@ export const userSettingsSchema = openRecord({
   lastKnownPerformance: performanceSnapshotSchema.optional(),
 
   hideLocalAgentNewChatToast: flag,
-  /** Only false turns it off. */
-  enableContextCompaction: flag,
   skipNotificationBanner: flag,
-  enableSelectAppFromHomeChatInput: flag,
   previewIdleTimeoutPolicy: z.enum(["default", "never"]).optional(),
   economyMode: flag,
 

@@ -1,5 +1,5 @@
 import { atom } from "jotai";
-import { SettingsSectionId } from "./setting-ids.ts";
+import { SettingsSectionId } from "./sections.ts";
 
 /** The section that the settings page shows. */
 export const activeSettingsSectionAtom = atom<SettingsSectionId>(SettingsSectionId.general);

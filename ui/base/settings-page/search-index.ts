@@ -1,102 +1,69 @@
-import { SettingId, SettingsSectionId } from "./setting-ids.ts";
+import { type SwitchName, switchSettings } from "#bridge/shared/settings-record.ts";
 import type { Phrase } from "../translations/text-keys.ts";
-import { phrase } from "../translations/translator.ts";
+import { inAllLanguages, phrase, verbatim } from "../translations/translator.ts";
+import { SettingsSectionId, settingsSections } from "./sections.ts";
 
-export interface SettingsSearchEntry {
-  /** The element to which the search leads. */
-  id: SettingId | SettingsSectionId;
+interface RowWords {
+  section: keyof typeof SettingsSectionId;
   label: Phrase;
-  sectionId: SettingsSectionId;
-  description: Phrase;
+  description?: Phrase;
   keywords: readonly string[];
 }
 
-/** Everything that the search of the settings finds. */
-export const settingsSearchIndex: readonly SettingsSearchEntry[] = [
-  {
-    id: SettingId.webAutomation,
-    label: phrase("home:base.settingsPage.webAutomation"),
-    sectionId: SettingsSectionId.webAutomation,
-    description: phrase("home:base.settingsPage.configureEmbeddedExternalBrowser"),
-    keywords: [
-      "browser",
-      "chrome",
-      "firefox",
-      "cookies",
-      "session",
-      "tessorin",
-      "automation",
-      "executable",
-    ],
-  },
-  {
-    id: SettingId.tessorinBridge,
-    label: phrase("home:base.settingsPage.enableTessorinMcpBridge"),
-    sectionId: SettingsSectionId.webAutomation,
-    description: phrase("home:base.settingsPage.letAgentWorkIn"),
-    keywords: ["tessorin", "extension", "bridge", "external"],
-  },
-  {
-    id: SettingId.theme,
+const define = <Id extends string>(rows: Record<Id, RowWords>) => rows;
+
+/** What the search knows of the rows with a control of their own, by the id of their element. */
+const rowsWithControls = define({
+  "setting-theme": {
+    section: "general",
     label: phrase("settings:general.theme"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.switchBetweenSystemLight"),
     keywords: ["dark mode", "light mode", "appearance", "color", "system"],
   },
-  {
-    id: SettingId.language,
-    label: phrase("home:base.settingsPage.language"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.choosePreferredDisplayLanguage"),
+  "setting-language": {
+    section: "general",
+    label: phrase("settings:general.language"),
+    description: phrase("settings:general.languageDescription"),
     keywords: ["translation", "locale", "idioma", "语言", "언어"],
   },
-  {
-    id: SettingId.zoom,
-    label: phrase("home:base.settingsPage.zoomLevel"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.adjustZoomLevelMake"),
+  "setting-zoom": {
+    section: "general",
+    label: phrase("settings:general.zoom"),
+    description: phrase("settings:general.zoomDescription"),
     keywords: ["font size", "magnify", "scale", "accessibility", "zoom"],
   },
-  {
-    id: SettingId.autoUpdate,
-    label: phrase("home:base.settingsPage.autoUpdate"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.automaticallyUpdateAppWhen"),
+  "setting-auto-update": {
+    section: "general",
+    label: phrase("settings:general.autoUpdate"),
+    description: phrase("settings:general.autoUpdateDescription"),
     keywords: ["update", "automatic", "version", "upgrade"],
   },
-  {
-    id: SettingId.releaseChannel,
-    label: phrase("home:base.settingsPage.releaseChannel"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.chooseBetweenStableBeta"),
+  "setting-release-channel": {
+    section: "general",
+    label: phrase("settings:general.releaseChannel"),
+    description: phrase("settings:general.releaseChannelDescription"),
     keywords: ["stable", "beta", "channel", "release", "version"],
   },
-  {
-    id: SettingId.runtimeMode,
-    label: phrase("home:base.settingsPage.runtimeMode"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.configureNodeRuntimeSettings"),
+  "setting-runtime-mode": {
+    section: "general",
+    label: phrase("settings:general.runtimeMode"),
+    description: phrase("settings:general.runtimeModeDescription"),
     keywords: ["node", "runtime", "bun", "environment"],
   },
-  {
-    id: SettingId.nodePath,
-    label: phrase("home:base.settingsPage.nodePath"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.setCustomNodeJs"),
-    keywords: ["node", "path", "nodejs", "binary", "executable"],
-  },
-  {
-    id: SettingId.nodeRuntime,
-    label: phrase("home:base.settingsPage.nodeRuntime"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.chooseBetweenSystemNode"),
+  "setting-node-runtime": {
+    section: "general",
+    label: phrase("settings:general.nodeRuntime"),
     keywords: ["node", "nodejs", "runtime", "managed", "system"],
   },
-  {
-    id: SettingId.customAppsFolder,
-    label: phrase("home:base.settingsPage.customizeAppsFolder"),
-    sectionId: SettingsSectionId.general,
-    description: phrase("home:base.settingsPage.setTopLevelFolder"),
+  "setting-node-path": {
+    section: "general",
+    label: phrase("settings:general.nodePath"),
+    description: phrase("settings:general.nodeSelectFolder"),
+    keywords: ["node", "path", "nodejs", "binary", "executable"],
+  },
+  "setting-custom-apps-folder": {
+    section: "general",
+    label: phrase("settings:rows.customizeAppsFolder"),
+    description: phrase("settings:rows.topLevelFolderMorvint"),
     keywords: [
       "customize",
       "apps",
@@ -107,46 +74,22 @@ export const settingsSearchIndex: readonly SettingsSearchEntry[] = [
       "projects",
     ],
   },
-  {
-    id: SettingId.defaultChatMode,
-    label: phrase("home:base.settingsPage.defaultChatMode"),
-    sectionId: SettingsSectionId.workflow,
-    description: phrase("home:base.settingsPage.chooseDefaultModeNew"),
+  "setting-default-chat-mode": {
+    section: "workflow",
+    label: phrase("settings:workflow.defaultChatMode"),
+    description: phrase("settings:workflow.defaultChatModeDescription"),
     keywords: ["chat", "mode", "build", "agent", "mcp", "default"],
   },
-  {
-    id: SettingId.autoApprove,
-    label: phrase("home:base.settingsPage.autoApprove"),
-    sectionId: SettingsSectionId.workflow,
-    description: phrase("home:base.settingsPage.automaticallyApproveCodeChanges"),
+  "setting-auto-approve": {
+    section: "workflow",
+    label: phrase("settings:workflow.autoApprove"),
+    description: phrase("settings:workflow.autoApproveDescription"),
     keywords: ["approve", "automatic", "code changes", "auto"],
   },
-  {
-    id: SettingId.appBlueprint,
-    label: phrase("home:base.settingsPage.appBlueprint"),
-    sectionId: SettingsSectionId.workflow,
-    description: phrase("home:base.settingsPage.generateLightweightAppBlueprint"),
-    keywords: ["blueprint", "app", "new app", "template", "questionnaire", "design", "workflow"],
-  },
-  {
-    id: SettingId.testingForNewApps,
-    label: phrase("home:base.settingsPage.enableTestingNewApps"),
-    sectionId: SettingsSectionId.workflow,
-    description: phrase("home:base.settingsPage.automaticallyOptNewlyCreated"),
-    keywords: ["testing", "tests", "e2e", "new app", "opt in", "default", "workflow"],
-  },
-  {
-    id: SettingId.autoExpandPreview,
-    label: phrase("home:base.settingsPage.autoExpandPreview"),
-    sectionId: SettingsSectionId.workflow,
-    description: phrase("home:base.settingsPage.automaticallyExpandPreviewPanel"),
-    keywords: ["preview", "expand", "panel", "automatic", "auto"],
-  },
-  {
-    id: SettingId.keepPreviewsRunning,
-    label: phrase("home:base.settingsPage.keepAppPreviewsRunning"),
-    sectionId: SettingsSectionId.workflow,
-    description: phrase("home:base.settingsPage.preventIdleAppPreviews"),
+  "setting-keep-previews-running": {
+    section: "workflow",
+    label: phrase("settings:rows.keepAppPreviewsRunning"),
+    description: phrase("settings:rows.noteMayTakeMore"),
     keywords: [
       "preview",
       "idle",
@@ -159,119 +102,71 @@ export const settingsSearchIndex: readonly SettingsSearchEntry[] = [
       "running",
     ],
   },
-  {
-    id: SettingId.chatEventNotification,
-    label: phrase("home:base.settingsPage.notifications"),
-    sectionId: SettingsSectionId.workflow,
-    description: phrase("home:base.settingsPage.showNativeNotificationsWhen"),
+  "setting-chat-event-notification": {
+    section: "workflow",
+    label: phrase("settings:rows.enableNotifications"),
+    description: phrase("settings:rows.showNativeNotificationsWhen"),
     keywords: ["notification", "chat", "complete", "questionnaire", "alert", "background"],
   },
-  {
-    id: SettingId.defaultModel,
-    label: phrase("home:base.settingsPage.defaultModel"),
-    sectionId: SettingsSectionId.ai,
-    description: phrase("home:base.settingsPage.modelUsedNewChats"),
+  "setting-default-model": {
+    section: "ai",
+    label: phrase("settings:rows.defaultModel"),
+    description: phrase("settings:rows.usedNewChatsTasks"),
     keywords: ["model", "default", "provider", "llm", "worker", "task", "persona"],
   },
-  {
-    id: SettingId.routerModel,
-    label: phrase("home:base.settingsPage.routerModel"),
-    sectionId: SettingsSectionId.ai,
-    description: phrase("home:base.settingsPage.chooseModelFastSub"),
+  "setting-router-model": {
+    section: "ai",
+    label: phrase("settings:rows.routerModel"),
+    description: phrase("settings:rows.modelDecidesWhichCandidate"),
     keywords: ["router", "candidates", "fast", "sub-agent"],
   },
-  {
-    id: SettingId.maxChatTurns,
-    label: phrase("home:base.settingsPage.maxChatTurns"),
-    sectionId: SettingsSectionId.ai,
-    description: phrase("home:base.settingsPage.setMaximumNumberConversation"),
+  "setting-max-chat-turns": {
+    section: "ai",
+    label: phrase("settings:ai.maxChatTurns"),
     keywords: ["turns", "max", "conversation", "limit", "chat"],
   },
-  {
-    id: SettingId.maxToolCallSteps,
-    label: phrase("home:base.settingsPage.maxToolCallsAgent"),
-    sectionId: SettingsSectionId.ai,
-    description: phrase("home:base.settingsPage.setMaximumNumberTool"),
+  "setting-max-tool-call-steps": {
+    section: "ai",
+    label: phrase("settings:ai.maxToolCallSteps"),
     keywords: ["tool", "calls", "max", "limit", "agent", "steps", "local", "loop"],
   },
-  {
-    id: SettingId.contextCompaction,
-    label: phrase("home:base.settingsPage.contextCompaction"),
-    sectionId: SettingsSectionId.ai,
-    description: phrase("home:base.settingsPage.automaticallyCompactLongConversations"),
-    keywords: ["context", "compaction", "compact", "summarize", "tokens", "window", "memory"],
-  },
-  {
-    id: SettingId.imageModel,
-    label: phrase("home:base.settingsPage.imageGenerationModel"),
-    sectionId: SettingsSectionId.mediaGeneration,
-    description: phrase("home:base.settingsPage.chooseModelUsedGenerate"),
+  "setting-image-model": {
+    section: "mediaGeneration",
+    label: phrase("settings:rows.imageModel"),
+    description: phrase("settings:rows.modelUsedByAgents"),
     keywords: ["image", "generation", "model", "media", "picture", "dalle", "flux", "imagen"],
   },
-  {
-    id: SettingId.videoModel,
-    label: phrase("home:base.settingsPage.videoGenerationModel"),
-    sectionId: SettingsSectionId.mediaGeneration,
-    description: phrase("home:base.settingsPage.chooseModelUsedGenerateVideos"),
+  "setting-video-model": {
+    section: "mediaGeneration",
+    label: phrase("settings:rows.videoModel"),
+    description: phrase("settings:rows.modelUsedByAgentsGenerate"),
     keywords: ["video", "generation", "model", "media", "veo", "sora", "clip"],
   },
-  {
-    id: SettingsSectionId.providers,
-    label: phrase("home:base.settingsPage.modelProviders"),
-    sectionId: SettingsSectionId.providers,
-    description: phrase("home:base.settingsPage.configureAiModelProviders"),
-    keywords: [
-      "provider",
-      "model",
-      "api key",
-      "openai",
-      "anthropic",
-      "claude",
-      "gpt",
-      "gemini",
-      "llm",
-    ],
-  },
-  {
-    id: SettingId.pluginsList,
-    label: phrase("home:base.settingsPage.plugins"),
-    sectionId: SettingsSectionId.plugins,
-    description: phrase("home:base.settingsPage.connectPluginsMcpServers"),
-    keywords: ["plugin", "mcp", "server", "tool", "integration", "connect"],
-  },
-  {
-    id: SettingId.pluginsCatalog,
-    label: phrase("home:base.settingsPage.pluginCatalog"),
-    sectionId: SettingsSectionId.plugins,
-    description: phrase("home:base.settingsPage.browseCuratedPluginsConnect"),
+  "setting-plugins-catalog": {
+    section: "plugins",
+    label: phrase("settings:plugins.addFromCatalog"),
+    description: phrase("settings:plugins.curatedPluginsConnectWith"),
     keywords: ["catalog", "plugin", "mcp", "browse", "add", "store"],
   },
-  {
-    id: SettingId.telemetry,
-    label: phrase("home:base.settingsPage.telemetryLabel"),
-    sectionId: SettingsSectionId.telemetry,
-    description: phrase("home:base.settingsPage.enableOrDisableAnonymous"),
+  "setting-telemetry": {
+    section: "telemetry",
+    label: phrase("settings:telemetry.enable"),
+    description: phrase("settings:rows.recordsAnonymousUsageData"),
     keywords: ["telemetry", "analytics", "usage", "data", "privacy", "tracking"],
   },
-  {
-    id: SettingId.github,
-    label: phrase("home:base.settingsPage.githubIntegration"),
-    sectionId: SettingsSectionId.integrations,
-    description: phrase("home:base.settingsPage.connectGithubAccount"),
+  "setting-github": {
+    section: "integrations",
+    label: phrase("home:integrations.github.title"),
     keywords: ["github", "git", "integration", "connect", "account"],
   },
-  {
-    id: SettingId.vercel,
-    label: phrase("home:base.settingsPage.vercelIntegration"),
-    sectionId: SettingsSectionId.integrations,
-    description: phrase("home:base.settingsPage.connectVercelAccountDeployments"),
+  "setting-vercel": {
+    section: "integrations",
+    label: phrase("home:integrations.vercel.title"),
     keywords: ["vercel", "deploy", "integration", "hosting", "connect"],
   },
-  {
-    id: SettingId.supabase,
-    label: phrase("home:base.settingsPage.supabaseIntegration"),
-    sectionId: SettingsSectionId.integrations,
-    description: phrase("home:base.settingsPage.connectSupabaseProject"),
+  "setting-supabase": {
+    section: "integrations",
+    label: phrase("home:integrations.supabase.title"),
     keywords: [
       "supabase",
       "database",
@@ -283,116 +178,68 @@ export const settingsSearchIndex: readonly SettingsSearchEntry[] = [
       "edge functions",
     ],
   },
-  {
-    id: SettingId.neon,
-    label: phrase("home:base.settingsPage.neonIntegration"),
-    sectionId: SettingsSectionId.integrations,
-    description: phrase("home:base.settingsPage.connectNeonDatabase"),
+  "setting-neon": {
+    section: "integrations",
+    label: phrase("home:integrations.neon.title"),
     keywords: ["neon", "database", "integration", "postgres", "connect", "serverless"],
   },
-  {
-    id: SettingId.googleDrive,
-    label: phrase("home:base.settingsPage.googleDriveIntegration"),
-    sectionId: SettingsSectionId.integrations,
-    description: phrase("home:base.settingsPage.disconnectGoogleAccount"),
+  "setting-google-drive": {
+    section: "integrations",
+    label: verbatim("Google Drive"),
     keywords: ["google", "drive", "sync", "integration", "account"],
   },
-  {
-    id: SettingId.morvintBridge,
-    label: phrase("home:base.settingsPage.morvintCloudRelayHost"),
-    sectionId: SettingsSectionId.integrations,
-    description: phrase("home:base.settingsPage.pairPhoneWithComputer"),
+  "setting-morvint-bridge": {
+    section: "integrations",
+    label: phrase("settings:mobileHost.morvintCloudRelayHost"),
+    description: phrase("settings:mobileHost.relaysEncryptedPromptsFrom"),
     keywords: ["phone", "mobile", "relay", "pairing", "devices"],
   },
-  {
-    id: SettingsSectionId.agentPermissions,
-    label: phrase("home:base.settingsPage.agentPermissions"),
-    sectionId: SettingsSectionId.agentPermissions,
-    description: phrase("home:base.settingsPage.configurePermissionsAgentBuilt"),
-    keywords: ["agent", "permissions", "tools", "approve", "allow", "consent"],
-  },
-  {
-    id: SettingsSectionId.advanced,
-    label: phrase("common:advanced"),
-    sectionId: SettingsSectionId.advanced,
-    description: phrase("home:base.settingsPage.powerUserSettings"),
-    keywords: ["advanced", "git", "sandbox", "npm", "mcp", "security", "native"],
-  },
-  {
-    id: SettingId.enableSandboxScriptExecution,
-    label: phrase("home:base.settingsPage.enableSandboxScriptExecution"),
-    sectionId: SettingsSectionId.advanced,
-    description: phrase("home:base.settingsPage.allowLocalAgentAttachment"),
-    keywords: ["script", "scripts", "sandbox", "attachments", "mustard", "agent"],
-  },
-  {
-    id: SettingId.blockUnsafeNpmPackages,
-    label: phrase("home:base.settingsPage.blockUnsafeNpmPackages"),
-    sectionId: SettingsSectionId.advanced,
-    description: phrase("home:base.settingsPage.detectUnsafePackagesWith"),
-    keywords: ["socket", "npm", "firewall", "package", "unsafe", "security"],
-  },
-  {
-    id: SettingId.autoApproveNonSchemaSql,
-    label: phrase("home:base.settingsPage.skipConsentNonSchema"),
-    sectionId: SettingsSectionId.advanced,
-    description: phrase("home:base.settingsPage.inAgentModeSkip"),
-    keywords: ["sql", "database", "consent", "approve", "schema", "agent", "supabase", "neon"],
-  },
-  {
-    id: SettingId.autoApproveSafeMcpTools,
-    label: phrase("home:base.settingsPage.skipConsentSafeMcp"),
-    sectionId: SettingsSectionId.experiments,
-    description: phrase("home:base.settingsPage.inAgentModeUse"),
-    keywords: ["mcp", "consent", "approve", "tool", "agent", "safe", "auto", "experiment"],
-  },
-  {
-    id: SettingId.enableCloudSandbox,
-    label: phrase("home:base.settingsPage.enableCloudSandbox"),
-    sectionId: SettingsSectionId.experiments,
-    description: phrase("home:base.settingsPage.runAppOnCloud"),
+  "setting-enable-cloud-sandbox": {
+    section: "experiments",
+    label: phrase("settings:rows.enableCloudSandbox"),
+    description: phrase("settings:rows.runAppOnCloud"),
     keywords: ["cloud", "sandbox", "runtime", "experiment", "secure"],
   },
-  {
-    id: SettingId.enableMcpToolSearch,
-    label: phrase("home:base.settingsPage.enableMcpToolSearch"),
-    sectionId: SettingsSectionId.experiments,
-    description: phrase("home:base.settingsPage.whenManyMcpTools"),
+  "setting-enable-mcp-tool-search": {
+    section: "experiments",
+    label: phrase("settings:rows.enableMcpToolSearch"),
+    description: phrase("settings:rows.whenManyMcpTools"),
     keywords: ["mcp", "search", "tools", "agent", "sandbox", "context"],
   },
-  {
-    id: SettingId.enablePnpmMinimumReleaseAgeWarning,
-    label: phrase("home:base.settingsPage.enablePnpmUpgradeWarning"),
-    sectionId: SettingsSectionId.experiments,
-    description: phrase("home:base.settingsPage.showPnpmReleaseAge"),
-    keywords: ["pnpm", "npm", "package", "release", "warning", "toast", "upgrade", "experiment"],
-  },
-  {
-    id: SettingId.enableCodeExplorer,
-    label: phrase("home:base.settingsPage.enableCodeExplorer"),
-    sectionId: SettingsSectionId.experiments,
-    description: phrase("home:base.settingsPage.letLocalAgentExplore"),
-    keywords: ["code", "explorer", "typescript", "symbol", "graph", "agent", "tools", "experiment"],
-  },
-  {
-    id: SettingId.enableMultiWindow,
-    label: phrase("home:base.settingsPage.enableMultipleWindows"),
-    sectionId: SettingsSectionId.experiments,
-    description: phrase("home:base.settingsPage.showExperimentalOpenIn"),
-    keywords: ["window", "multiple", "multi-window", "app", "context menu", "experiment"],
-  },
-  {
-    id: SettingId.enableSelectAppFromHomeChatInput,
-    label: phrase("home:base.settingsPage.enableSelectAppFrom"),
-    sectionId: SettingsSectionId.experiments,
-    description: phrase("home:base.settingsPage.showAppSelectorIn"),
-    keywords: ["app", "select", "home", "chat", "experiment", "input"],
-  },
-  {
-    id: SettingId.reset,
-    label: phrase("home:base.settingsPage.resetEverything"),
-    sectionId: SettingsSectionId.dangerZone,
-    description: phrase("home:base.settingsPage.deleteAllAppsChats"),
+  "setting-reset": {
+    section: "dangerZone",
+    label: phrase("settings:rows.resetEverything"),
+    description: phrase("settings:rows.deleteAllAppsChats"),
     keywords: ["reset", "delete", "clear", "wipe", "danger", "destructive"],
   },
+  "setting-tessorin-bridge": {
+    section: "webAutomation",
+    label: phrase("settings:rows.enableTessorinMcpBridge"),
+    description: phrase("settings:rows.optionalCompatibilityModeExternal"),
+    keywords: ["tessorin", "extension", "bridge", "external"],
+  },
+});
+export type SettingId = keyof typeof rowsWithControls;
+
+/** The rows that show one switch each. */
+export const switchRows = Object.entries(switchSettings).map(([flag, setting]) => ({
+  flag: flag as SwitchName,
+  id: setting.id,
+  sectionId: SettingsSectionId[setting.section],
+  label: inAllLanguages(setting.label),
+  description: inAllLanguages(setting.description),
+  keywords: setting.keywords,
+}));
+
+/** Everything that the search of the settings finds. */
+export const settingsSearchIndex = [
+  ...settingsSections.flatMap(({ keywords, ...section }) =>
+    keywords ? [{ ...section, sectionId: section.id, keywords }] : [],
+  ),
+  ...Object.entries(rowsWithControls).map(([id, { section, ...words }]) => ({
+    id,
+    sectionId: SettingsSectionId[section],
+    ...words,
+  })),
+  ...switchRows,
 ];

@@ -3,11 +3,10 @@ import { useSetAtom } from "jotai";
 import { scrollPageToTop } from "../main-content.ts";
 import { activeSettingsSectionAtom } from "./active-section.ts";
 import { settingsSearchIndex } from "./search-index.ts";
-import { isSettingsSectionId } from "./sections.ts";
-import { type SettingId, SettingsSectionId } from "./setting-ids.ts";
+import { isSettingsSectionId, SettingsSectionId } from "./sections.ts";
 import "./settings-highlight.css";
 
-type Target = SettingId | SettingsSectionId;
+type Target = string;
 
 interface ScrollOptions extends ScrollIntoViewOptions {
   /** Flashes the target once. */

@@ -1,3 +1,4 @@
+import type { TextInAllLanguages } from "#bridge/shared/settings-record.ts";
 import type { en } from "./en/index.ts";
 
 type English = typeof en;
@@ -51,8 +52,8 @@ type ValuesOf<Own extends Namespace, Key> = [PlaceholderOf<Own, Key>] extends [n
 /** A text that was chosen where no view is rendered. As a string it reads in the language of the moment. */
 export interface Phrase {
   readonly key: string;
-  /** In place of a key, for what is the same in every language. */
-  readonly text?: string;
+  /** In place of a key, for what is the same in every language, or brings its own translations. */
+  readonly text?: string | TextInAllLanguages;
   readonly values?: PhraseValues;
   toString: () => string;
 }

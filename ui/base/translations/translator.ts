@@ -1,6 +1,10 @@
 import catalog, { type BackendModule, changeLanguage, getFixedT, use as addPlugin } from "i18next";
 import { useSyncExternalStore } from "react";
-import { type Language, languageSchema } from "#bridge/shared/settings-record.ts";
+import {
+  type Language,
+  languageSchema,
+  type TextInAllLanguages,
+} from "#bridge/shared/settings-record.ts";
 import { en } from "./en/index.ts";
 import { type Formats, formatsOf } from "./formats.ts";
 import { translations } from "./resources.ts";
@@ -86,7 +90,7 @@ function translatorFor(names: string | readonly string[]): Translator {
     return shown;
   };
   function translate(text: string | Phrase, values?: string | PhraseValues): string {
-    if (typeof text === "object") return text.text ?? translate(text.key, text.values);
+    if (typeof text === "object") return ownText(text) ?? translate(text.key, text.values);
     if (typeof values === "string") return lookUp(text, values);
     if (!values) return find(text, () => lookUp(text));
     const shown = Object.entries(values).map(([name, value]) => [
@@ -101,6 +105,11 @@ function translatorFor(names: string | readonly string[]): Translator {
   const translator = { t: translate as Translate, format: formatsOf(language), language };
   translators.set(String(names), translator);
   return translator;
+}
+
+function ownText({ text }: Phrase): string | undefined {
+  if (typeof text !== "object") return text;
+  return text[catalog.language as keyof TextInAllLanguages] ?? text.en;
 }
 
 class StoredPhrase implements Phrase {
@@ -123,6 +132,10 @@ export const phrase: ChoosePhrase = (key, ...[values]) => new StoredPhrase({ key
 
 /** A name, or the message of an error, among phrases. */
 export const verbatim = (text: string): Phrase => new StoredPhrase({ key: "", text });
+
+/** A text that stands with its translations beside what it describes, in place of the catalog. */
+export const inAllLanguages = (text: TextInAllLanguages): Phrase =>
+  new StoredPhrase({ key: "", text });
 
 function follow(renderAgain: () => void): () => void {
   views.add(renderAgain);

@@ -9,7 +9,7 @@ import {
   candidateFromCatalogModel,
   useLanguageModelsByProviders,
 } from "#ui/base/data/use-language-models.ts";
-import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 import { useModelChoice } from "#ui/shared/models/use-model-choice.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";

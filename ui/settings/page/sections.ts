@@ -1,21 +1,15 @@
 import type { ComponentType } from "react";
-import { SettingId, SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
-import type { Phrase } from "#ui/base/translations/text-keys.ts";
-import { phrase } from "#ui/base/translations/translator.ts";
+import type { SettingId } from "#ui/base/settings-page/search-index.ts";
+import { SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { PluginsPanel } from "../plugins/plugins-panel.tsx";
 import { MobileRelayHostSettings } from "../mobile-host/mobile-relay-host-settings.tsx";
 import { ModelProviderList } from "../providers/model-provider-list.tsx";
 import * as accounts from "../rows/accounts.tsx";
-import * as advanced from "../rows/advanced.tsx";
 import { AgentToolPermissions } from "../rows/agent-permissions.tsx";
 import { CustomAppsFolderSetting } from "../rows/apps-folder.tsx";
 import * as experiments from "../rows/experiments.tsx";
 import * as general from "../rows/general.tsx";
-import {
-  ContextCompactionSwitch,
-  MaxChatTurnsSetting,
-  MaxToolCallStepsSetting,
-} from "../rows/limits.tsx";
+import { MaxChatTurnsSetting, MaxToolCallStepsSetting } from "../rows/limits.tsx";
 import { ImageModelSetting, VideoModelSetting } from "../rows/media-models.tsx";
 import { DefaultModelSetting, RouterCandidateModels, RouterModelSetting } from "../rows/models.tsx";
 import { NodePathSetting } from "../rows/node-path.tsx";
@@ -31,115 +25,57 @@ import * as workflow from "../rows/workflow.tsx";
 /** A control, and the element id by which the search finds it. */
 type Row = readonly [Control: ComponentType, anchor?: SettingId];
 
-interface SectionContent {
-  description: Phrase;
-  /** From top to bottom. */
-  rows: readonly Row[];
-}
-
-/** What each section shows. Their titles and order are those of the sidebar. */
-export const sectionContents: Readonly<Record<SettingsSectionId, SectionContent>> = {
-  [SettingsSectionId.general]: {
-    description: phrase("settings:page.appearanceLanguageHowMorvint"),
-    rows: [
-      [general.ThemeSetting, SettingId.theme],
-      [general.LanguageSetting, SettingId.language],
-      [general.ZoomLevelSetting, SettingId.zoom],
-      [AutoUpdateSwitch, SettingId.autoUpdate],
-      [ReleaseChannelSetting, SettingId.releaseChannel],
-      [RuntimeModeSetting, SettingId.runtimeMode],
-      [NodeRuntimeSetting, SettingId.nodeRuntime],
-      [NodePathSetting, SettingId.nodePath],
-      [CustomAppsFolderSetting, SettingId.customAppsFolder],
-      [general.AppVersionRow],
-    ],
-  },
-  [SettingsSectionId.workflow]: {
-    description: phrase("settings:page.howMorvintStudioHandles"),
-    rows: [
-      [workflow.DefaultChatModeSetting, SettingId.defaultChatMode],
-      [workflow.AutoApproveRow, SettingId.autoApprove],
-      [workflow.AppBlueprintSwitch, SettingId.appBlueprint],
-      [workflow.TestingForNewAppsSwitch, SettingId.testingForNewApps],
-      [workflow.AutoExpandPreviewSwitch, SettingId.autoExpandPreview],
-      [workflow.KeepPreviewsRunningSwitch, SettingId.keepPreviewsRunning],
-      [workflow.ChatEventNotificationsSwitch, SettingId.chatEventNotification],
-    ],
-  },
-  [SettingsSectionId.ai]: {
-    description: phrase("settings:page.controlConversationContextAgent"),
-    rows: [
-      [DefaultModelSetting, SettingId.defaultModel],
-      [RouterModelSetting, SettingId.routerModel],
-      [RouterCandidateModels],
-      [MaxChatTurnsSetting, SettingId.maxChatTurns],
-      [MaxToolCallStepsSetting, SettingId.maxToolCallSteps],
-      [ContextCompactionSwitch, SettingId.contextCompaction],
-    ],
-  },
-  [SettingsSectionId.mediaGeneration]: {
-    description: phrase("settings:page.chooseModelsUsedGenerate"),
-    rows: [
-      [ImageModelSetting, SettingId.imageModel],
-      [VideoModelSetting, SettingId.videoModel],
-    ],
-  },
-  [SettingsSectionId.providers]: {
-    description: phrase("settings:page.connectAiProvidersMorvint"),
-    rows: [[ModelProviderList]],
-  },
-  [SettingsSectionId.plugins]: {
-    description: phrase("settings:page.connectPluginsMcpServers"),
-    rows: [[PluginsPanel]],
-  },
-  [SettingsSectionId.integrations]: {
-    description: phrase("settings:page.linkMorvintStudioServices"),
-    rows: [
-      [accounts.GitHubIntegrationSetting, SettingId.github],
-      [accounts.VercelIntegrationSetting, SettingId.vercel],
-      [accounts.SupabaseIntegrationSetting, SettingId.supabase],
-      [accounts.NeonIntegrationSetting, SettingId.neon],
-      [accounts.GoogleDriveIntegrationSetting, SettingId.googleDrive],
-      [MobileRelayHostSettings, SettingId.morvintBridge],
-    ],
-  },
-  [SettingsSectionId.agentPermissions]: {
-    description: phrase("settings:page.controlWhatAgentCan"),
-    rows: [[AgentToolPermissions]],
-  },
-  [SettingsSectionId.telemetry]: {
-    description: phrase("settings:page.anonymousUsageDataHelps"),
-    rows: [[TelemetrySwitch, SettingId.telemetry], [TelemetryIdRow]],
-  },
-  [SettingsSectionId.advanced]: {
-    description: phrase("settings:page.weRecommendKeepingDefaults"),
-    rows: [
-      [advanced.SandboxScriptSwitch, SettingId.enableSandboxScriptExecution],
-      [advanced.BlockUnsafeNpmPackagesSwitch, SettingId.blockUnsafeNpmPackages],
-      [advanced.AutoApproveNonSchemaSqlSwitch, SettingId.autoApproveNonSchemaSql],
-    ],
-  },
-  [SettingsSectionId.webAutomation]: {
-    description: phrase("settings:page.configureBrowserSessionsInstalled"),
-    rows: [
-      [WebAutomationSettings, SettingId.webAutomation],
-      [TessorinBridgeSwitch, SettingId.tessorinBridge],
-    ],
-  },
-  [SettingsSectionId.experiments]: {
-    description: phrase("settings:page.earlyFeaturesMayNot"),
-    rows: [
-      [experiments.CloudSandboxExperimentSwitch, SettingId.enableCloudSandbox],
-      [experiments.MultiWindowSwitch, SettingId.enableMultiWindow],
-      [experiments.AutoApproveSafeMcpToolsSwitch, SettingId.autoApproveSafeMcpTools],
-      [experiments.McpToolSearchSwitch, SettingId.enableMcpToolSearch],
-      [experiments.PnpmWarningSwitch, SettingId.enablePnpmMinimumReleaseAgeWarning],
-      [experiments.HomeAppSelectorSwitch, SettingId.enableSelectAppFromHomeChatInput],
-      [experiments.CodeExplorerSwitch, SettingId.enableCodeExplorer],
-    ],
-  },
-  [SettingsSectionId.dangerZone]: {
-    description: phrase("settings:page.irreversibleActionsProceedWith"),
-    rows: [[ResetEverything, SettingId.reset]],
-  },
+/** The rows of each section with a control of their own, from top to bottom. Its plain switches follow. */
+export const sectionRows: Readonly<Record<SettingsSectionId, readonly Row[]>> = {
+  [SettingsSectionId.general]: [
+    [general.ThemeSetting, "setting-theme"],
+    [general.LanguageSetting, "setting-language"],
+    [general.ZoomLevelSetting, "setting-zoom"],
+    [AutoUpdateSwitch, "setting-auto-update"],
+    [ReleaseChannelSetting, "setting-release-channel"],
+    [RuntimeModeSetting, "setting-runtime-mode"],
+    [NodeRuntimeSetting, "setting-node-runtime"],
+    [NodePathSetting, "setting-node-path"],
+    [CustomAppsFolderSetting, "setting-custom-apps-folder"],
+    [general.AppVersionRow],
+  ],
+  [SettingsSectionId.workflow]: [
+    [workflow.DefaultChatModeSetting, "setting-default-chat-mode"],
+    [workflow.AutoApproveRow, "setting-auto-approve"],
+    [workflow.KeepPreviewsRunningSwitch, "setting-keep-previews-running"],
+    [workflow.ChatEventNotificationsSwitch, "setting-chat-event-notification"],
+  ],
+  [SettingsSectionId.ai]: [
+    [DefaultModelSetting, "setting-default-model"],
+    [RouterModelSetting, "setting-router-model"],
+    [RouterCandidateModels],
+    [MaxChatTurnsSetting, "setting-max-chat-turns"],
+    [MaxToolCallStepsSetting, "setting-max-tool-call-steps"],
+  ],
+  [SettingsSectionId.mediaGeneration]: [
+    [ImageModelSetting, "setting-image-model"],
+    [VideoModelSetting, "setting-video-model"],
+  ],
+  [SettingsSectionId.providers]: [[ModelProviderList]],
+  [SettingsSectionId.plugins]: [[PluginsPanel]],
+  [SettingsSectionId.integrations]: [
+    [accounts.GitHubIntegrationSetting, "setting-github"],
+    [accounts.VercelIntegrationSetting, "setting-vercel"],
+    [accounts.SupabaseIntegrationSetting, "setting-supabase"],
+    [accounts.NeonIntegrationSetting, "setting-neon"],
+    [accounts.GoogleDriveIntegrationSetting, "setting-google-drive"],
+    [MobileRelayHostSettings, "setting-morvint-bridge"],
+  ],
+  [SettingsSectionId.agentPermissions]: [[AgentToolPermissions]],
+  [SettingsSectionId.telemetry]: [[TelemetrySwitch, "setting-telemetry"], [TelemetryIdRow]],
+  [SettingsSectionId.advanced]: [],
+  [SettingsSectionId.webAutomation]: [
+    [WebAutomationSettings],
+    [TessorinBridgeSwitch, "setting-tessorin-bridge"],
+  ],
+  [SettingsSectionId.experiments]: [
+    [experiments.CloudSandboxExperimentSwitch, "setting-enable-cloud-sandbox"],
+    [experiments.McpToolSearchSwitch, "setting-enable-mcp-tool-search"],
+  ],
+  [SettingsSectionId.dangerZone]: [[ResetEverything, "setting-reset"]],
 };

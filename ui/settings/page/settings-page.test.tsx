@@ -6,9 +6,9 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { settingsSearchIndex } from "#ui/base/settings-page/search-index.ts";
-import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { activeSettingsSectionAtom } from "#ui/base/settings-page/active-section.ts";
-import { sectionContents } from "./sections.ts";
+import { sectionRows } from "./sections.ts";
 import { SettingsPage } from "./settings-page.tsx";
 import "#ui/styles/base.css";
 
@@ -22,7 +22,7 @@ function open(section: SettingsSectionId) {
 }
 
 test("the search leads to every row that has an anchor", () => {
-  const anchors = Object.entries(sectionContents).flatMap(([sectionId, { rows }]) =>
+  const anchors = Object.entries(sectionRows).flatMap(([sectionId, rows]) =>
     rows.flatMap(([, id]) => (id ? [expect.objectContaining({ id, sectionId })] : [])),
   );
   expect(settingsSearchIndex).toEqual(expect.arrayContaining(anchors));

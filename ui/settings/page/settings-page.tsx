@@ -1,11 +1,11 @@
 import { useAtomValue } from "jotai";
 import { Page, PageHeader, PageSection } from "#ui/kit/page.tsx";
 import { GoBackButton } from "#ui/shared/go-back-button.tsx";
-import { settingsSectionLabel } from "#ui/base/settings-page/sections.ts";
-import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { settingsSections, SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { activeSettingsSectionAtom } from "#ui/base/settings-page/active-section.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { sectionContents } from "./sections.ts";
+import { SwitchRows } from "../rows/switch-rows.tsx";
+import { sectionRows } from "./sections.ts";
 
 /** Shows the one section that the sidebar or the search has chosen. */
 export function SettingsPage() {
@@ -26,20 +26,21 @@ export function SettingsPage() {
 
 function SettingsSection({ id }: { id: SettingsSectionId }) {
   const { t } = useTranslator();
-  const { description, rows } = sectionContents[id];
+  const { label, description } = settingsSections.find((section) => section.id === id)!;
   const isDanger = id === SettingsSectionId.dangerZone;
   return (
     <PageSection
       id={id}
-      title={t(settingsSectionLabel(id))}
+      title={t(label)}
       description={t(description)}
       className={isDanger ? "[&_h2]:text-danger [&>div]:border-danger-line" : undefined}
     >
-      {rows.map(([Control, anchor], position) => (
+      {sectionRows[id].map(([Control, anchor], position) => (
         <div key={anchor ?? position} id={anchor}>
           <Control />
         </div>
       ))}
+      <SwitchRows section={id} />
     </PageSection>
   );
 }

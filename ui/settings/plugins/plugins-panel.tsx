@@ -5,7 +5,6 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
-import { SettingId } from "#ui/base/settings-page/setting-ids.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { AddPluginDialog } from "./add-plugin-dialog.tsx";
 import { PluginCatalog } from "./catalog/plugin-catalog.tsx";
@@ -21,7 +20,7 @@ export function PluginsPanel() {
   const [isAdding, setAdding] = useState(false);
   return (
     <div className="flex flex-col gap-3 pt-3">
-      <div id={SettingId.pluginsList} className="flex flex-wrap items-center gap-2">
+      <div id="setting-plugins-list" className="flex flex-wrap items-center gap-2">
         <div data-testid="plugins-stats" className="flex-1 text-small text-2">
           {isLoading ? <Skeleton className="w-xs" /> : describePlugins(plugins, t)}
         </div>
@@ -30,7 +29,7 @@ export function PluginsPanel() {
           title={t("plugins.addFromCatalog")}
           description={t("plugins.curatedPluginsConnectWith")}
           trigger={
-            <Button id={SettingId.pluginsCatalog}>
+            <Button id="setting-plugins-catalog">
               <Sparkles />
               {t("plugins.browseCatalog")}
             </Button>

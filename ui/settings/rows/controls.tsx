@@ -41,17 +41,15 @@ type Flag = keyof {
 
 interface FlagRowProps extends RowProps {
   flag: Flag;
-  /** What a missing value means. */
-  isOnByDefault?: boolean;
 }
 
 /** A switch that shows and writes one boolean setting. */
-export function FlagRow({ flag, isOnByDefault = false, ...row }: FlagRowProps) {
+export function FlagRow({ flag, ...row }: FlagRowProps) {
   const { settings, write } = useSettingWriter();
   return (
     <SwitchRow
       {...row}
-      checked={settings?.[flag] ?? isOnByDefault}
+      checked={settings?.[flag] === true}
       onChange={(isOn) => write({ [flag]: isOn })}
     />
   );

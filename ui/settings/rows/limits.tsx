@@ -1,6 +1,6 @@
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { FlagRow, SelectRow } from "./controls.tsx";
+import { SelectRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 interface LimitOption {
@@ -125,19 +125,6 @@ export function MaxToolCallStepsSetting() {
       label={t("ai.maxToolCallSteps")}
       placeholder={t("ai.selectMaxToolCallSteps")}
       limit={maxToolCallSteps}
-    />
-  );
-}
-
-export function ContextCompactionSwitch() {
-  const { t } = useTranslator("settings");
-  return (
-    <FlagRow
-      id="context-compaction"
-      flag="enableContextCompaction"
-      isOnByDefault
-      label={t("rows.contextCompaction")}
-      description={t("rows.automaticallyCompactLongConversations")}
     />
   );
 }

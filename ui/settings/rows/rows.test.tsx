@@ -7,13 +7,13 @@ import { systemContracts, systemEvents } from "#bridge/contracts/system.ts";
 import { TestModelHost } from "#ui/shared/models/test-support/test-model-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
 import { SupabaseIntegrationSetting } from "./accounts.tsx";
-import { SandboxScriptSwitch } from "./advanced.tsx";
 import { CustomAppsFolderSetting } from "./apps-folder.tsx";
 import { CloudSandboxExperimentSwitch, McpToolSearchSwitch } from "./experiments.tsx";
 import { ImageModelSetting, VideoModelSetting } from "./media-models.tsx";
 import { RouterCandidateModels } from "./models.tsx";
 import { NodePathSetting } from "./node-path.tsx";
 import { NodeRuntimeSetting } from "./node-runtime.tsx";
+import { SwitchRows } from "./switch-rows.tsx";
 import { WebAutomationSettings } from "./web-automation.tsx";
 import "#ui/styles/base.css";
 
@@ -45,7 +45,7 @@ test("the cloud experiment keeps a flag that another window wrote, and warns whi
 
 test("tool search is off without the sandbox, and keeps its stored value", async () => {
   const host = new TestModelHost();
-  await render(SandboxScriptSwitch, McpToolSearchSwitch);
+  await render(() => <SwitchRows section="advanced" />, McpToolSearchSwitch);
   await expect.element(toggle("Enable MCP tool search")).toBeChecked();
   await toggle("Enable sandbox script execution").click();
   await shows("Cannot be enabled unless");

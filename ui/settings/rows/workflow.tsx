@@ -4,7 +4,7 @@ import { MacNotificationHelp } from "#ui/shared/notifications/mac-notification-h
 import { useEnableNotifications } from "#ui/shared/notifications/use-enable-notifications.ts";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { FlagRow, SelectRow, SwitchRow } from "./controls.tsx";
+import { SelectRow, SwitchRow } from "./controls.tsx";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
 const chatModeLabels = {
@@ -54,43 +54,6 @@ export function AutoApproveRow() {
     >
       <AutoApproveSwitch showToast={false} showLabel={false} />
     </SettingRow>
-  );
-}
-
-export function AppBlueprintSwitch() {
-  const { t } = useTranslator("settings");
-  return (
-    <FlagRow
-      id="app-blueprint"
-      flag="enableAppBlueprint"
-      isOnByDefault
-      label={t("workflow.appBlueprint")}
-      description={t("workflow.appBlueprintDescription")}
-    />
-  );
-}
-
-export function TestingForNewAppsSwitch() {
-  const { t } = useTranslator("settings");
-  return (
-    <FlagRow
-      id="enable-testing-for-new-apps"
-      flag="enableTestingForNewApps"
-      label={t("rows.enableTestingNewApps")}
-      description={t("rows.whenCreatingNewApp")}
-    />
-  );
-}
-
-export function AutoExpandPreviewSwitch() {
-  const { t } = useTranslator("settings");
-  return (
-    <FlagRow
-      id="auto-expand-preview"
-      flag="autoExpandPreviewPanel"
-      label={t("rows.autoExpandPreviewPanel")}
-      description={t("rows.automaticallyExpandPreviewPanel")}
-    />
   );
 }
 

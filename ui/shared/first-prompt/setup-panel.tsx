@@ -8,7 +8,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { Dialog, type DialogProps } from "#ui/kit/dialog.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
-import { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import { SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";

@@ -80,9 +80,6 @@ export const settings = {
 
     autoApprove: "Auto-approve changes",
     autoApproveDescription: "This will automatically approve code changes and run them.",
-    appBlueprint: "App Blueprint",
-    appBlueprintDescription:
-      "When creating a new app, generate a lightweight app blueprint (name, design, color, template) before building.",
   },
   ai: {
     maxChatTurns: "Max Chat Turns in Context",
@@ -491,15 +488,6 @@ export const settings = {
     disconnectedFromGoogleDrive: "Disconnected from Google Drive",
     connectedAs: "Connected as {{email}}",
     disconnectFromGoogleDrive: "Disconnect from Google Drive",
-    enableSandboxScriptExecution: "Enable sandbox script execution",
-    allowLocalAgentAttachment:
-      "Allow local-agent attachment scripts to inspect files with execute_sandbox_script.",
-    blockUnsafeNpmPackages: "Block unsafe npm packages",
-    usesSocketPackageSecurity:
-      "Uses the Socket package-security service to detect unsafe packages and block them.",
-    skipConsentNonSchema: "Skip consent for non-schema SQL",
-    inAgentModeSkip:
-      "In Agent mode, skip the consent prompt when running SQL that does not change the database schema. Schema changes still require approval.",
     customAppsFolderUpdated: "Custom apps folder updated successfully",
     unableUseSelectedFolder:
       "Unable to use selected folder. Please ensure it is a valid directory with write permissions.",
@@ -522,25 +510,10 @@ export const settings = {
       "Run your app on the cloud, which is more secure and uses less local system resources.",
     cloudSandboxStillActive:
       "Cloud Sandbox is still active for the current app. Switch the runtime mode back to Local to fully turn it off.",
-    enableMultipleWindows: "Enable multiple windows",
-    showExperimentalOpenIn:
-      'Show the experimental "Open in New Window" action in app context menus.',
-    skipConsentSafeMcp: "Skip consent for safe MCP tools",
-    inAgentModeUse:
-      "In Agent mode, use a fast model to judge each MCP tool call and skip the consent prompt for ones that look safe. Risky actions (deleting data, sending messages, changing access) still ask.",
     enableMcpToolSearch: "Enable MCP tool search",
     whenManyMcpTools:
       "When many MCP tools are enabled, let the agent search for the tools on demand instead of listing every tool in its context. Requires sandbox script execution.",
     cannotEnabledUnlessSandbox: "Cannot be enabled unless sandbox script execution is on.",
-    enablePnpmUpgradeWarning: "Enable pnpm upgrade warning",
-    showPnpmReleaseAge:
-      "Show the pnpm release-age warning toast and one-click pnpm upgrade action.",
-    enableSelectAppFrom: "Enable Select App from Home Chat Input",
-    showAppSelectorIn:
-      "Show an app selector in the home chat input to start a chat referencing an existing app.",
-    enableCodeExplorer: "Enable code explorer",
-    letLocalAgentExplore:
-      "Let the local agent explore configured TypeScript projects with a compiler-backed code graph.",
     slightlyZoomedOutFit: "Slightly zoomed out to fit more content on screen.",
     defaultZoomLevel: "Default zoom level.",
     zoomInLittleEasier: "Zoom in a little for easier reading.",
@@ -569,9 +542,6 @@ export const settings = {
       "Extended limit for complex, long-running tasks (may increase cost and time).",
     maximum800: "Maximum (800)",
     allowsUp800Tool: "Allows up to 800 tool calls for exceptionally large tasks.",
-    contextCompaction: "Context Compaction",
-    automaticallyCompactLongConversations:
-      "Automatically compact long conversations to stay within context limits. Original messages are preserved in the app data directory.",
     imageModel: "Image Model",
     modelUsedByAgents:
       "Model used by the agent's generate_image tool and the Generate Image dialog.",
@@ -648,12 +618,6 @@ export const settings = {
     ask: "Ask",
     betterAtBiggerTasks: "Better at bigger tasks",
     generateEditCode: "Generate and edit code",
-    enableTestingNewApps: "Enable Testing for New Apps",
-    whenCreatingNewApp:
-      "When creating a new app, opt it into AI E2E testing by default. This only affects apps created while this setting is on; existing apps are unchanged.",
-    autoExpandPreviewPanel: "Auto-expand preview panel",
-    automaticallyExpandPreviewPanel:
-      "Automatically expand the preview panel when code changes are made.",
     keepAppPreviewsRunning: "Keep app previews running forever",
     noteMayTakeMore:
       "Note: this may take more memory but allows faster preview loads when switching apps.",

@@ -85,9 +85,6 @@ export const settings: Translation<typeof english> = {
 
     autoApprove: "Aprobar cambios automáticamente",
     autoApproveDescription: "Los cambios de código se aprobarán y ejecutarán automáticamente.",
-    appBlueprint: "Plano de la app",
-    appBlueprintDescription:
-      "Al crear una app, genera un plano sencillo (nombre, diseño, color, plantilla) antes de construirla.",
   },
   ai: {
     maxChatTurns: "Máximo de turnos de chat en el contexto",
@@ -505,15 +502,6 @@ export const settings: Translation<typeof english> = {
     disconnectedFromGoogleDrive: "Desconectado de Google Drive",
     connectedAs: "Conectado como {{email}}",
     disconnectFromGoogleDrive: "Desconectar de Google Drive",
-    enableSandboxScriptExecution: "Activar la ejecución de scripts en un entorno aislado",
-    allowLocalAgentAttachment:
-      "Permite que los scripts del agente local inspeccionen archivos adjuntos con execute_sandbox_script.",
-    blockUnsafeNpmPackages: "Bloquear paquetes npm inseguros",
-    usesSocketPackageSecurity:
-      "Usa el servicio de seguridad de paquetes Socket para detectar y bloquear paquetes inseguros.",
-    skipConsentNonSchema: "Omitir la confirmación del SQL que no cambia el esquema",
-    inAgentModeSkip:
-      "En el modo agente, omite la confirmación al ejecutar SQL que no cambia el esquema de la base de datos. Los cambios de esquema siguen necesitando aprobación.",
     customAppsFolderUpdated: "Carpeta personalizada de apps actualizada",
     unableUseSelectedFolder:
       "No se puede usar la carpeta seleccionada. Comprueba que sea un directorio válido con permiso de escritura.",
@@ -535,26 +523,11 @@ export const settings: Translation<typeof english> = {
     runAppOnCloud: "Ejecuta tu app en la nube: es más seguro y usa menos recursos de tu equipo.",
     cloudSandboxStillActive:
       "El entorno en la nube sigue activo para la app actual. Vuelve a poner el modo de ejecución en Local para desactivarlo del todo.",
-    enableMultipleWindows: "Activar varias ventanas",
-    showExperimentalOpenIn:
-      'Muestra la acción experimental "Abrir en una ventana nueva" en los menús contextuales de las apps.',
-    skipConsentSafeMcp: "Omitir la confirmación de las herramientas MCP seguras",
-    inAgentModeUse:
-      "En el modo agente, usa un modelo rápido para valorar cada llamada a una herramienta MCP y omite la confirmación de las que parecen seguras. Las acciones arriesgadas (eliminar datos, enviar mensajes, cambiar accesos) se siguen preguntando.",
     enableMcpToolSearch: "Activar la búsqueda de herramientas MCP",
     whenManyMcpTools:
       "Cuando hay muchas herramientas MCP activadas, el agente las busca cuando las necesita en lugar de tenerlas todas en su contexto. Requiere la ejecución de scripts en un entorno aislado.",
     cannotEnabledUnlessSandbox:
       "Solo se puede activar si la ejecución de scripts en un entorno aislado está activada.",
-    enablePnpmUpgradeWarning: "Activar el aviso de actualización de pnpm",
-    showPnpmReleaseAge:
-      "Muestra el aviso sobre la antigüedad de las versiones de pnpm y la acción para actualizarlo con un clic.",
-    enableSelectAppFrom: "Activar la selección de app en el mensaje de la pantalla de inicio",
-    showAppSelectorIn:
-      "Muestra un selector de apps en el mensaje de la pantalla de inicio para empezar un chat que haga referencia a una app existente.",
-    enableCodeExplorer: "Activar el explorador de código",
-    letLocalAgentExplore:
-      "Permite que el agente local explore proyectos de TypeScript configurados con un grafo de código generado por el compilador.",
     slightlyZoomedOutFit: "Un poco reducido para que quepa más contenido en la pantalla.",
     defaultZoomLevel: "Nivel de zoom predeterminado.",
     zoomInLittleEasier: "Un poco ampliado para leer con más facilidad.",
@@ -586,9 +559,6 @@ export const settings: Translation<typeof english> = {
     maximum800: "Máximo (800)",
     allowsUp800Tool:
       "Permite hasta 800 llamadas a herramientas para tareas excepcionalmente grandes.",
-    contextCompaction: "Compactación del contexto",
-    automaticallyCompactLongConversations:
-      "Compacta automáticamente las conversaciones largas para no superar los límites del contexto. Los mensajes originales se conservan en el directorio de datos de la aplicación.",
     imageModel: "Modelo de imágenes",
     modelUsedByAgents:
       "Modelo que usan la herramienta generate_image del agente y el cuadro Generar imagen.",
@@ -662,12 +632,6 @@ export const settings: Translation<typeof english> = {
     ask: "Preguntar",
     betterAtBiggerTasks: "Mejor en tareas grandes",
     generateEditCode: "Generar y editar código",
-    enableTestingNewApps: "Activar las pruebas en las apps nuevas",
-    whenCreatingNewApp:
-      "Al crear una app, activa de forma predeterminada las pruebas E2E con IA. Solo afecta a las apps creadas con esta opción activada; las existentes no cambian.",
-    autoExpandPreviewPanel: "Desplegar automáticamente el panel de vista previa",
-    automaticallyExpandPreviewPanel:
-      "Despliega automáticamente el panel de vista previa cuando cambia el código.",
     keepAppPreviewsRunning: "Mantener siempre en marcha las vistas previas",
     noteMayTakeMore:
       "Nota: puede usar más memoria, pero las vistas previas cargan antes al cambiar de app.",

@@ -81,9 +81,6 @@ export const settings: Translation<typeof english> = {
 
     autoApprove: "변경 사항 자동 승인",
     autoApproveDescription: "코드 변경 사항을 자동으로 승인하고 실행합니다.",
-    appBlueprint: "앱 청사진",
-    appBlueprintDescription:
-      "새 앱을 만들 때 먼저 간단한 앱 청사진(이름, 디자인, 색상, 템플릿)을 생성한 다음 만들기 시작합니다.",
   },
   ai: {
     maxChatTurns: "컨텍스트의 최대 채팅 턴 수",
@@ -488,15 +485,6 @@ export const settings: Translation<typeof english> = {
     disconnectedFromGoogleDrive: "Google Drive와의 연결을 끊었습니다",
     connectedAs: "{{email}}(으)로 연결됨",
     disconnectFromGoogleDrive: "Google Drive 연결 끊기",
-    enableSandboxScriptExecution: "샌드박스 스크립트 실행 사용",
-    allowLocalAgentAttachment:
-      "로컬 에이전트의 첨부 파일 스크립트가 execute_sandbox_script로 파일을 검사하도록 허용합니다.",
-    blockUnsafeNpmPackages: "안전하지 않은 npm 패키지 차단",
-    usesSocketPackageSecurity:
-      "Socket 패키지 보안 서비스로 안전하지 않은 패키지를 찾아 차단합니다.",
-    skipConsentNonSchema: "스키마를 바꾸지 않는 SQL은 묻지 않기",
-    inAgentModeSkip:
-      "에이전트 모드에서 데이터베이스 스키마를 바꾸지 않는 SQL은 확인 없이 실행합니다. 스키마 변경은 여전히 승인이 필요합니다.",
     customAppsFolderUpdated: "사용자 지정 앱 폴더를 변경했습니다",
     unableUseSelectedFolder:
       "선택한 폴더를 사용할 수 없습니다. 쓰기 권한이 있는 올바른 디렉터리인지 확인하세요.",
@@ -517,24 +505,10 @@ export const settings: Translation<typeof english> = {
     runAppOnCloud: "앱을 클라우드에서 실행합니다. 더 안전하고 컴퓨터의 자원을 덜 사용합니다.",
     cloudSandboxStillActive:
       "현재 앱에서 클라우드 샌드박스가 아직 켜져 있습니다. 완전히 끄려면 실행 모드를 로컬로 되돌리세요.",
-    enableMultipleWindows: "여러 창 사용",
-    showExperimentalOpenIn: '앱의 상황에 맞는 메뉴에 실험적인 "새 창에서 열기" 작업을 표시합니다.',
-    skipConsentSafeMcp: "안전한 MCP 도구는 묻지 않기",
-    inAgentModeUse:
-      "에이전트 모드에서 빠른 모델로 MCP 도구 호출을 하나씩 판단해 안전해 보이면 묻지 않습니다. 위험한 작업(데이터 삭제, 메시지 전송, 접근 권한 변경)은 계속 묻습니다.",
     enableMcpToolSearch: "MCP 도구 검색 사용",
     whenManyMcpTools:
       "MCP 도구가 많이 켜져 있으면 모든 도구를 컨텍스트에 나열하는 대신 에이전트가 필요할 때 검색하게 합니다. 샌드박스 스크립트 실행이 필요합니다.",
     cannotEnabledUnlessSandbox: "샌드박스 스크립트 실행이 켜져 있어야 사용할 수 있습니다.",
-    enablePnpmUpgradeWarning: "pnpm 업그레이드 경고 사용",
-    showPnpmReleaseAge:
-      "pnpm 릴리스 기간 경고와 한 번의 클릭으로 pnpm을 업그레이드하는 작업을 표시합니다.",
-    enableSelectAppFrom: "홈 채팅 입력란에서 앱 선택 사용",
-    showAppSelectorIn:
-      "홈 채팅 입력란에 앱 선택기를 표시해 기존 앱을 참조하는 채팅을 시작할 수 있게 합니다.",
-    enableCodeExplorer: "코드 탐색기 사용",
-    letLocalAgentExplore:
-      "로컬 에이전트가 컴파일러 기반 코드 그래프로 설정된 TypeScript 프로젝트를 탐색하게 합니다.",
     slightlyZoomedOutFit: "화면에 더 많은 내용이 보이도록 약간 축소합니다.",
     defaultZoomLevel: "기본 확대/축소 수준입니다.",
     zoomInLittleEasier: "읽기 쉽도록 약간 확대합니다.",
@@ -563,9 +537,6 @@ export const settings: Translation<typeof english> = {
       "복잡하고 오래 걸리는 작업을 위한 확장 제한입니다(비용과 시간이 늘 수 있음).",
     maximum800: "최대 (800)",
     allowsUp800Tool: "아주 큰 작업을 위해 도구를 최대 800회까지 호출할 수 있습니다.",
-    contextCompaction: "컨텍스트 압축",
-    automaticallyCompactLongConversations:
-      "긴 대화를 자동으로 압축해 컨텍스트 제한을 넘지 않게 합니다. 원래 메시지는 앱 데이터 디렉터리에 보관됩니다.",
     imageModel: "이미지 모델",
     modelUsedByAgents:
       "에이전트의 generate_image 도구와 이미지 생성 대화 상자에서 사용하는 모델입니다.",
@@ -636,11 +607,6 @@ export const settings: Translation<typeof english> = {
     ask: "질문",
     betterAtBiggerTasks: "큰 작업에 더 적합",
     generateEditCode: "코드 생성 및 편집",
-    enableTestingNewApps: "새 앱에 테스트 사용",
-    whenCreatingNewApp:
-      "새 앱을 만들 때 AI E2E 테스트를 기본으로 켭니다. 이 설정이 켜져 있는 동안 만든 앱에만 적용되며 기존 앱은 바뀌지 않습니다.",
-    autoExpandPreviewPanel: "미리보기 패널 자동 펼치기",
-    automaticallyExpandPreviewPanel: "코드가 변경되면 미리보기 패널을 자동으로 펼칩니다.",
     keepAppPreviewsRunning: "앱 미리보기 계속 실행",
     noteMayTakeMore:
       "참고: 메모리를 더 사용할 수 있지만 앱을 전환할 때 미리보기가 더 빨리 열립니다.",

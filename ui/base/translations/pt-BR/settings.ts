@@ -84,9 +84,6 @@ export const settings: Translation<typeof english> = {
 
     autoApprove: "Aprovar alterações automaticamente",
     autoApproveDescription: "As alterações de código serão aprovadas e executadas automaticamente.",
-    appBlueprint: "Blueprint do app",
-    appBlueprintDescription:
-      "Ao criar um novo app, gera um blueprint simples (nome, design, cor, modelo) antes de construir.",
   },
   ai: {
     maxChatTurns: "Máximo de turnos de chat no contexto",
@@ -498,15 +495,6 @@ export const settings: Translation<typeof english> = {
     disconnectedFromGoogleDrive: "Desconectado do Google Drive",
     connectedAs: "Conectado como {{email}}",
     disconnectFromGoogleDrive: "Desconectar do Google Drive",
-    enableSandboxScriptExecution: "Ativar a execução de scripts em sandbox",
-    allowLocalAgentAttachment:
-      "Permite que scripts de anexos do agente local inspecionem arquivos com execute_sandbox_script.",
-    blockUnsafeNpmPackages: "Bloquear pacotes npm inseguros",
-    usesSocketPackageSecurity:
-      "Usa o serviço de segurança de pacotes Socket para detectar e bloquear pacotes inseguros.",
-    skipConsentNonSchema: "Dispensar confirmação para SQL que não altera o esquema",
-    inAgentModeSkip:
-      "No modo agente, dispensa a confirmação ao executar SQL que não altera o esquema do banco de dados. Mudanças de esquema ainda exigem aprovação.",
     customAppsFolderUpdated: "Pasta personalizada de apps atualizada",
     unableUseSelectedFolder:
       "Não é possível usar a pasta selecionada. Verifique se é um diretório válido com permissão de gravação.",
@@ -529,25 +517,10 @@ export const settings: Translation<typeof english> = {
       "Execute seu app na nuvem, o que é mais seguro e usa menos recursos do seu sistema.",
     cloudSandboxStillActive:
       "O sandbox na nuvem ainda está ativo para o app atual. Volte o modo de execução para Local para desativá-lo por completo.",
-    enableMultipleWindows: "Ativar várias janelas",
-    showExperimentalOpenIn:
-      'Mostra a ação experimental "Abrir em nova janela" nos menus de contexto dos apps.',
-    skipConsentSafeMcp: "Dispensar confirmação para ferramentas MCP seguras",
-    inAgentModeUse:
-      "No modo agente, usa um modelo rápido para avaliar cada chamada de ferramenta MCP e dispensa a confirmação das que parecem seguras. Ações arriscadas (excluir dados, enviar mensagens, mudar acessos) ainda perguntam.",
     enableMcpToolSearch: "Ativar a busca de ferramentas MCP",
     whenManyMcpTools:
       "Quando houver muitas ferramentas MCP ativadas, deixa o agente procurá-las sob demanda em vez de listar todas no contexto. Requer a execução de scripts em sandbox.",
     cannotEnabledUnlessSandbox: "Só pode ser ativado com a execução de scripts em sandbox ligada.",
-    enablePnpmUpgradeWarning: "Ativar o aviso de atualização do pnpm",
-    showPnpmReleaseAge:
-      "Mostra o aviso de idade de versão do pnpm e a ação de atualizá-lo com um clique.",
-    enableSelectAppFrom: "Ativar a seleção de app na caixa de mensagem da tela inicial",
-    showAppSelectorIn:
-      "Mostra um seletor de apps na caixa de mensagem da tela inicial para iniciar um chat que faça referência a um app existente.",
-    enableCodeExplorer: "Ativar o explorador de código",
-    letLocalAgentExplore:
-      "Permite que o agente local explore projetos TypeScript configurados com um grafo de código gerado pelo compilador.",
     slightlyZoomedOutFit: "Um pouco reduzido para caber mais conteúdo na tela.",
     defaultZoomLevel: "Nível de zoom padrão.",
     zoomInLittleEasier: "Um pouco ampliado para facilitar a leitura.",
@@ -578,9 +551,6 @@ export const settings: Translation<typeof english> = {
     maximum800: "Máximo (800)",
     allowsUp800Tool:
       "Permite até 800 chamadas de ferramentas para tarefas excepcionalmente grandes.",
-    contextCompaction: "Compactação do contexto",
-    automaticallyCompactLongConversations:
-      "Compacta automaticamente conversas longas para caberem nos limites de contexto. As mensagens originais são preservadas no diretório de dados do aplicativo.",
     imageModel: "Modelo de imagem",
     modelUsedByAgents:
       "Modelo usado pela ferramenta generate_image do agente e pela janela Gerar imagem.",
@@ -655,12 +625,6 @@ export const settings: Translation<typeof english> = {
     ask: "Perguntar",
     betterAtBiggerTasks: "Melhor em tarefas maiores",
     generateEditCode: "Gerar e editar código",
-    enableTestingNewApps: "Ativar testes em novos apps",
-    whenCreatingNewApp:
-      "Ao criar um novo app, ativa por padrão os testes E2E com IA. Afeta apenas apps criados com esta opção ligada; os existentes não mudam.",
-    autoExpandPreviewPanel: "Expandir o painel de prévia automaticamente",
-    automaticallyExpandPreviewPanel:
-      "Expande o painel de prévia automaticamente quando houver mudanças no código.",
     keepAppPreviewsRunning: "Manter as prévias dos apps sempre em execução",
     noteMayTakeMore:
       "Observação: isto pode usar mais memória, mas as prévias carregam mais rápido ao trocar de app.",

@@ -81,9 +81,6 @@ export const settings: Translation<typeof english> = {
 
     autoApprove: "自动批准更改",
     autoApproveDescription: "自动批准代码更改并运行。",
-    appBlueprint: "应用蓝图",
-    appBlueprintDescription:
-      "创建新应用时，先生成一份简单的应用蓝图（名称、设计、颜色、模板），再开始构建。",
   },
   ai: {
     maxChatTurns: "上下文中的最大聊天轮数",
@@ -471,13 +468,6 @@ export const settings: Translation<typeof english> = {
     disconnectedFromGoogleDrive: "已断开与 Google Drive 的连接",
     connectedAs: "已连接为 {{email}}",
     disconnectFromGoogleDrive: "断开与 Google Drive 的连接",
-    enableSandboxScriptExecution: "启用沙盒脚本执行",
-    allowLocalAgentAttachment: "允许本地智能体的附件脚本使用 execute_sandbox_script 检查文件。",
-    blockUnsafeNpmPackages: "阻止不安全的 npm 包",
-    usesSocketPackageSecurity: "使用 Socket 包安全服务检测并阻止不安全的包。",
-    skipConsentNonSchema: "非架构 SQL 免确认",
-    inAgentModeSkip:
-      "在智能体模式下，运行不更改数据库架构的 SQL 时不再请求确认。架构更改仍需批准。",
     customAppsFolderUpdated: "自定义应用文件夹已更新",
     unableUseSelectedFolder: "无法使用所选文件夹。请确认它是有效的目录并具有写入权限。",
     failedSetCustomApps: "无法设置自定义应用文件夹：{{message}}",
@@ -496,21 +486,10 @@ export const settings: Translation<typeof english> = {
     enableCloudSandbox: "启用云沙盒",
     runAppOnCloud: "在云端运行您的应用，更安全，并减少本地系统资源占用。",
     cloudSandboxStillActive: "当前应用的云沙盒仍处于启用状态。将运行模式切换回本地即可完全关闭。",
-    enableMultipleWindows: "启用多窗口",
-    showExperimentalOpenIn: "在应用的右键菜单中显示实验性的“在新窗口中打开”操作。",
-    skipConsentSafeMcp: "安全的 MCP 工具免确认",
-    inAgentModeUse:
-      "在智能体模式下，使用快速模型判断每次 MCP 工具调用，对看起来安全的调用不再请求确认。有风险的操作（删除数据、发送消息、更改访问权限）仍会询问。",
     enableMcpToolSearch: "启用 MCP 工具搜索",
     whenManyMcpTools:
       "启用了许多 MCP 工具时，让智能体按需搜索工具，而不是在其上下文中列出所有工具。需要启用沙盒脚本执行。",
     cannotEnabledUnlessSandbox: "除非已开启沙盒脚本执行，否则无法启用。",
-    enablePnpmUpgradeWarning: "启用 pnpm 升级警告",
-    showPnpmReleaseAge: "显示 pnpm 发布时间警告和一键升级 pnpm 的操作。",
-    enableSelectAppFrom: "启用从主页聊天输入框选择应用",
-    showAppSelectorIn: "在主页聊天输入框中显示应用选择器，以便开始引用现有应用的聊天。",
-    enableCodeExplorer: "启用代码浏览器",
-    letLocalAgentExplore: "让本地智能体通过由编译器支持的代码图探索已配置的 TypeScript 项目。",
     slightlyZoomedOutFit: "略微缩小，以便在屏幕上显示更多内容。",
     defaultZoomLevel: "默认缩放级别。",
     zoomInLittleEasier: "略微放大，便于阅读。",
@@ -537,9 +516,6 @@ export const settings: Translation<typeof english> = {
     extendedLimitComplexLong: "扩展的限制，适合复杂的长时间任务（可能增加成本和时间）。",
     maximum800: "最大 (800)",
     allowsUp800Tool: "允许最多 800 次工具调用，适合特别大的任务。",
-    contextCompaction: "上下文压缩",
-    automaticallyCompactLongConversations:
-      "自动压缩较长的对话，以保持在上下文限制内。原始消息保存在应用数据目录中。",
     imageModel: "图片模型",
     modelUsedByAgents: "智能体的 generate_image 工具和“生成图片”对话框使用的模型。",
     anyConfiguredProviderWorks:
@@ -605,11 +581,6 @@ export const settings: Translation<typeof english> = {
     ask: "询问",
     betterAtBiggerTasks: "更擅长较大的任务",
     generateEditCode: "生成和编辑代码",
-    enableTestingNewApps: "为新应用启用测试",
-    whenCreatingNewApp:
-      "创建新应用时，默认为其启用 AI 端到端测试。仅影响此设置开启期间创建的应用；现有应用不变。",
-    autoExpandPreviewPanel: "自动展开预览面板",
-    automaticallyExpandPreviewPanel: "代码更改时自动展开预览面板。",
     keepAppPreviewsRunning: "始终保持应用预览运行",
     noteMayTakeMore: "注意：这可能占用更多内存，但切换应用时预览加载更快。",
     enableNotifications: "启用通知",

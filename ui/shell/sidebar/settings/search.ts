@@ -9,7 +9,11 @@ export const settingsSearch = (t: Translate) =>
     keys: [
       { name: "label", weight: 2, getFn: ({ label }) => t(label) },
       { name: "keywords", weight: 1.5 },
-      { name: "description", weight: 1, getFn: ({ description }) => t(description) },
+      {
+        name: "description",
+        weight: 1,
+        getFn: ({ description }) => (description ? t(description) : ""),
+      },
       {
         name: "sectionLabel",
         weight: 0.5,

@@ -9,7 +9,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { SidebarTitle } from "../sidebar-title.tsx";
 import { settingsSearch } from "./search.ts";
 import { settingsSectionLabel, settingsSections } from "#ui/base/settings-page/sections.ts";
-import type { SettingsSectionId } from "#ui/base/settings-page/setting-ids.ts";
+import type { SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 
 /** The settings by section, and a search over all of them. */
