@@ -1,7 +1,7 @@
 import type { AppServices, BackgroundWork } from "#host/apps/services.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
-import { emptyOfficeFile, officeKindOf } from "./documents/codec/index.ts";
+import { emptyOfficeFile, officeKinds } from "./documents/codec/index.ts";
 import { registerOfficeFileHandlers } from "./documents/requests/index.ts";
 import { registerImageGenerationWaitHandler } from "./image-generation/operations.ts";
 import { createImageGenerationWork } from "./image-generation/background-work.ts";
@@ -23,7 +23,7 @@ export function createOfficeSubsystem(services: {
     machines: [machine],
     imageJobs: work,
     async newFileContent(path) {
-      const kind = officeKindOf(path);
+      const kind = officeKinds.find((each) => path.toLowerCase().endsWith(`.${each}`));
       return kind ? emptyOfficeFile(kind) : "";
     },
   };

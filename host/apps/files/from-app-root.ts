@@ -1,4 +1,5 @@
-import { isAbsolute, relative } from "node:path";
+import { existsSync, readdirSync } from "node:fs";
+import { isAbsolute, join, relative } from "node:path";
 import { validationError } from "#bridge/shared/errors.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { isInsideAppsFolder } from "#host/core/folders.ts";
@@ -8,7 +9,8 @@ import { isInsideAppsFolder } from "#host/core/folders.ts";
  * app may have been moved since they saw its folder.
  */
 export function fromAppRoot(appPath: string, path: string): string {
-  if (isAbsolute(path) && isWithin(appPath, path)) return relative(appPath, path);
+  if (isAbsolute(path) && isWithin(appPath, path))
+    return asOnDisk(appPath, relative(appPath, path));
   if (isAbsolute(path) && isInsideAppsFolder(path))
     throw validationError(
       `${path} is not in this app's folder. Name files from that folder, such as src/App.tsx`,
@@ -16,5 +18,24 @@ export function fromAppRoot(appPath: string, path: string): string {
   // The form in which a prompt mentions an app.
   if (path.startsWith("@app:"))
     throw validationError(`${path} is in another app, whose files can only be read`);
-  return path.replace(/^\/(?!\/)/, "");
+  return asOnDisk(appPath, path.replace(/^\/(?!\/)/, ""));
+}
+
+/** Files from a Mac may have "ü" in their names as two characters, of which a model makes one. */
+function asOnDisk(folder: string, path: string): string {
+  if (path.normalize("NFC") === path.normalize("NFD") || existsSync(join(folder, path)))
+    return path;
+  const [name = "", ...rest] = path.split("/");
+  const isSame = (each: string) => each.normalize() === name.normalize();
+  const names = existsSync(join(folder, name)) ? [name] : listNames(folder);
+  const found = names.find(isSame) ?? name;
+  return rest.length === 0 ? found : `${found}/${asOnDisk(join(folder, found), rest.join("/"))}`;
+}
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
 }

@@ -130,8 +130,8 @@ export function resolveAttachment(
   appFolder: string,
   reference: string,
 ): Promise<StoredAttachment | null> {
-  const name = reference.replace(/^attachments:/, "");
-  return findAttachment(appFolder, ({ logicalName }) => logicalName === name);
+  const name = reference.replace(/^attachments:/, "").normalize();
+  return findAttachment(appFolder, ({ logicalName }) => logicalName.normalize() === name);
 }
 
 /** Null when no entry matches, or its file is gone. */

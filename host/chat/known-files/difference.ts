@@ -4,6 +4,8 @@ import { quoteVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { readContent } from "#host/apps/changes/contents.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
+import { officeKindOf } from "#host/office/documents/codec/index.ts";
+import { readOfficeText } from "#host/office/documents/parsing/parse-office-file.ts";
 
 const maxLength = 3000;
 /** In lines. Looking for the smallest difference of two other texts would take long. */
@@ -18,7 +20,7 @@ export async function findDifference(
   before: string | null,
   after: string | null,
 ): Promise<string | null> {
-  const [from, to] = await Promise.all([before, after].map(readPlainText));
+  const [from, to] = await Promise.all([before, after].map((name) => readShownText(path, name)));
   if (from === undefined || to === undefined) return null;
   if (from === to) return "";
   if (hidesSecrets(path, from) || hidesSecrets(path, to)) return null;
@@ -33,6 +35,16 @@ export async function findDifference(
 /** Whether a model that reads the file is not shown all of its text. */
 export const hidesSecrets = (path: string, text: string): boolean =>
   maskSecrets(text, path) !== text;
+
+/** A kept text of a file as a model reads it; undefined for what it can't read, or was cleared away. */
+export async function readShownText(
+  path: string,
+  name: string | null,
+): Promise<string | undefined> {
+  const kind = officeKindOf(path);
+  const bytes = kind && name !== null && (await readContent(name));
+  return bytes ? readOfficeText(kind, bytes).catch(() => undefined) : readPlainText(name);
+}
 
 /** Undefined for what is no text, or was cleared away. */
 export async function readPlainText(name: string | null): Promise<string | undefined> {

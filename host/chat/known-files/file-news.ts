@@ -2,15 +2,17 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { hasContent, keepEntries } from "#host/apps/changes/entries.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
+import { largeFileLimit } from "#host/base/project-folder.ts";
 import type { FileNews } from "#host/core/database/index.ts";
+import { officeKindOf } from "#host/office/documents/codec/index.ts";
 import { findDifference } from "./difference.ts";
 
 /** In characters, for all differences together. */
 const maxLength = 8000;
 const maxNames = 50;
 
-/** No model has seen all of a larger file. It counts as one that has changed. */
-const maxBytes = 5 * 1024 * 1024;
+/** No model has seen all of a larger text. It counts as one that has changed. */
+const maxTextBytes = 5 * 1024 * 1024;
 
 /** Returns the names of the texts that the files hold now; one that is gone has none. */
 export async function readPresentTexts(
@@ -23,7 +25,8 @@ export async function readPresentTexts(
       () => 0,
     ),
   );
-  const isLarge = (_: unknown, index: number) => sizes[index]! > maxBytes;
+  const isLarge = (path: string, index: number) =>
+    sizes[index]! > (officeKindOf(path) ? largeFileLimit : maxTextBytes);
   const small = paths.filter((path, index) => !isLarge(path, index));
   const entries = await keepEntries(folder, small, { mustKeepAll: false });
   return new Map([

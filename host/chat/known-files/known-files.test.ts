@@ -1,7 +1,10 @@
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { generateOfficeWorkbook, parseOfficeWorkbook } from "#host/office/documents/codec/index.ts";
+import { changeWorkbook } from "#host/office/documents/edits/workbook.ts";
+import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
 import { NpmRegistry } from "#testing/services/npm-registry.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { startTurnHost } from "../test-support/turn-host.ts";
@@ -107,6 +110,23 @@ test("a model hears when a package or a picture that it has added is gone", asyn
   model.reply("Done.");
   await chat.send("Go on");
   expect(newestMessage()).toMatch(/-.*tide-tables.*gone: public\/lake\.png/);
+});
+
+test("a model hears what others have changed in an office file, and which row", async () => {
+  const { app, chat } = await openChat({});
+  const path = join(app.folder, "Kosten.xlsx");
+  const costs = await readForeignFile("costs.xlsx");
+  writeFileSync(path, costs);
+  model.reply(read("Kosten.xlsx"), "Done.");
+  await chat.send("Look");
+  const changes = [{ after_row: 5, cells: ["Gas", 1, 10] }];
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(costs), changes);
+  writeFileSync(path, await generateOfficeWorkbook(tree));
+  model.reply("Done.");
+  await chat.send("Go on");
+  expect(newestMessage()).toMatch(
+    /Kosten\.xlsx\\n@@ line 5.*\\n\+A6: Gas \| B6: 1 .*\\n\+A7: Gesamt/,
+  );
 });
 
 test("a text that no commit holds is not replaced unseen", async () => {

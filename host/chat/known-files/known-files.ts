@@ -37,6 +37,11 @@ export class KnownFiles {
     return this.#seen.get(path);
   }
 
+  /** Whether the model has seen the text, in this file or in another. */
+  hasSeen(text: string): boolean {
+    return [...this.#seen.values()].includes(text);
+  }
+
   /** The model has seen or written all of a file. */
   learn(path: string, text: string | null): void {
     this.#learn([{ path, text, isSeen: true }]);

@@ -1,7 +1,8 @@
 import { relative } from "node:path";
 import { locateEntry } from "#host/base/project-folder.ts";
 import { gitIsPathClean } from "#host/git/working-tree.ts";
-import { findDifference, hidesSecrets, readPlainText } from "./difference.ts";
+import { officeKindOf } from "#host/office/documents/codec/index.ts";
+import { findDifference, hidesSecrets, readPlainText, readShownText } from "./difference.ts";
 import { readPresentTexts } from "./file-news.ts";
 import type { KnownFiles } from "./known-files.ts";
 
@@ -16,36 +17,39 @@ export async function noteReading(
   if (!file) return;
   const { relativePath: path } = file;
   const name = (await readPresentTexts(folder, [path])).get(path);
-  const text = name && (await readPlainText(name));
+  // An office file is read once, by the tool.
+  const text = name && (officeKindOf(path) ? "" : await readPlainText(name));
   if (name && text !== undefined && !hidesSecrets(path, text)) known.learn(path, name);
 }
 
 /**
  * Says why a model must not replace a file by what it has written: it may have forgotten, or never
  * heard, what others have changed. One that it has never seen may be replaced if a commit holds it.
- * Undefined when nothing would be lost.
+ * Without a text it wants to change places by their numbers, which may be others by now. Undefined when
+ * nothing would be lost.
  */
 export async function describeUnseenText(
   known: KnownFiles,
   folder: string,
-  { path, written }: { path: string; written: string },
+  { path, written }: { path: string; written?: string },
 ): Promise<string | undefined> {
   const present = (await readPresentTexts(folder, [path])).get(path);
   const seen = known.seenTextOf(path);
-  if (present === undefined || present === seen) return undefined;
+  if (present === undefined || known.hasSeen(present)) return undefined;
   const difference = await findDifference(path, seen ?? null, present);
   if (difference === "") return undefined;
   const file = { path: folder, filepath: path };
-  if (seen === undefined && (await gitIsPathClean(file).catch(() => false))) return undefined;
+  if (written !== undefined && seen === undefined)
+    if (await gitIsPathClean(file).catch(() => false)) return undefined;
 
-  const text = (await readPlainText(present)) ?? "";
+  const text = (await readShownText(path, present)) ?? "";
   if (hidesSecrets(path, text))
     return `${path} has values that you cannot see, so nothing was written. Change or add single lines with search_replace.`;
   if (seen === undefined)
     return `${path} has a text that you have not seen, so nothing was written. Read it first.`;
   const refusal = `${path} has changed since you last saw it, so nothing was written.`;
   if (difference === null) return `${refusal} Read it again, and keep what others have changed.`;
-  if (keepsChanges(written, difference, text)) return undefined;
+  if (written !== undefined && keepsChanges(written, difference, text)) return undefined;
   known.learn(path, present);
   return `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
 }

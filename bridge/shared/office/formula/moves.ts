@@ -82,7 +82,7 @@ function takesIn(reference: Reference, { axis, at, joins }: SheetMove, ownLine?:
   return joins === "after" && to !== undefined && first === at && !runsAcross(reference, axis);
 }
 
-function moveReference(
+export function moveReference(
   reference: Reference,
   move: SheetMove,
   ownLine?: number,

@@ -148,6 +148,15 @@ test("write_file keeps the form and the rights of the file that it replaces", as
   expect(statSync(join(app.folder, "run.cmd")).mode & 0o777).toBe(0o755);
 });
 
+test("a file from a Mac is found by its name, and keeps it", async () => {
+  const path = "Büro/Übersicht.md";
+  const { app, call, read } = open({ [path.normalize("NFD")]: "one\n" });
+  const edit = { file_path: path.normalize("NFC"), search: "one", replace: "two" };
+  expect(await call("search_replace", edit)).toContain("Applied");
+  expect(read(path.normalize("NFD"))).toBe("two\n");
+  expect(readdirSync(app.folder).filter((name) => name.startsWith("B"))).toHaveLength(1);
+});
+
 test("what a turn writes goes wherever the app is by then", async () => {
   const { app, call } = open({ "a.txt": "a" });
   const names = Array.from({ length: 40 }, (_, n) => `${n}.txt`);

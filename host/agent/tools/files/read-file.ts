@@ -7,7 +7,7 @@ import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
 import { noteReading } from "#host/chat/known-files/unseen-text.ts";
 import { officeKindOf } from "#host/office/documents/codec/index.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
-import { readOfficeText } from "../office/office-files.ts";
+import { readOfficeFile } from "../office/office-files.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
 
 export const readFileTool = defineTool({
@@ -28,17 +28,17 @@ export const readFileTool = defineTool({
     const { maxLength, knownFiles } = call;
     const startLine = input.start_line_one_indexed;
     const lastLine = input.end_line_one_indexed_inclusive;
-    if (officeKindOf(input.file_path)) {
-      const text = await inFolderOfPath(input.file_path, call, readOfficeText);
-      const lines = text.split("\n").slice((startLine ?? 1) - 1, lastLine);
-      return fitFileLines(lines.join("\n"), { startLine, maxLength, isCut: false });
-    }
     const { content, truncated } = await inFolderOfPath(
       input.file_path,
       call,
       async (appPath, path) => {
-        const filePath = await locate(appPath, path);
+        const filePath = await locateToRead(appPath, path);
         if (!isInReferencedApp(input.file_path)) await noteReading(knownFiles, appPath, filePath);
+        if (officeKindOf(path)) {
+          const lines = (await readOfficeFile(appPath, path)).split("\n");
+          const content = lines.slice((startLine ?? 1) - 1, lastLine).join("\n");
+          return { content, truncated: false };
+        }
         return readFileLines({
           rootPath: appPath,
           filePath,
@@ -52,7 +52,7 @@ export const readFileTool = defineTool({
   },
 });
 
-async function locate(appPath: string, path: string): Promise<string> {
+export async function locateToRead(appPath: string, path: string): Promise<string> {
   const attachment = path.startsWith("attachments:") && (await resolveAttachment(appPath, path));
   return attachment ? attachment.filePath : join(appPath, fromAppRoot(appPath, path));
 }

@@ -25,9 +25,11 @@ const format: OfficeFormat<DocumentInput & WithValues, DocumentChange> = {
   }),
   change: async (bytes, changes, isSealed) => {
     const { changeDocument } = await import("#host/office/documents/edits/document.ts");
-    const tree = changes.reduce(changeDocument, await parseOfficeFile("docx", bytes));
-    return generateOfficeDocument({ ...tree, isSealed });
+    const { tree, replaced } = changeDocument(await parseOfficeFile("docx", bytes), changes);
+    const written = await generateOfficeDocument({ ...tree, isSealed });
+    return { bytes: written, replaced, movesPlaces: false };
   },
+  usesPlace: () => false,
 };
 
 const content = z.union([z.string(), z.array(anyRecord)]).optional();

@@ -1,11 +1,20 @@
 import { stat } from "node:fs/promises";
+import { relative } from "node:path";
 import { escapeXmlAttribute } from "#bridge/shared/escaping.ts";
 import { RESPONSE_TAG_PREFIX } from "#bridge/shared/response-tags/vocabulary.ts";
 import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
-import { largeFileLimit, readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
+import {
+  largeFileLimit,
+  locateEntry,
+  readProjectFile,
+  writeProjectFile,
+} from "#host/base/project-folder.ts";
+import { maskSecrets } from "#host/base/secret-files.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
+import type { KnownFiles } from "#host/chat/known-files/known-files.ts";
+import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { isSealedFile, type OfficeKind, officeKindOf } from "#host/office/documents/codec/index.ts";
-import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
+import { readOfficeText } from "#host/office/documents/parsing/parse-office-file.ts";
 import { type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
 
 /**
@@ -18,15 +27,23 @@ export function announceOfficeFile({ writeTag }: ToolCall, path: string): string
   return tag;
 }
 
-/**
- * Any other extension is replaced. What a prompt attached stays as it was sent: the changed file gets its
- * name in the project.
- */
-export function withOfficeExtension(name: string, kind: OfficeKind): string {
-  const path = name.replace(attachmentPrefix, "");
-  return officeKindOf(path) === kind ? path : `${path.replace(/\.[^./\\]+$/, "")}.${kind}`;
+/** The name of a new file, whose other extension is replaced. */
+export function withOfficeExtension(path: string, kind: OfficeKind): string {
+  return path.toLowerCase().endsWith(`.${kind}`)
+    ? path
+    : `${path.replace(anyExtension, "")}.${kind}`;
 }
 
+/**
+ * The file that an edit changes: the one that is named. What a prompt attached stays as it was sent, and
+ * the changed file gets its name in the project.
+ */
+export function nameOfEdited(name: string, kind: OfficeKind): string {
+  const path = name.replace(attachmentPrefix, "");
+  return anyExtension.test(path) ? path : `${path}.${kind}`;
+}
+
+const anyExtension = /\.[a-z][a-z\d]*$/i;
 const attachmentPrefix = /^attachments:/;
 
 /** Returns the path relative to the app. Refuses to replace a file whose content only the user has. */
@@ -51,14 +68,21 @@ const editToolOf = (name: string) =>
     officeKindOf(name) ?? "docx"
   ];
 
-/** Runs `change` on a file that stays as it is in all else. Returns its path relative to the app. */
-export async function patchOfficeFile(
+interface Patch<Result> {
+  kind: OfficeKind;
+  /** The changes say where by the numbers of rows or slides, which the model has to know. */
+  usesPlaces: boolean;
+  change(bytes: Uint8Array, isSealed: boolean): Promise<Result & { bytes: Uint8Array }>;
+}
+
+/** Changes a file that stays as it is in all else. Returns its path relative to the app, too. */
+export async function patchOfficeFile<Result>(
   appPath: string,
   name: string,
-  kind: OfficeKind,
-  change: (bytes: Uint8Array, isSealed: boolean) => Promise<Uint8Array>,
-): Promise<string> {
-  const { relativePath, fullPath } = await locateFile(appPath, withOfficeExtension(name, kind));
+  { kind, usesPlaces, change }: Patch<Result>,
+  knownFiles: KnownFiles,
+): Promise<Result & { path: string }> {
+  const { relativePath, fullPath } = await locateFile(appPath, nameOfEdited(name, kind));
   const attachment = attachmentPrefix.test(name) && (await resolveAttachment(appPath, name));
   const lastChange = await stat(fullPath).catch(() => null);
   if (attachment && lastChange && lastChange.mtimeMs < Date.parse(attachment.createdAt))
@@ -66,12 +90,17 @@ export async function patchOfficeFile(
       `Nothing was changed: the project already had another ${relativePath} when ${name} was attached. Copy the attachment to a new name, or over that file if it is its new version, and change the copy.`,
     );
   // After its first change, an attachment has a file in the project.
-  const bytes =
-    (await readProjectFile(appPath, relativePath, { maxBytes: largeFileLimit })) ??
-    (await readAppFile(appPath, name));
-  const isSealed = await isSealedFile(bytes);
-  await writeProjectFile(appPath, relativePath, await change(bytes, isSealed));
-  return relativePath;
+  const source =
+    attachment && !lastChange
+      ? (await locateEntry(appPath, relative(appPath, attachment.filePath))).relativePath
+      : relativePath;
+  const refusal = usesPlaces && (await describeUnseenText(knownFiles, appPath, { path: source }));
+  if (refusal) throw new ToolFailure(refusal);
+  const bytes = await readProjectFile(appPath, source, { maxBytes: largeFileLimit });
+  if (!bytes) throw new ToolFailure(`File not found: ${name}`);
+  const result = await change(bytes, await isSealedFile(bytes));
+  await writeProjectFile(appPath, relativePath, result.bytes);
+  return { ...result, path: relativePath };
 }
 
 /** A file of the project, or one that a prompt attached, as "attachments:<name>". */
@@ -83,14 +112,9 @@ export async function readAppFile(appPath: string, name: string, noun = "File"):
   return bytes;
 }
 
-/** With its structure: Markdown for documents and slides, cells with addresses for sheets. */
-export async function readOfficeText(appPath: string, name: string): Promise<string> {
+/** For a model. */
+export async function readOfficeFile(appPath: string, name: string): Promise<string> {
   const kind = officeKindOf(name);
   if (!kind) throw new ToolFailure(`Unsupported file type: ${name}`);
-  const bytes = await readAppFile(appPath, name);
-  const { documentToMarkdown, presentationToMarkdown, workbookToText } =
-    await import("#host/office/documents/model/to-markdown.ts");
-  if (kind === "xlsx") return workbookToText(await parseOfficeFile(kind, bytes));
-  if (kind === "pptx") return presentationToMarkdown(await parseOfficeFile(kind, bytes));
-  return documentToMarkdown(await parseOfficeFile(kind, bytes));
+  return maskSecrets(await readOfficeText(kind, await readAppFile(appPath, name)), name);
 }

@@ -3,9 +3,12 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import {
   generateOfficeDocument,
+  generateOfficeWorkbook,
   officeKindOf,
   parseOfficeDocument,
+  parseOfficeWorkbook,
 } from "#host/office/documents/codec/index.ts";
+import { changeWorkbook } from "#host/office/documents/edits/workbook.ts";
 import {
   changedParts,
   partsOf,
@@ -214,7 +217,8 @@ test.each([
       );
     expect(bytesOf(file)).toEqual(original);
 
-    expect(await call(`edit_${noun}`, { filename: file, changes })).toBe(
+    await textOf(file);
+    expect(await call(`edit_${noun}`, { filename: file, changes })).toContain(
       `Edited ${file}\n${tag(file)}`,
     );
     expect(changedParts(original, bytesOf(file))).toEqual(parts);
@@ -226,6 +230,30 @@ test.each([
     );
   },
 );
+
+test("rows are changed by their numbers only in the sheet that the model has read", async () => {
+  const { call, textOf, put, bytesOf } = open();
+  // As one with macros.
+  const filename = "Kosten.xlsm";
+  put(filename, await readForeignFile("costs.xlsx"));
+  const edit = (...changes: object[]) => call("edit_spreadsheet", { filename, changes });
+  expect(await edit({ delete_row: 3 })).toMatch(/nothing was written. Read it first/);
+  await textOf(filename);
+  const { tree } = changeWorkbook(await parseOfficeWorkbook(bytesOf(filename)), [
+    { after_row: 2, cells: ["Gas", 1, 10] },
+  ]);
+  put(filename, await generateOfficeWorkbook(tree));
+  expect(await edit({ delete_row: 3 })).toMatch(/nothing was written.*\n[^]*\n\+A3: Gas/);
+  expect(await edit({ delete_row: 4 })).toMatch(
+    /^Edited Kosten.xlsm\n.*\nRow 4 of "Kosten 2026" is gone: A4: Strom .*\n.*Read the file again/,
+  );
+  expect(await edit({ cell: "C4", value: 1 })).toContain("has changed since you last saw it");
+  expect(await edit({ cell: "C4", value: 1 })).toContain("was: A4: Porto | B4: 40 | C4: 0.85");
+  expect(await edit({ cell: "C4", value: 2 })).toContain("was: A4: Porto | B4: 40 | C4: 1 |");
+  expect(await call("edit_spreadsheet", { filename: "Kosten.xls", csv: "a\n1" })).toBe(
+    "Nothing was changed: Kosten.xls is no .xlsx file.",
+  );
+});
 
 test("a tool may write its own file anew until somebody else has changed it", async () => {
   const { call, put, bytesOf } = open();

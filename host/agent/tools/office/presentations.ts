@@ -26,9 +26,11 @@ const format: OfficeFormat<PresentationInput & WithValues, PresentationChange> =
   }),
   change: async (bytes, changes, isSealed) => {
     const { changePresentation } = await import("#host/office/documents/edits/presentation.ts");
-    const tree = changes.reduce(changePresentation, await parseOfficeFile("pptx", bytes));
-    return generateOfficePresentation({ ...tree, isSealed });
+    const { tree, ...result } = changePresentation(await parseOfficeFile("pptx", bytes), changes);
+    return { ...result, bytes: await generateOfficePresentation({ ...tree, isSealed }) };
   },
+  // A text that is quoted can't be confused with another.
+  usesPlace: ({ find }) => find === undefined,
 };
 
 export const createPresentationTool = defineCreateTool(format, {
@@ -71,7 +73,7 @@ export const editPresentationTool = defineEditTool(format, {
       )
       .optional()
       .describe(
-        'In order; slides count from 1. { "slide": 3, "find": "Sales: 10", "replace": "Sales: 12" } changes a text that stands once, or each with "all": true; a line break in it begins another bullet. { "after_slide": 3, "content": {...} } adds a slide, as create_presentation takes it, and { "slide": 3, "content": {...} } puts it in place of that one. { "delete_slide": 3 }.',
+        'In order. Slides count as in the file that you have read, whatever was added or deleted before. { "slide": 3, "find": "Sales: 10", "replace": "Sales: 12" } changes a text that stands once, or each with "all": true; a line break in it begins another bullet. { "after_slide": 3, "content": {...} } adds a slide, as create_presentation takes it, and { "slide": 3, "content": {...} } puts it in place of that one. { "delete_slide": 3 }.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),

@@ -1,8 +1,10 @@
 import { z } from "zod";
+import { noteReading } from "#host/chat/known-files/unseen-text.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
 import { fileLengthFactor, fitFileLines } from "../files/file-lines.ts";
+import { locateToRead } from "../files/read-file.ts";
 import { optionalText } from "./fields.ts";
-import { readOfficeText } from "./office-files.ts";
+import { readOfficeFile } from "./office-files.ts";
 import { loadTemplates, officeTool } from "./write-tools.ts";
 
 export const readOfficeFileTool = defineTool({
@@ -18,8 +20,12 @@ export const readOfficeFileTool = defineTool({
   }),
   failure: () => "Error reading office file",
   lengthFactor: fileLengthFactor,
-  async run({ filename, start_line_one_indexed: startLine = 1 }, { inFolder, maxLength }) {
-    const text = await inFolder((folder) => readOfficeText(folder, filename));
+  async run({ filename, start_line_one_indexed: startLine = 1 }, call) {
+    const { inFolder, knownFiles, maxLength } = call;
+    const text = await inFolder(async (folder) => {
+      await noteReading(knownFiles, folder, await locateToRead(folder, filename));
+      return readOfficeFile(folder, filename);
+    });
     const lines = text.split("\n").slice(startLine - 1);
     return fitFileLines(lines.join("\n"), { startLine, maxLength, isCut: false });
   },

@@ -33,9 +33,10 @@ const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
   },
   change: async (bytes, changes, isSealed) => {
     const { changeWorkbook } = await import("#host/office/documents/edits/workbook.ts");
-    const tree = changeWorkbook(await parseOfficeFile("xlsx", bytes), changes);
-    return generateOfficeWorkbook({ ...tree, isSealed });
+    const { tree, ...result } = changeWorkbook(await parseOfficeFile("xlsx", bytes), changes);
+    return { ...result, bytes: await generateOfficeWorkbook({ ...tree, isSealed }) };
   },
+  usesPlace: () => true,
 };
 
 const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
@@ -84,7 +85,7 @@ export const editSpreadsheetTool = defineEditTool(format, {
       )
       .optional()
       .describe(
-        'In order, on the first sheet unless "sheet" names another. { "cell": "C4", "value": 1500 } takes numbers as numbers, and formulas as "=B4*2"; the cell keeps its format. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow.',
+        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, and formulas as "=B4*2"; the cell keeps its format. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),

@@ -5,9 +5,10 @@ import type { ColorChoice } from "#host/office/documents/model/color-schemes.ts"
 import type { FillableTemplate } from "#host/office/documents/templates/instantiate.ts";
 import { matchTexts, toPlaceholderValues } from "#host/office/documents/templates/placeholders.ts";
 import { type AgentTool, defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
-import { changeFiles } from "../files/change-files.ts";
+import { changeFiles, type FileChange } from "../files/change-files.ts";
 import {
   announceOfficeFile,
+  nameOfEdited,
   patchOfficeFile,
   readAppFile,
   withOfficeExtension,
@@ -32,7 +33,17 @@ export interface OfficeFormat<Input, Change = never> {
   /** Generates a file from the content in the input, with a remark for the model. */
   generate(input: Input): Promise<{ bytes: Uint8Array; remark?: string }>;
   /** Makes single changes, and leaves all else in the file as it is. */
-  change(bytes: Uint8Array, changes: Change[], isSealed: boolean): Promise<Uint8Array>;
+  change(bytes: Uint8Array, changes: Change[], isSealed: boolean): Promise<ChangedFile>;
+  /** Whether a change says where by the number of a row or slide. */
+  usesPlace(change: Change): boolean;
+}
+
+interface ChangedFile {
+  bytes: Uint8Array;
+  /** What the changed and deleted rows or slides held. */
+  replaced: string[];
+  /** Rows or slides have other numbers now. */
+  movesPlaces: boolean;
 }
 
 interface ToolTexts<Input> {
@@ -108,21 +119,19 @@ export function defineEditTool<Change, Input extends FileInput & { changes?: Cha
     ...officeTool,
     effect: "edits",
     ...texts,
-    scopedPaths: ({ filename }) => [withOfficeExtension(filename, format.kind)],
+    scopedPaths: ({ filename }) => [nameOfEdited(filename, format.kind)],
     failure: () => `Error editing ${format.noun}`,
     run: (input, call) =>
       changeFiles(call, async (folder) => {
         const { changes, template: id } = input;
-        if (changes?.length) {
-          const path = await patchOfficeFile(
-            folder,
-            input.filename,
-            format.kind,
-            (bytes, isSealed) => format.change(bytes, changes, isSealed),
+        const filename = nameOfEdited(input.filename, format.kind);
+        if (officeKindOf(filename) !== format.kind)
+          throw new ToolFailure(`Nothing was changed: ${filename} is no .${format.kind} file.`);
+        if (changes?.length) return changePlaces(format, { folder, input, changes, call });
+        if (withOfficeExtension(filename, format.kind) !== filename)
+          throw new ToolFailure(
+            `Nothing was written: ${filename} can hold macros. Change it with "changes".`,
           );
-          const result = `Edited ${path}\n${announceOfficeFile(call, path)}`;
-          return { paths: [path], result };
-        }
         if (format.hasContent(input)) return write("Edited", format, { folder, input, call });
 
         if (!id)
@@ -134,6 +143,39 @@ export function defineEditTool<Change, Input extends FileInput & { changes?: Cha
         return write("Edited", format, { folder, input, template, call });
       }),
   });
+}
+
+async function changePlaces<Input extends FileInput, Change>(
+  format: OfficeFormat<Input, Change>,
+  {
+    folder,
+    input,
+    changes,
+    call,
+  }: { folder: string; input: Input; changes: Change[]; call: ToolCall },
+): Promise<FileChange> {
+  const usesPlaces = changes.some(format.usesPlace);
+  const { path, replaced, movesPlaces } = await patchOfficeFile(
+    folder,
+    input.filename,
+    {
+      kind: format.kind,
+      usesPlaces,
+      change: (bytes, isSealed) => format.change(bytes, changes, isSealed),
+    },
+    call.knownFiles,
+  );
+  const lines = replaced
+    .slice(0, 20)
+    .map((line) => (line.length > 400 ? `${line.slice(0, 400)}...` : line));
+  const note = "Others have new numbers now. Read the file again before you use any.";
+  return {
+    paths: [path],
+    knows: movesPlaces ? "nothing new" : usesPlaces ? "the text" : "the change",
+    result: [`Edited ${path}`, announceOfficeFile(call, path), ...lines, movesPlaces && note]
+      .filter(Boolean)
+      .join("\n"),
+  };
 }
 
 async function write<Input extends FileInput, Change>(
@@ -152,7 +194,7 @@ async function write<Input extends FileInput, Change>(
     note?: string | false;
     call: ToolCall;
   },
-) {
+): Promise<FileChange> {
   const given = toPlaceholderValues(input.values);
   const values = template ? matchTexts(template.placeholders, given) : given;
   const { bytes, remark } = template
@@ -161,5 +203,10 @@ async function write<Input extends FileInput, Change>(
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);
   const lines = [`${verb} ${path}`, announceOfficeFile(call, path), note, remark];
-  return { paths: [path], result: lines.filter(Boolean).join("\n") };
+  // What a template holds, nobody has told the model.
+  return {
+    paths: [path],
+    knows: template ? "nothing new" : "the text",
+    result: lines.filter(Boolean).join("\n"),
+  };
 }

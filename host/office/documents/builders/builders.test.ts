@@ -7,7 +7,7 @@ import {
   parseOfficeDocument,
   parseOfficeWorkbook,
 } from "../codec/index.ts";
-import { documentToMarkdown } from "../model/to-markdown.ts";
+import { officeTreeToText } from "../model/to-markdown.ts";
 import { sampleMarkdown, sampleSheet, sampleSlides } from "../test-support/builder-samples.ts";
 import { partsOf, validationErrors } from "../test-support/office-files.ts";
 import { buildDocxFromToolInput, type DocumentInput } from "./docx.ts";
@@ -73,7 +73,7 @@ describe("documents", () => {
     expect(partsOf(bytes)["word/_rels/document.xml.rels"]).toContain(
       "https://example.com/a?b=1&amp;c=2",
     );
-    expect(documentToMarkdown(await parseOfficeDocument(bytes))).toContain(
+    expect(officeTreeToText(await parseOfficeDocument(bytes))).toContain(
       "| --- | ---: | --- |\n| North | 10 |  |\n| **South** | 12 | extra |",
     );
   });

@@ -73,7 +73,8 @@ export function emptyOfficeFile(kind: OfficeKind): Promise<Uint8Array> {
   return generateOfficePresentation({ slides: [{ children: [] }] });
 }
 
-/** By the extension, in any case. */
+/** By the extension, in any case. A file with macros has an "m" in the place of the "x". */
 export function officeKindOf(path: string): OfficeKind | undefined {
-  return officeKinds.find((kind) => path.toLowerCase().endsWith(`.${kind}`));
+  const extension = /\.([^./\\]+)$/.exec(path.toLowerCase())?.[1];
+  return officeKinds.find((kind) => extension === kind || extension === kind.replace(/x$/, "m"));
 }

@@ -19,11 +19,32 @@ export interface DocumentChange {
   cells?: string[];
 }
 
-export function changeDocument(tree: DocumentTree, change: DocumentChange): DocumentTree {
+interface ChangedDocument {
+  tree: DocumentTree;
+  /** What the deleted table rows held. */
+  replaced: string[];
+}
+
+export function changeDocument(tree: DocumentTree, changes: DocumentChange[]): ChangedDocument {
+  const replaced: string[] = [];
+  const changeOnce = (before: DocumentTree, change: DocumentChange) =>
+    changePlace(before, change, (row) => void replaced.push(`Row that is gone: ${row}`));
+  return { tree: changes.reduce(changeOnce, tree), replaced };
+}
+
+function changePlace(
+  tree: DocumentTree,
+  change: DocumentChange,
+  noteDeleted: (row: string) => void,
+): DocumentTree {
   const { find, replace, all, after_row: afterRow, delete_row: deletedRow, cells } = change;
   if (find !== undefined && replace !== undefined)
     return replaceOnce(tree, { find, replace, all }, changeDocumentTexts);
-  if (deletedRow !== undefined) return changeRow(tree, deletedRow, () => []);
+  if (deletedRow !== undefined)
+    return changeRow(tree, deletedRow, (_row, text) => {
+      noteDeleted(text);
+      return [];
+    });
   if (afterRow !== undefined && cells)
     return changeRow(tree, afterRow, (row) => [row, rowLike(row, cells)]);
   throw new Error(
@@ -49,7 +70,7 @@ function rowLike(row: TableRow, texts: string[]): TableRow {
 function changeRow(
   tree: DocumentTree,
   quote: string,
-  change: (row: TableRow) => TableRow[],
+  change: (row: TableRow, text: string) => TableRow[],
 ): DocumentTree {
   const matcher = looseMatcher(
     withoutMarkdown(quote)
@@ -63,10 +84,10 @@ function changeRow(
         return { other: { ...block.other, blocks: changeTables(block.other.blocks) } };
       if (!("table" in block)) return block;
       const rows = block.table.rows.flatMap((row) => {
-        const text = row.cells.map((cell) => officeTextLines(cell.children).join(" ")).join(" ");
-        if (text.search(matcher) < 0) return row;
+        const texts = row.cells.map((cell) => officeTextLines(cell.children).join(" "));
+        if (texts.join(" ").search(matcher) < 0) return row;
         count++;
-        return change(row);
+        return change(row, texts.join(" | "));
       });
       return { table: { ...block.table, rows } };
     });

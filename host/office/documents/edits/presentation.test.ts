@@ -16,12 +16,9 @@ test("new slides have the design of their neighbours, and others stay as they ar
   const original = await readForeignFile("quarters.pptx");
   const tree = await parseOfficePresentation(original);
   const table = { title: "Prices", headers: ["Name", "Price"], rows: [["Rent", "900 €"]] };
-  const written = await generateOfficePresentation(
-    [
-      { after_slide: 1, content: bullets },
-      { after_slide: 2, content: table },
-    ].reduce(changePresentation, tree),
-  );
+  // Both are after the first slide of the file.
+  const changes = [bullets, table].map((content) => ({ after_slide: 1, content }));
+  const written = await generateOfficePresentation(changePresentation(tree, changes).tree);
   const { slides } = await parseOfficePresentation(written);
   expect(slides.map((slide) => collectOfficeText(slide).slice(0, 3))).toEqual([
     ["Folie 1: Quartal 1", "Umsatz", " 100.000 €"],
@@ -45,7 +42,7 @@ test("new slides have the design of their neighbours, and others stay as they ar
 test("a new slide fits the size of a file that has no slide to follow", async () => {
   const tree = await parseOfficePresentation(await readForeignFile("quarters.pptx"));
   const empty = { ...tree, slides: tree.slides.map((slide) => ({ ...slide, children: [] })) };
-  const { slides } = changePresentation(empty, { after_slide: 1, content: bullets });
+  const { slides } = changePresentation(empty, [{ after_slide: 1, content: bullets }]).tree;
   const right = slides[1]!.children.flatMap((element) =>
     Object.values(element).map(({ x, width }) => x + width),
   );

@@ -7,6 +7,7 @@ import {
   slideSizeInEmu,
   type SlideTable,
 } from "#bridge/shared/office/presentation-tree.ts";
+import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { buildSlide, readOutline } from "../builders/pptx.ts";
 import { changeSlideTexts } from "./change-texts.ts";
 import { replaceOnce } from "./replace-once.ts";
@@ -21,33 +22,72 @@ export interface PresentationChange {
   content?: Record<string, unknown>;
 }
 
-/** The slides count from 1. */
+interface ChangedPresentation {
+  tree: PresentationTree;
+  /** What the changed and deleted slides held. */
+  replaced: string[];
+  /** Slides have other numbers now. */
+  movesPlaces: boolean;
+}
+
+/** One slide of the file, unless it is deleted, and those that were added after it. */
+type Place = { own: Slide[]; added: Slide[] };
+
+/** All changes count the slides as the tree does, from 1. */
 export function changePresentation(
   tree: PresentationTree,
-  change: PresentationChange,
-): PresentationTree {
-  const { find, replace, all, content } = change;
-  const { slide, after_slide: afterSlide, delete_slide: deletedSlide } = change;
-  const { slides } = tree;
-  for (const number of [slide, afterSlide || undefined, deletedSlide])
-    if (number !== undefined && !slides[number - 1])
-      throw new Error(`There is no slide ${number}: the file has ${slides.length}.`);
+  changes: PresentationChange[],
+): ChangedPresentation {
+  const places = [[], ...tree.slides.map((slide) => [slide])].map((own): Place => ({
+    own,
+    added: [],
+  }));
+  const replaced = changes.flatMap((change) => changeOnce(tree, places, change));
+  const slides = places.flatMap(({ own, added }) => [...own, ...added]);
+  const movesPlaces = places.some(
+    ({ own, added }, at) => at > 0 && own.length + added.length !== 1,
+  );
+  return { tree: { ...tree, slides }, replaced, movesPlaces };
+}
 
-  if (deletedSlide !== undefined) return { ...tree, slides: slides.toSpliced(deletedSlide - 1, 1) };
-  if (find !== undefined && replace !== undefined)
-    return replaceOnce(tree, { find, replace, all }, (before, paragraphs) => ({
-      ...before,
-      slides: before.slides.map((each, index) =>
-        slide === undefined || slide === index + 1 ? changeSlideTexts(each, paragraphs) : each,
-      ),
-    }));
-  if (content && slide !== undefined)
-    return { ...tree, slides: slides.with(slide - 1, newSlide(tree, slide - 1, content)) };
-  if (content && afterSlide !== undefined)
-    return {
-      ...tree,
-      slides: slides.toSpliced(afterSlide, 0, newSlide(tree, afterSlide - 1, content)),
-    };
+function changeOnce(tree: PresentationTree, places: Place[], change: PresentationChange): string[] {
+  const { find, replace, all, content } = change;
+  const { slide: number, after_slide: afterSlide, delete_slide: deletedSlide } = change;
+  for (const each of [number, afterSlide || undefined, deletedSlide])
+    if (each !== undefined && !tree.slides[each - 1])
+      throw new Error(`There is no slide ${each}: the file has ${tree.slides.length}.`);
+  const place = places[deletedSlide ?? number ?? afterSlide ?? 0];
+  if (!place) return [];
+  const describe = (what: string) =>
+    place.own.map(
+      (slide) => `Slide ${deletedSlide ?? number} ${what}: ${officeTextLines(slide).join(" / ")}`,
+    );
+
+  if (deletedSlide !== undefined) {
+    const lines = describe("is gone");
+    place.own = [];
+    return lines;
+  }
+  if (find !== undefined && replace !== undefined) {
+    const changed = number === undefined ? places : [place];
+    const lists = changed.flatMap(({ own, added }) =>
+      number === undefined ? [own, added] : [own],
+    );
+    const edited = replaceOnce(lists, { find, replace, all }, (before, paragraphs) =>
+      before.map((slides) => slides.map((slide) => changeSlideTexts(slide, paragraphs))),
+    );
+    for (const [index, slides] of edited.entries()) lists[index]?.splice(0, Infinity, ...slides);
+    return [];
+  }
+  if (content && number !== undefined) {
+    const lines = describe("was");
+    place.own = [newSlide(tree, number - 1, content)];
+    return lines;
+  }
+  if (content && afterSlide !== undefined) {
+    place.added.push(newSlide(tree, afterSlide - 1, content));
+    return [];
+  }
   throw new Error(
     'A change is { "slide", "find", "replace" }, { "slide", "content" }, { "after_slide", "content" } or { "delete_slide" }.',
   );

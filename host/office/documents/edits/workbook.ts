@@ -1,13 +1,18 @@
 // Single changes of a workbook, as its editor makes them. All else stays as the file has it.
-import { parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
-import { shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
+import { type CellPosition, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
-import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
+import { isTotalAt, moveReference, type Span } from "#bridge/shared/office/formula/moves.ts";
 import {
   type ComputedWorkbook,
   computeWorkbook,
   openWorkbook,
 } from "#bridge/shared/office/formula/recalculate.ts";
+import {
+  type Reference,
+  rewriteReferences,
+  sheetOfPrefix,
+} from "#bridge/shared/office/formula/references.ts";
 import {
   blankCell,
   cellAt,
@@ -15,6 +20,7 @@ import {
   type PlacedCell,
   placeCells,
   type SheetCell,
+  sheetIndexes,
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
@@ -23,6 +29,7 @@ import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import { findDecimalSign, readTypedText } from "#bridge/shared/office/typed-text.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import { rowTexts } from "../model/to-markdown.ts";
 
 type Value = string | number | boolean | null;
 
@@ -35,29 +42,145 @@ export interface WorkbookChange {
   cells?: Value[];
 }
 
-export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): WorkbookTree {
-  const loaded = readSheets(tree);
-  const { workbook, values } = changes.reduce(changeOnce, openWorkbook(loaded));
-  return writeSheets(tree, loaded, workbook, values);
+interface ChangedWorkbook {
+  tree: WorkbookTree;
+  /** What the changed and deleted rows held. */
+  replaced: string[];
+  /** Rows have other numbers now. */
+  movesPlaces: boolean;
 }
 
-function changeOnce(computed: ComputedWorkbook, change: WorkbookChange): ComputedWorkbook {
-  const { workbook } = computed;
-  const sheet = findSheet(workbook, change.sheet);
-  const index = workbook.indexOf(sheet);
-  const { cell, value, after_row: afterRow, delete_row: deletedRow, cells } = change;
-  if (deletedRow !== undefined) {
-    const at = rowIn(sheet, deletedRow);
-    return moveWorkbook(computed, index, { axis: "row", at, count: -1 }, at);
+type Step = { sheet: number; row: number } & (
+  | { kind: "set"; position: CellPosition; value: Value }
+  | { kind: "add"; rows: Value[][] }
+  | { kind: "delete" }
+);
+
+/**
+ * All changes count rows as the tree does: cells are set first, and rows are added and deleted from the
+ * last to the first, so that none has moved when its turn comes.
+ */
+export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): ChangedWorkbook {
+  const loaded = readSheets(tree);
+  const opened = openWorkbook(loaded);
+  const steps = toSteps(changes, opened.workbook);
+  const rank = (step: Step) => (step.kind === "set" ? Infinity : step.row);
+  const { workbook, values } = steps
+    .toSorted((a, b) => (rank(a) === rank(b) ? 0 : rank(b) - rank(a)))
+    .reduce(takeStep, opened);
+  const movesPlaces = steps.some(({ kind }) => kind !== "set");
+  if (!movesPlaces && steps.every((step) => isAsBefore(step, opened, workbook)))
+    throw new Error("Nothing was changed: the cells already have these values.");
+  const replaced = describeReplaced(steps, tree);
+  return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
+}
+
+function toSteps(changes: WorkbookChange[], workbook: Workbook): Step[] {
+  const steps: Step[] = [];
+  for (const change of changes) {
+    const found = findSheet(workbook, change.sheet);
+    const sheet = workbook.indexOf(found);
+    const { cell, value, after_row: afterRow, delete_row: deletedRow, cells } = change;
+    const findStep = <Kind extends Step["kind"]>(kind: Kind, row: number) =>
+      steps.find(
+        (step): step is Extract<Step, { kind: Kind }> =>
+          step.kind === kind && step.sheet === sheet && step.row === row,
+      );
+    if (deletedRow !== undefined) {
+      rowIn(found, deletedRow);
+      if (findStep("delete", deletedRow))
+        throw new Error(
+          `Row ${deletedRow} is deleted twice: rows count as in the file that you have read.`,
+        );
+      steps.push({ kind: "delete", sheet, row: deletedRow });
+      continue;
+    }
+    if (afterRow !== undefined && cells) {
+      const before = findStep("add", afterRow);
+      if (before) before.rows.push(cells);
+      // A row that is deleted is the model of what comes after it.
+      else steps.unshift({ kind: "add", sheet, row: afterRow, rows: [cells] });
+      continue;
+    }
+    const position = parseCellAddress(cell ?? "");
+    if (!position || value === undefined)
+      throw new Error(
+        'A change is { "cell": "C4", "value" }, { "after_row", "cells" } or { "delete_row" }.',
+      );
+    steps.push({ kind: "set", sheet, row: position.row + 1, position, value });
   }
-  if (afterRow !== undefined && cells) return insertRow(computed, index, afterRow, cells);
-  const position = parseCellAddress(cell ?? "");
-  if (!position || value === undefined)
-    throw new Error(
-      'A change is { "cell": "C4", "value" }, { "after_row", "cells" } or { "delete_row" }.',
+  return steps;
+}
+
+function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
+  const { sheet: index, row } = step;
+  const sheet = computed.workbook[index];
+  if (!sheet) return computed;
+  if (step.kind === "delete")
+    return moveWorkbook(computed, index, { axis: "row", at: row - 1, count: -1 }, row - 1);
+  if (step.kind === "add") {
+    const added = [row, row + step.rows.length - 1] as const;
+    return step.rows.reduce(
+      (before, cells, at) => insertRow(before, index, { row: row + at, cells, added }),
+      computed,
     );
+  }
+  const { position, value } = step;
   const written = withValue(cellAt(sheet.grid, position), value, sheet);
   return place(computed, index, [{ ...position, cell: written }]);
+}
+
+/**
+ * The formula of a new row names rows by their numbers in the file, which have moved, and itself and
+ * those that are added with it, from the first to the last, by their own.
+ */
+function asMoved(value: Value, workbook: Workbook, own: number, added: Span): Value {
+  if (typeof value !== "string" || !isFormulaText(value)) return value;
+  const indexes = sheetIndexes(workbook);
+  return rewriteReferences(value, (reference) => {
+    const name = sheetOfPrefix(reference.prefix);
+    const index = name === null ? own : (indexes.get(name.toLowerCase()) ?? -1);
+    const isAdded = (row = -1) => index === own && row >= added[0] && row <= added[1];
+    const { from, to = from } = reference;
+    if (isAdded(from.row?.at) && isAdded(to.row?.at)) return reference;
+    const moved = (workbook[index]?.moves ?? []).reduce<Reference | undefined>(
+      // A new row belongs to none of its own ranges.
+      (each, move) =>
+        each && moveReference(each, isAdded(move.at) ? { ...move, joins: undefined } : move),
+      reference,
+    );
+    if (!moved) return undefined;
+    const keepAdded = (now: Reference["from"], { row }: Reference["from"]) =>
+      isAdded(row?.at) ? { ...now, row } : now;
+    return {
+      ...moved,
+      from: keepAdded(moved.from, from),
+      ...(moved.to && { to: keepAdded(moved.to, to) }),
+    };
+  });
+}
+
+const isAsBefore = (step: Step, { workbook: before }: ComputedWorkbook, after: Workbook) => {
+  if (step.kind !== "set") return false;
+  const [old, written] = [before, after].map((workbook) =>
+    cellAt(workbook[step.sheet]?.grid ?? [], step.position),
+  );
+  return (
+    old !== undefined &&
+    written !== undefined &&
+    old.text === written.text &&
+    constantOf(old) === constantOf(written)
+  );
+};
+
+function describeReplaced(steps: Step[], tree: WorkbookTree): string[] {
+  const lines = steps.flatMap(({ kind, sheet: index, row }) => {
+    const sheet = tree.worksheets[index];
+    if (!sheet || kind === "add") return [];
+    const text = rowTexts(sheet, tree).get(row) ?? "(empty)";
+    return `Row ${row} of "${sheet.name}" ${kind === "delete" ? "is gone" : "was"}: ${text}`;
+  });
+  return [...new Set(lines)];
 }
 
 function findSheet(workbook: Workbook, name: string | undefined): SheetModel {
@@ -81,7 +204,11 @@ function place({ workbook, values }: ComputedWorkbook, index: number, cells: Pla
 }
 
 /** A cell that is left out goes on with the formula above it. */
-function insertRow(computed: ComputedWorkbook, index: number, row: number, cells: Value[]) {
+function insertRow(
+  computed: ComputedWorkbook,
+  index: number,
+  { row, cells, added }: { row: number; cells: Value[]; added: Span },
+) {
   const above = row - 1;
   const sheet = computed.workbook[index];
   if (!sheet) return computed;
@@ -97,7 +224,7 @@ function insertRow(computed: ComputedWorkbook, index: number, row: number, cells
   const moved = moveWorkbook(computed, index, { axis: "row", at: row, count: 1, joins }, like);
   const grid = moved.workbook[index]?.grid ?? [];
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
-    const value = cells[col] ?? null;
+    const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
     const model = grid[above]?.[col] ?? blankCell;
     if (value === null && isFormulaText(model.text))
       return [{ row, col, cell: { ...shiftCell(model, 1, 0), style: cell.style } }];

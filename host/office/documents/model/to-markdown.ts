@@ -7,12 +7,17 @@ import type {
   Table,
 } from "#bridge/shared/office/document-tree.ts";
 import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
-import type { SheetCell, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import type { SheetCell, WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { cellFormat } from "#bridge/shared/office/formula/tree-results.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
+
+export function officeTreeToText(tree: DocumentTree | PresentationTree | WorkbookTree): string {
+  if ("worksheets" in tree) return workbookToText(tree);
+  return "slides" in tree ? presentationToMarkdown(tree) : documentToMarkdown(tree);
+}
 
 const marginNames = {
   header: "Header",
@@ -138,18 +143,28 @@ function rowsToMarkdown(
   return [line(header), rule, ...rows.map(line)].join("\n");
 }
 
-/** One line for each row. Every cell has its address, so that empty ones can be left out. */
-export function workbookToText(tree: WorkbookTree): string {
+function workbookToText(tree: WorkbookTree): string {
   return tree.worksheets
-    .map(({ name, rows }) => {
-      let number = 0;
-      const lines = rows.flatMap(({ rowNumber, cells }) => {
-        number = rowNumber ?? number + 1;
-        return cellsToText(cells, number, tree).join(" | ") || [];
-      });
-      return [`## Sheet "${name}"`, ...(lines.length > 0 ? lines : ["(empty)"])].join("\n");
+    .map((sheet) => {
+      const lines = [...rowTexts(sheet, tree).values()];
+      return [`## Sheet "${sheet.name}"`, ...(lines.length > 0 ? lines : ["(empty)"])].join("\n");
     })
     .join("\n\n");
+}
+
+/**
+ * One line for each row that is not empty, by its number. Every cell has its address, so that empty
+ * ones can be left out.
+ */
+export function rowTexts({ rows }: Worksheet, tree: WorkbookTree): Map<number, string> {
+  let number = 0;
+  return new Map(
+    rows.flatMap(({ rowNumber, cells }) => {
+      number = rowNumber ?? number + 1;
+      const text = cellsToText(cells, number, tree).join(" | ");
+      return text ? [[number, text] as const] : [];
+    }),
+  );
 }
 
 function cellsToText(cells: SheetCell[], row: number, tree: WorkbookTree): string[] {
@@ -175,7 +190,7 @@ function timeOf(cell: SheetCell, tree: WorkbookTree): string | undefined {
   return shownText({ text: "", style: { numberFormat } }, cell.value);
 }
 
-export function presentationToMarkdown({ slides }: PresentationTree): string {
+function presentationToMarkdown({ slides }: PresentationTree): string {
   return slides.map(slideToMarkdown).join("\n\n");
 }
 

@@ -4,16 +4,23 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { officeParsers } from "../codec/index.ts";
 import type { ParseReply, ParseRequest } from "./parse-office-file.ts";
 
-const { kind, bytes } = workerData as ParseRequest;
+const { kind, bytes, wantsText } = workerData as ParseRequest;
 
 /** Many libraries write formulas without their results. */
-async function parse(): Promise<ParseReply> {
+async function parse() {
   const tree = await officeParsers[kind](bytes);
-  if (!("worksheets" in tree)) return { tree };
+  if (!("worksheets" in tree)) return tree;
   const { withFormulaResults } = await import("#bridge/shared/office/formula/tree-results.ts");
-  return { tree: withFormulaResults(tree) };
+  return withFormulaResults(tree);
 }
 
-const reply = await parse().catch((error: unknown) => ({ failure: errorMessage(error) }));
+async function read(): Promise<ParseReply> {
+  const tree = await parse();
+  if (!wantsText) return { result: tree };
+  const { officeTreeToText } = await import("../model/to-markdown.ts");
+  return { result: officeTreeToText(tree) };
+}
+
+const reply = await read().catch((error: unknown) => ({ failure: errorMessage(error) }));
 // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread's port has none
 parentPort?.postMessage(reply);

@@ -148,7 +148,7 @@ test("a text within a form field of Word changes, and the field stays", async ()
   const content = Object.entries(parts).map(([path, text]) => [path, strToU8(text)]);
   const tree = await parseOfficeDocument(zipSync(Object.fromEntries(content)));
   const change = { find: "Firma Alt", replace: "Firma Neu" };
-  const written = await generateOfficeDocument(changeDocument(tree, change));
+  const written = await generateOfficeDocument(changeDocument(tree, [change]).tree);
   expect(partsOf(written)["word/document.xml"]).toBe(
     parts["word/document.xml"]
       .replace(/Firma Alt/, "Firma Neu")
@@ -163,7 +163,7 @@ test("a text box changes together with the paragraph around it, for old and new 
   const [text] = collectOfficeText(box);
   expect([box?.kind, text?.trim()]).toEqual(["textBox", expect.stringMatching(/\w/)]);
   const written = await generateOfficeDocument(
-    changeDocument(tree, { find: text!, replace: "Neue Anschrift" }),
+    changeDocument(tree, [{ find: text!, replace: "Neue Anschrift" }]).tree,
   );
   const markup = partsOf(written)["word/document.xml"];
   expect(markup).toContain("Neue Anschrift");

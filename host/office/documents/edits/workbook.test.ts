@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { parseOfficeWorkbook } from "../codec/index.ts";
+import { officeTreeToText } from "../model/to-markdown.ts";
+import { readForeignFile } from "../test-support/office-files.ts";
+import { changeWorkbook, type WorkbookChange } from "./workbook.ts";
+
+async function change(...changes: WorkbookChange[]) {
+  const { tree, ...result } = changeWorkbook(
+    await parseOfficeWorkbook(await readForeignFile("costs.xlsx")),
+    changes,
+  );
+  return { ...result, lines: officeTreeToText(tree).split("\n").slice(2, -3) };
+}
+
+test("all changes count rows as in the file that was read, and tell what the rows held", async () => {
+  const result = await change(
+    { delete_row: 3 },
+    { delete_row: 4 },
+    { after_row: 5, cells: ["Wasser", 12, 45.5, "=B6*C6"] },
+    { after_row: 5, cells: ["Gas", 2, 10, "=B7*C7/D6"] },
+    { after_row: 2, cells: ["Heizung", 1, "=C2+B6", "=B3*C3"] },
+    { cell: "C5", value: 300 },
+  );
+  expect(result).toEqual({
+    lines: [
+      "A2: Miete | B2: 12 | C2: 1450.5 | D2: =B2*C2 -> 17406",
+      "A3: Heizung | B3: 1 | C3: =C2+B7 -> 1450.5 | D3: =B3*C3 -> 1450.5",
+      "A4: Software | B4: 3 | C4: 300 | D4: =B4*C4 -> 900",
+      "A5: Wasser | B5: 12 | C5: 45.5 | D5: =B5*C5 -> 546",
+      "A6: Gas | B6: 2 | C6: 10 | D6: =B6*C6/D5 -> 0.0366300366300366",
+      "A7: Gesamt | D7: =SUM(D2:D6) -> 20302.5366300366",
+    ],
+    replaced: [
+      'Row 3 of "Kosten 2026" is gone: A3: Strom | B3: 12 | C3: 89.9 | D3: =B3*C3 -> 1078.8',
+      'Row 4 of "Kosten 2026" is gone: A4: Porto | B4: 40 | C4: 0.85 | D4: =B4*C4 -> 34',
+      'Row 5 of "Kosten 2026" was: A5: Software | B5: 3 | C5: 299 | D5: =B5*C5 -> 897',
+    ],
+    movesPlaces: true,
+  });
+});
+
+test.each([
+  [{ cell: "C2", value: 1450.5 }, /Nothing was changed/],
+  [{ delete_row: 900 }, /no row 900/],
+  [{ sheet: "Kosten", cell: "A1", value: 1 }, /Those of the file: "Kosten 2026", "Hinweise"/],
+])("the change %j is refused", async (refused, message) => {
+  await expect(change(refused)).rejects.toThrow(message);
+});
