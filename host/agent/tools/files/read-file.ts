@@ -36,8 +36,8 @@ export const readFileTool = defineTool({
         if (!isInReferencedApp(input.file_path)) await noteReading(knownFiles, appPath, filePath);
         if (officeKindOf(path)) {
           const lines = (await readOfficeFile(appPath, path)).split("\n");
-          const content = lines.slice((startLine ?? 1) - 1, lastLine).join("\n");
-          return { content, truncated: false };
+          const wanted = lines.slice((startLine ?? 1) - 1, lastLine);
+          return { content: wanted.join("\n"), truncated: false };
         }
         return readFileLines({
           rootPath: appPath,

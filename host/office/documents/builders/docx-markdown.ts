@@ -19,8 +19,11 @@ const headingSpacings = [
   { before: 140, after: 60 },
 ];
 
-export const markdownToDocxBlocks = (markdown: string, scheme: OfficeColorScheme) =>
-  nodesToBlocks(parseMarkdown(markdown), scheme);
+export const markdownToDocxBlocks = (
+  markdown: string,
+  scheme: OfficeColorScheme,
+  withoutSyntax?: string[],
+) => nodesToBlocks(parseMarkdown(markdown, withoutSyntax), scheme);
 
 function nodesToBlocks(nodes: MarkdownNode[], scheme: OfficeColorScheme): DocumentBlock[] {
   return nodes.flatMap((node) => nodeToBlocks(node, scheme));

@@ -20,11 +20,20 @@ const blockSyntax = [
 /** Models indent text for its looks, and underline a line with a rule that is meant as one. */
 const unwantedSyntax = ["codeIndented", "htmlFlow", "setextUnderline"];
 
+/** What begins a line that is no plain paragraph. */
+export const lineMarks = ["headingAtx", "list"];
+
 const parse = (text: string, disabled: string[]) =>
-  fromMarkdown(text, {
+  fromMarkdown(withProducts(text), {
     extensions: [gfmSyntax, { disable: { null: disabled } }],
     mdastExtensions: [gfmFromMarkdown()],
   }).children;
+
+/** The signs in "2*3*4" are none of emphasis. */
+const withProducts = (text: string) =>
+  text.replaceAll(/`[^`]*`|(?<=\d)\*+(?=\d)/g, (part) =>
+    part.startsWith("`") ? part : part.replaceAll("*", String.raw`\*`),
+  );
 
 const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
 const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
@@ -63,8 +72,8 @@ function repairMarkdown(markdown: string): string {
     .join("\n");
 }
 
-export const parseMarkdown = (markdown: string): MarkdownNode[] =>
-  parse(repairMarkdown(markdown), unwantedSyntax);
+export const parseMarkdown = (markdown: string, withoutSyntax: string[] = []): MarkdownNode[] =>
+  parse(repairMarkdown(markdown), [...unwantedSyntax, ...withoutSyntax]);
 
 /** A text with marks, or a node that was parsed. */
 export type MarkedText = string | MarkdownNode;

@@ -3,7 +3,7 @@
 import type {
   DocumentBlock,
   DocumentTree,
-  Paragraph,
+  ParagraphBlock,
 } from "#bridge/shared/office/document-tree.ts";
 import type {
   PresentationTree,
@@ -14,70 +14,59 @@ import type {
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { findDecimalSign, readTypedText } from "#bridge/shared/office/typed-text.ts";
 import type { SheetCell, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import {
+  createBlock,
+  createParagraph,
+  type Models,
+  runsOf,
+  writeParagraph,
+} from "./change-paragraphs.ts";
+import { saysNothingNew } from "./emphasis.ts";
 import type { ChangeParagraphs } from "./replace-text.ts";
-
-const textOfRuns = (runs: readonly ({ text: string } | string)[] = []) =>
-  runs.map((run) => (typeof run === "string" ? run : run.text)).join("");
+import { textOf } from "./written-text.ts";
 
 /** Returns the list itself when nothing in it was changed. */
-function changeEach<Item>(
+export function changeEach<Item>(
   items: readonly Item[],
   change: (item: Item, index: number) => Item,
 ): Item[] {
   const changed = items.map(change);
-  return changed.every((item, index) => item === items[index]) ? (items as Item[]) : changed;
+  return isSameList(changed, items) ? (items as Item[]) : changed;
 }
 
-/** `copy` makes a further paragraph that looks like one of them. */
-function changeParagraphs<Item extends { text?: string; children?: (string | { text: string })[] }>(
-  paragraphs: readonly Item[],
+function changeBlocks(
+  blocks: DocumentBlock[],
   change: ChangeParagraphs,
-  write: (paragraph: Item, text: string) => Item,
-  copy = write,
-): readonly Item[] {
-  const texts = paragraphs.map(({ text, children }) => text ?? textOfRuns(children));
-  const taken = new Set<number>();
-  return (
-    change(texts)?.flatMap(({ text, from }) => {
-      const old = paragraphs[from];
-      if (!old) return [];
-      if (taken.has(from)) return copy(old, text);
-      taken.add(from);
-      return text === texts[from] ? old : write(old, text);
-    }) ?? paragraphs
-  );
-}
-
-const writeParagraph = (paragraph: Paragraph, text: string): Paragraph => ({
-  ...paragraph,
-  text,
-  children: undefined,
-});
-
-/** With none of its bookmarks and pictures. */
-function copyParagraph(paragraph: Paragraph, text: string): Paragraph {
-  const { sourceId: _id, hasObjects: _objects, text: _text, children = [], ...look } = paragraph;
-  const last = children.findLast((run) => typeof run === "object");
-  return { ...look, children: [{ ...last, text }] };
-}
-
-function changeBlocks(blocks: DocumentBlock[], change: ChangeParagraphs): DocumentBlock[] {
+  models: Models,
+  isCell = false,
+): DocumentBlock[] {
   const changed: DocumentBlock[] = [];
-  let neighbours: { block: DocumentBlock; paragraph: Paragraph }[] = [];
+  let neighbours: ParagraphBlock[] = [];
   const finish = () => {
     const paragraphs = neighbours.map(({ paragraph }) => paragraph);
-    for (const paragraph of changeParagraphs(paragraphs, change, writeParagraph, copyParagraph))
-      changed.push(neighbours[paragraphs.indexOf(paragraph)]?.block ?? { paragraph });
+    const texts = paragraphs.map((paragraph) => textOf(runsOf(paragraph)));
+    const taken = new Set<number>();
+    const written = change(texts, isCell)?.flatMap((each): DocumentBlock[] => {
+      const old = neighbours[each.from];
+      if (!old) return [];
+      if (each.block) return [createBlock(old.paragraph, each.block)];
+      if (taken.has(each.from))
+        return [{ paragraph: createParagraph(old.paragraph, each, models) }];
+      taken.add(each.from);
+      const paragraph = writeParagraph(old.paragraph, each);
+      return [paragraph === old.paragraph ? old : { paragraph }];
+    });
+    changed.push(...(written ?? neighbours));
     neighbours = [];
   };
   for (const block of blocks) {
     if ("paragraph" in block) {
-      neighbours.push({ block, paragraph: block.paragraph });
+      neighbours.push(block);
       continue;
     }
     finish();
     if (!("table" in block)) {
-      const inner = block.other.blocks && changeBlocks(block.other.blocks, change);
+      const inner = block.other.blocks && changeBlocks(block.other.blocks, change, models);
       changed.push(
         inner === block.other.blocks ? block : { other: { ...block.other, blocks: inner } },
       );
@@ -87,7 +76,7 @@ function changeBlocks(blocks: DocumentBlock[], change: ChangeParagraphs): Docume
       const texts = row.cells.map((cell) => officeTextLines(cell.children).join("\n"));
       const changes = change.inRow?.(texts);
       const cells = changeEach(row.cells, (cell, index) => {
-        const children = changeBlocks(cell.children, changes?.[index] ?? change);
+        const children = changeBlocks(cell.children, changes?.[index] ?? change, models, true);
         return children === cell.children ? cell : { ...cell, children };
       });
       return cells === row.cells ? row : { ...row, cells };
@@ -95,26 +84,29 @@ function changeBlocks(blocks: DocumentBlock[], change: ChangeParagraphs): Docume
     changed.push(rows === block.table.rows ? block : { table: { ...block.table, rows } });
   }
   finish();
-  const isSame =
-    changed.length === blocks.length && changed.every((block, index) => block === blocks[index]);
-  return isSame ? blocks : changed;
+  return isSameList(changed, blocks) ? blocks : changed;
 }
 
+/** The tree itself when nothing in it was changed. */
 export function changeDocumentTexts(tree: DocumentTree, change: ChangeParagraphs): DocumentTree {
-  const changeChildren = <Part extends { children: DocumentBlock[] }>(part: Part): Part => ({
-    ...part,
-    children: changeBlocks(part.children, change),
-  });
-  return {
-    ...tree,
-    sections: tree.sections.map(changeChildren),
-    margins: tree.margins?.map(changeChildren),
+  const models = () =>
+    tree.sections.flatMap(({ children }) =>
+      children.flatMap((block) => ("paragraph" in block ? block.paragraph : [])),
+    );
+  const changeChildren = <Part extends { children: DocumentBlock[] }>(part: Part): Part => {
+    const children = changeBlocks(part.children, change, models);
+    return children === part.children ? part : { ...part, children };
   };
+  const sections = changeEach(tree.sections, changeChildren);
+  const margins = tree.margins && changeEach(tree.margins, changeChildren);
+  return sections === tree.sections && margins === tree.margins
+    ? tree
+    : { ...tree, sections, margins };
 }
 
 /** One text that may have several lines, such as a cell's. */
 const changeLines = (text: string, change: ChangeParagraphs) =>
-  change(text.split("\n"))
+  change(text.split("\n"), true)
     ?.map((line) => line.text)
     .join("\n") ?? text;
 
@@ -132,18 +124,27 @@ function changeElement(element: SlideElement, change: ChangeParagraphs): SlideEl
   }
   if (!("shape" in element) || !element.shape.textBody) return element;
   const { textBody } = element.shape;
-  const write = (paragraph: TextParagraph, text: string) => ({
-    ...paragraph,
-    children: [{ text }],
+  const { paragraphs } = textBody;
+  const texts = paragraphs.map(({ children }) => textOf(children));
+  const taken = new Set<number>();
+  const changed = change(texts)?.flatMap((each): TextParagraph[] => {
+    const { text, runs = [{ text }], from, block } = each;
+    // Nothing on a slide is struck out.
+    const children = runs.map(({ strike: _strike, ...run }) => run);
+    if (block)
+      throw new Error('A text of a slide can hold no table: pass it as "content" of a new slide.');
+    const old = paragraphs[from];
+    if (!old) return [];
+    if (taken.has(from)) return [{ like: old.sourceId ?? old.like, children }];
+    taken.add(from);
+    return [saysNothingNew(old.children, runs) ? old : { ...old, children }];
   });
-  const copy = ({ sourceId, like = sourceId }: TextParagraph, text: string): TextParagraph => ({
-    like,
-    children: [{ text }],
-  });
-  const paragraphs = changeParagraphs(textBody.paragraphs, change, write, copy);
-  if (paragraphs === textBody.paragraphs) return element;
-  return { shape: { ...element.shape, textBody: { ...textBody, paragraphs: [...paragraphs] } } };
+  if (!changed || isSameList(changed, paragraphs)) return element;
+  return { shape: { ...element.shape, textBody: { ...textBody, paragraphs: changed } } };
 }
+
+const isSameList = <Item>(a: readonly Item[], b: readonly Item[]) =>
+  a.length === b.length && a.every((item, index) => item === b[index]);
 
 export function changeSlideTexts(slide: Slide, change: ChangeParagraphs): Slide {
   const children = changeEach(slide.children, (element) => changeElement(element, change));
@@ -158,7 +159,7 @@ export const changePresentationTexts = (
   change: ChangeParagraphs,
 ): PresentationTree => ({
   ...tree,
-  slides: tree.slides.map((slide) => changeSlideTexts(slide, change)),
+  slides: changeEach(tree.slides, (slide) => changeSlideTexts(slide, change)),
 });
 
 function changeCell(cell: SheetCell, change: ChangeParagraphs): SheetCell {

@@ -7,8 +7,9 @@ import type {
 } from "#bridge/shared/office/document-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { changeDocumentTexts } from "./change-texts.ts";
-import { looseMatcher, withoutMarkdown } from "./find-text.ts";
-import { replaceOnce } from "./replace-once.ts";
+import { looseMatcher } from "./find-text.ts";
+import { readCells, replaceOnce } from "./replace-once.ts";
+import { readWords, textOf } from "./written-text.ts";
 
 export interface DocumentChange {
   find?: string;
@@ -60,7 +61,11 @@ function rowLike(row: TableRow, texts: string[]): TableRow {
     return {
       ...look,
       like,
-      children: [{ paragraph: { ...paragraph, text: texts[index] ?? "", children: undefined } }],
+      children: [
+        {
+          paragraph: { ...paragraph, text: undefined, children: readWords(texts[index] ?? "") },
+        },
+      ],
     };
   });
   return { cells, like: row.sourceId };
@@ -72,11 +77,8 @@ function changeRow(
   quote: string,
   change: (row: TableRow, text: string) => TableRow[],
 ): DocumentTree {
-  const matcher = looseMatcher(
-    withoutMarkdown(quote)
-      .replaceAll(/\s*\|\s*/g, " ")
-      .trim(),
-  );
+  const cells = readCells(quote).map((cell) => textOf(readWords(cell)));
+  const matcher = looseMatcher(cells.join(" ").trim());
   let count = 0;
   const changeTables = (blocks: DocumentBlock[]): DocumentBlock[] =>
     blocks.map((block) => {

@@ -22,12 +22,6 @@ export function looseMatcher(text: string): RegExp {
   return new RegExp(before + source + after, "gu");
 }
 
-/** Models quote the Markdown that they have read. */
-export const withoutMarkdown = (text: string): string =>
-  text
-    .replaceAll(/(\*\*|__)(?=\S)(.*?\S)\1/gs, "$2")
-    .replaceAll(/^[ \t]*(?:#{1,6}|[-*]|\d+\.)[ \t]+/gm, "");
-
 const isAlike = (a: string | undefined, b: string | undefined) =>
   a !== undefined &&
   b !== undefined &&

@@ -39,6 +39,34 @@ test("new slides have the design of their neighbours, and others stay as they ar
   expect(await validationErrors(written, "pptx")).toEqual(await validationErrors(original, "pptx"));
 });
 
+test("slides count as in the file that was read, and new words may be bold", async () => {
+  const original = await readForeignFile("quarters.pptx");
+  const { tree, ...result } = changePresentation(await parseOfficePresentation(original), [
+    { delete_slide: 1 },
+    { slide: 2, find: "**Drei** neue Kunden", replace: "- **Vier** neue Kunden\n- Ein Verlust" },
+    { slide: 3, content: bullets },
+  ]);
+  expect(result).toEqual({
+    replaced: [
+      expect.stringMatching(/^Slide 1 is gone: Folie 1: Quartal 1 \/ Umsatz/),
+      expect.stringMatching(/^Slide 3 was: Folie 3: /),
+    ],
+    movesPlaces: true,
+  });
+  const written = await generateOfficePresentation(tree);
+  const { slides } = await parseOfficePresentation(written);
+  expect(slides.map((slide) => collectOfficeText(slide).join("|"))).toEqual([
+    "Folie 2: Quartal 2|Umsatz| 200.000 €|Vier| neue Kunden|Ein Verlust|Ausblick: stabil",
+    "Outlook|One|Two",
+  ]);
+  // The rest of the shape is as it was.
+  expect(changedParts(original, written)).toContain("ppt/slides/slide2.xml");
+  expect(partsOf(written)["ppt/slides/slide2.xml"]).toMatch(
+    /<a:rPr[^>]* b="1"[^>]*>.{0,300}Vier</s,
+  );
+  expect(await validationErrors(written, "pptx")).toEqual(await validationErrors(original, "pptx"));
+});
+
 test("a new slide fits the size of a file that has no slide to follow", async () => {
   const tree = await parseOfficePresentation(await readForeignFile("quarters.pptx"));
   const empty = { ...tree, slides: tree.slides.map((slide) => ({ ...slide, children: [] })) };

@@ -9,7 +9,7 @@ import {
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
 import { buildSlide, readOutline } from "../builders/pptx.ts";
-import { changeSlideTexts } from "./change-texts.ts";
+import { changeEach, changeSlideTexts } from "./change-texts.ts";
 import { replaceOnce } from "./replace-once.ts";
 
 export interface PresentationChange {
@@ -74,7 +74,9 @@ function changeOnce(tree: PresentationTree, places: Place[], change: Presentatio
       number === undefined ? [own, added] : [own],
     );
     const edited = replaceOnce(lists, { find, replace, all }, (before, paragraphs) =>
-      before.map((slides) => slides.map((slide) => changeSlideTexts(slide, paragraphs))),
+      changeEach(before, (slides) =>
+        changeEach(slides, (slide) => changeSlideTexts(slide, paragraphs)),
+      ),
     );
     for (const [index, slides] of edited.entries()) lists[index]?.splice(0, Infinity, ...slides);
     return [];

@@ -1,38 +1,69 @@
-import { looseMatcher, withoutMarkdown } from "./find-text.ts";
-import { type ChangeParagraphs, replaceInParagraphs, type TextChange } from "./replace-text.ts";
+import { looseMatcher } from "./find-text.ts";
+import { type ChangeParagraphs, replaceInParagraphs } from "./replace-text.ts";
+import {
+  isEmphasised,
+  type Quote,
+  readLines,
+  readReplacement,
+  readWords,
+  textOf,
+} from "./written-text.ts";
+
+interface Replacement {
+  find: string;
+  replace: string;
+  all?: boolean;
+}
 
 /**
- * Replaces a text that a model quotes from a file. `change` goes through its texts. Throws, with what to
- * do about it, when the text stands nowhere, or in several places that were not all meant.
+ * Replaces a text that a model quotes from a file, of which it has read the Markdown. `change` goes
+ * through its texts, and returns the tree itself when nothing was changed. Throws, with what to do about
+ * it, when the text stands nowhere, or in several places that were not all meant.
  */
 export function replaceOnce<Tree>(
   tree: Tree,
-  { find, replace, all }: TextChange & { all?: boolean },
+  { find, replace, all }: Replacement,
   change: (tree: Tree, paragraphs: ChangeParagraphs) => Tree,
 ): Tree {
-  const plain = { find: withoutMarkdown(find), replace: withoutMarkdown(replace) };
-  if (plain.find.trim() === "") throw new Error('"find" is empty: quote the text to change.');
+  if (find.trim() === "") throw new Error('"find" is empty: quote the text to change.');
+  const words = textOf(readWords(find));
+  const text = readLines(find)
+    .map(({ runs }) => textOf(runs))
+    .join("\n");
+  const isMarked = readWords(find).some(isEmphasised);
+  const hasLineMark = withoutSpace(text) !== withoutSpace(words);
+  const typed = { isMarked, ...(hasLineMark && { lineMark: "typed" as const }) };
   let count = 0;
   const inTexts =
-    (quote: TextChange): ChangeParagraphs =>
-    (texts) => {
-      const result = replaceInParagraphs(texts, quote);
+    (quoted: string, quote: Quote): ChangeParagraphs =>
+    (texts, isCell = false) => {
+      const write = (isInLine: boolean) => readReplacement(replace, quote, isInLine || isCell);
+      const result = quoted.trim()
+        ? replaceInParagraphs(texts, { find: quoted, write })
+        : undefined;
       count += result?.count ?? 0;
       return result?.paragraphs;
     };
   const inRows: ChangeParagraphs = Object.assign(() => undefined, {
     inRow(cells: readonly string[]) {
-      const changes = changesOfRow(cells, plain);
+      const changes = changesOfRow(cells, find, replace);
       if (changes) count++;
       return changes;
     },
   });
-  for (const attempt of [inTexts({ find, replace }), inTexts(plain), inRows]) {
+  for (const attempt of [
+    inTexts(find, typed),
+    inTexts(words, typed),
+    inTexts(text, { isMarked, lineMark: "sign" }),
+    inRows,
+  ]) {
     const changed = change(tree, attempt);
     if (count > 1 && !all)
       throw new Error(
         `${JSON.stringify(find)} stands in ${count} places: quote more around it, as "Rent | monthly | 50 €" in a table, or pass "all": true.`,
       );
+    if (count > 0 && changed === tree)
+      throw new Error(`To replace ${JSON.stringify(find)} by that changes nothing.`);
     if (count > 0) return changed;
   }
   throw new Error(
@@ -40,24 +71,35 @@ export function replaceOnce<Tree>(
   );
 }
 
-/** For each cell its change, when the row is the one that is quoted as "Rent | monthly | 50 €". */
-function changesOfRow(cells: readonly string[], quote: TextChange): ChangeParagraphs[] | undefined {
-  const [find = [], replace = []] = [quote.find, quote.replace].map((row) =>
-    row
-      .replaceAll(/^\s*\||\|\s*$/g, "")
-      .split("|")
-      .map((text) => text.trim()),
-  );
-  if (find.length < 2 || find.length !== replace.length) return undefined;
+const withoutSpace = (text: string) => text.replaceAll(/\s/g, "");
+
+/** The cells of a row that is quoted as "Rent | monthly | 50 €". */
+export const readCells = (row: string): string[] =>
+  row
+    .replaceAll(/^\s*\||\|\s*$/g, "")
+    .split("|")
+    .map((cell) => cell.trim());
+
+/** For each cell its change, when the row is the one that is quoted. */
+function changesOfRow(
+  cells: readonly string[],
+  find: string,
+  replace: string,
+): ChangeParagraphs[] | undefined {
+  const [old, written] = [readCells(find), readCells(replace)];
+  if (old.length < 2 || old.length !== written.length) return undefined;
+  const quotes = old.map((cell) => textOf(readWords(cell)));
   const holds = (cell: string | undefined, text: string) =>
     text === "" ? cell === "" : cell !== undefined && cell.search(looseMatcher(text)) >= 0;
   const start = cells.findIndex((_, index) =>
-    find.every((text, offset) => holds(cells[index + offset], text)),
+    quotes.every((text, offset) => holds(cells[index + offset], text)),
   );
   if (start < 0) return undefined;
   return cells.map((_, index) => (texts) => {
-    const [old, text] = [find[index - start], replace[index - start]];
-    if (old === undefined || text === undefined || old === text) return undefined;
-    return replaceInParagraphs(texts, { find: old, replace: text })?.paragraphs;
+    const [quoted, text] = [quotes[index - start], written[index - start]];
+    if (quoted === undefined || text === undefined || old[index - start] === text) return undefined;
+    const isMarked = readWords(old[index - start] ?? "").some(isEmphasised);
+    const write = () => readReplacement(text, { isMarked }, true);
+    return replaceInParagraphs(texts, { find: quoted, write })?.paragraphs;
   });
 }

@@ -1,6 +1,10 @@
 import { expect, test } from "vitest";
 import { replaceInParagraphs } from "./replace-text.ts";
 
+const inPlace = (find: string, replace: string) => ({
+  find,
+  write: () => replace.split("\n").map((text) => ({ runs: [{ text }] })),
+});
 const texts = ["Preise", "Miete 1.500 €", "Strom 50 €", "", "Ende"];
 
 test.each([
@@ -20,15 +24,13 @@ test.each([
     [0, 1, 2, 3, 4, 4],
   ],
 ])("%j becomes %j", (find, replace, expected, origins) => {
-  const result = replaceInParagraphs(texts, { find, replace })?.paragraphs ?? [];
+  const result = replaceInParagraphs(texts, inPlace(find, replace))?.paragraphs ?? [];
   expect(result.map(({ text }) => text)).toEqual(expected);
   expect(result.map(({ from }) => from)).toEqual(origins);
 });
 
 test("a text is found with other blanks, dashes and quotes, which stay", () => {
-  const result = replaceInParagraphs(["„Plan“ – 5\u00a0%"], {
-    find: '"Plan" - 5 %',
-    replace: '"Plan" - 7 %',
-  });
+  const change = inPlace('"Plan" - 5 %', '"Plan" - 7 %');
+  const result = replaceInParagraphs(["„Plan“ – 5\u00a0%"], change);
   expect(result?.paragraphs[0]?.text).toBe("„Plan“ – 7\u00a0%");
 });

@@ -1,31 +1,37 @@
 import { keepLikeness, looseMatcher, paragraphEnd } from "./find-text.ts";
-
-export interface TextChange {
-  find: string;
-  replace: string;
-}
+import { type LineLook, textOf, type WrittenLine, type WrittenRun } from "./written-text.ts";
 
 /** A paragraph after a change: its text, and the place of the one that it goes on or looks like. */
-export interface ChangedParagraph {
+export interface ChangedParagraph extends LineLook {
   text: string;
   from: number;
+  /** The same text, with what a change has said of its words. */
+  runs?: WrittenRun[];
 }
 
 export interface ChangeParagraphs {
   /** Changes the texts of neighbouring paragraphs; undefined leaves them as they are. */
-  (texts: readonly string[]): ChangedParagraph[] | undefined;
+  (texts: readonly string[], isCell?: boolean): ChangedParagraph[] | undefined;
   /** For each cell of a table row its own change, where the row has one. */
   inRow?(cells: readonly string[]): ChangeParagraphs[] | undefined;
 }
 
+export interface TextChange {
+  find: string;
+  /** What comes in its place: at the start of a paragraph, or else inside of a line. */
+  write(isInLine: boolean): WrittenLine[];
+}
+
+type OpenParagraph = ChangedParagraph & { runs: WrittenRun[] };
+
 /**
  * Replaces a text in paragraphs that follow each other, as an editor does with a selection: the text may
- * run over several of them, and a line break in the new one begins another. A paragraph that loses all
+ * run over several of them, and a further line of the new one begins another. A paragraph that loses all
  * of its text goes.
  */
 export function replaceInParagraphs(
   texts: readonly string[],
-  { find, replace }: TextChange,
+  { find, write }: TextChange,
 ): { count: number; paragraphs: ChangedParagraph[] } | undefined {
   const joined = texts.join(paragraphEnd);
   const matches = [...joined.matchAll(looseMatcher(find))];
@@ -34,37 +40,73 @@ export function replaceInParagraphs(
   let length = -1;
   const ends = texts.map((text) => (length += text.length + 1));
   const placeOf = (offset: number) => ends.findIndex((end) => offset <= end);
-  const paragraphs: ChangedParagraph[] = [{ text: "", from: 0 }];
+  const paragraphs: OpenParagraph[] = [{ text: "", from: 0, runs: [] }];
   /** Its first paragraph is the `from`th, and each further one the next up to the last that it may be. */
-  const append = (text: string, from: number, last: number) => {
-    for (const [index, line] of text.split(paragraphEnd).entries()) {
+  const append = (lines: readonly WrittenLine[], from: number, last: number) => {
+    for (const [index, { runs, ...look }] of lines.entries()) {
       const place = Math.min(from + index, last);
       const open = paragraphs.at(-1);
-      if (index > 0 || !open) paragraphs.push({ text: line, from: place });
-      else if (open.text === "") Object.assign(open, { text: line, from: place });
-      else open.text += line;
+      const text = textOf(runs);
+      if (index > 0 || !open || open.block || (look.block && open.text))
+        paragraphs.push({ ...look, text, from: place, runs: [...runs] });
+      else if (open.text === "")
+        Object.assign(open, { ...look, text, from: place, runs: [...runs] });
+      else {
+        open.text += text;
+        open.runs.push(...runs);
+      }
     }
+  };
+  const keep = (start: number, end?: number) => {
+    const lines = joined.slice(start, end).split(paragraphEnd);
+    append(
+      lines.map((text) => ({ runs: text ? [{ text }] : [] })),
+      placeOf(start),
+      texts.length - 1,
+    );
   };
   let at = 0;
   for (const match of matches) {
     const end = match.index + match[0].length;
-    append(joined.slice(at, match.index), placeOf(at), texts.length - 1);
-    append(withParagraphEnds(match[0], replace), placeOf(match.index), placeOf(end));
+    keep(at, match.index);
+    const isInLine = match.index > 0 && joined[match.index - 1] !== paragraphEnd;
+    append(joinLines(match[0], write(isInLine)), placeOf(match.index), placeOf(end));
     at = end;
   }
-  append(joined.slice(at), placeOf(at), texts.length - 1);
+  keep(at);
   return { count: matches.length, paragraphs: withoutEmptied(paragraphs, texts) };
 }
 
-/** Each line break of the new text is what the old one has at that place, else a new paragraph. */
-function withParagraphEnds(old: string, text: string): string {
+/**
+ * A further line of the new text stands in the same paragraph where the old one has such a line break.
+ * Where both texts say the same, the blanks, dashes and quotes of the old one stay.
+ */
+function joinLines(old: string, lines: WrittenLine[]): WrittenLine[] {
   const breaks = old.match(/[\n\u2029]/g) ?? [];
-  let index = 0;
-  const lines = text.replaceAll(/\s*\n\s*/g, () => breaks[index++] ?? paragraphEnd);
-  return keepLikeness(old, lines);
+  const joined: WrittenLine[] = [];
+  for (const [index, line] of lines.entries()) {
+    const { runs, heading, numbering, block } = line;
+    const isPlain = !heading && !numbering && !block;
+    if (index > 0 && isPlain && breaks[index - 1] === "\n")
+      joined.at(-1)?.runs.push({ text: "\n" }, ...runs);
+    else joined.push({ ...line, runs: [...runs] });
+  }
+  const text = joined.map(({ runs }) => textOf(runs)).join(paragraphEnd);
+  const alike = keepLikeness(old, text);
+  let at = 0;
+  return joined.map((line) => {
+    const runs = line.runs.map((run) => ({
+      ...run,
+      text: alike.slice(at, (at += run.text.length)),
+    }));
+    at += paragraphEnd.length;
+    return { ...line, runs };
+  });
 }
 
-function withoutEmptied(paragraphs: ChangedParagraph[], texts: readonly string[]) {
-  const kept = paragraphs.filter(({ text, from }) => text !== "" || texts[from] === "");
+function withoutEmptied(paragraphs: OpenParagraph[], texts: readonly string[]): OpenParagraph[] {
+  const kept = paragraphs.filter(
+    ({ text, from, block }) => block || text !== "" || texts[from] === "",
+  );
   return kept.length > 0 ? kept : paragraphs.slice(0, 1);
 }

@@ -27,7 +27,7 @@ const marginNames = {
   textBox: "Text box",
 } as const;
 
-export function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {
+function documentToMarkdown({ sections, margins = [] }: DocumentTree): string {
   const around = margins.flatMap(({ kind, children }) => {
     const text = blocksToMarkdown(children);
     return text && `${marginNames[kind]}: ${text}`;

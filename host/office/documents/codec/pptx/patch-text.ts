@@ -2,7 +2,9 @@
 import type {
   SlideElement,
   SlideTable,
+  TextFormat,
   TextParagraph,
+  TextRun,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { findOwners } from "../text-owners.ts";
 import { isSameData } from "../values.ts";
@@ -79,10 +81,12 @@ function patchParagraphs(
     if (!element) return writeTextParagraph(paragraph);
     const before = old[at];
     if (isSameData(paragraph, before)) return outerXml(element);
-    const isPlain = paragraph.children.every((run) => isSameData(run, { text: run.text }));
+    const isPlain = paragraph.children.every((run) =>
+      isSameData(run, { text: run.text, bold: run.bold, italic: run.italic }),
+    );
     const hasSameFormat = !before || isSameData(paragraph.properties, before.properties);
     if (!isPlain || !hasSameFormat) return undefined;
-    return patchParagraph(element, paragraph.children.map(({ text }) => text).join(""));
+    return patchParagraph(element, paragraph.children);
   });
   if (!written.every((markup) => markup !== undefined)) return undefined;
   return replaceList(elements, written.length > 0 ? written : [tag("a:p")]);
@@ -93,10 +97,9 @@ function writeLikeParagraph(model: XmlElement, { children }: TextParagraph): str
   const [properties, end] = [child(model, "pPr"), child(model, "endParaRPr")];
   const formats = childrenNamed(model, "r").map((run) => child(run, "rPr"));
   const format = formats.find((each) => !isTrue(each?.attributes.b)) ?? formats[0];
-  const own = format ? tag("a:rPr", format.attributes, withoutLinks(innerXml(format))) : undefined;
   return rewrite(model, {}, [
     properties && outerXml(properties),
-    writeLines(children.map(({ text }) => text).join(""), own),
+    children.map((run) => withoutLinks(writeLines(run.text, writeFormat(format, run)))),
     end && outerXml(end),
   ]);
 }
@@ -105,33 +108,53 @@ function writeLikeParagraph(model: XmlElement, { children }: TextParagraph): str
 export const withoutLinks = (markup: string): string =>
   markup.replaceAll(/<a:(hlink\w+)\b[^>]*?(?:\/>|>.*?<\/a:\1>)/gs, "");
 
-function patchParagraph(element: XmlElement, text: string): string {
+function patchParagraph(element: XmlElement, children: TextRun[]): string {
   const runs = element.children.filter(({ name }) => ["r", "br", "fld"].includes(name));
   if (runs.length === 0) {
     const end = child(element, "endParaRPr");
-    const format = end && tag("a:rPr", end.attributes, innerXml(end));
+    const written = children.map((run) => writeLines(run.text, writeFormat(end, run)));
     const content = element.children.map((each) =>
-      each === end ? writeLines(text, format) + outerXml(each) : outerXml(each),
+      each === end ? [written, outerXml(each)] : outerXml(each),
     );
-    return rewrite(element, {}, [content, !end && writeLines(text, format)]);
+    return rewrite(element, {}, [content, !end && written]);
   }
-  const owners = findOwners(runs.map(textOf), text);
-  const textOwnedBy = (run: number) =>
-    owners.reduce(
-      (owned, owner, index) => (owner === run ? owned + text.charAt(index) : owned),
-      "",
-    );
-  const changes = runs.map((run, index) => [run, patchRun(run, textOwnedBy(index))] as const);
+  const owners = findOwners(runs.map(textOf), children.map(({ text }) => text).join(""));
+  let at = 0;
+  /** For each old run the pieces of the new ones that it gets. */
+  const pieces = runs.map((): TextRun[] => []);
+  for (const { text, ...emphasis } of children)
+    for (const [index, character] of text.split("").entries()) {
+      const owned = pieces[owners[at++] ?? 0];
+      const last = owned?.at(-1);
+      if (index > 0 && last && owners[at - 2] === owners[at - 1]) last.text += character;
+      else owned?.push({ ...emphasis, text: character });
+    }
+  const changes = runs.map((run, index) => [run, patchRun(run, pieces[index] ?? [])] as const);
   return rewrite(element, {}, replaceInside(element, changes));
 }
 
-function patchRun(run: XmlElement, text: string): string {
+function patchRun(run: XmlElement, pieces: TextRun[]): string {
+  const text = pieces.map((piece) => piece.text).join("");
+  const format = child(run, "rPr");
+  const isPlain = pieces.every(({ bold, italic }) => (bold ?? italic) === undefined);
+  if (!isPlain)
+    return pieces.map((piece) => writeLines(piece.text, writeFormat(format, piece))).join("");
   if (text === textOf(run)) return outerXml(run);
   const content = child(run, "t");
   if (text && !text.includes("\n") && content)
     return rewrite(run, {}, replaceInside(run, [[content, rewrite(content, {}, escapeXml(text))]]));
-  const format = child(run, "rPr");
   return writeLines(text, format && outerXml(format));
+}
+
+/** The properties of a run as those of the element, with what a change says of its words. */
+function writeFormat(
+  element: XmlElement | undefined,
+  { bold, italic }: TextFormat = {},
+): string | undefined {
+  const { b, i, ...others } = element?.attributes ?? {};
+  const attributes = { ...others, b: bold ?? b, i: italic ?? i };
+  if (!element && (bold ?? italic) === undefined) return undefined;
+  return tag("a:rPr", attributes, element && innerXml(element));
 }
 
 const writeLines = (text: string, format: string | undefined) =>

@@ -1,0 +1,107 @@
+// The paragraphs of a document after a change of their texts.
+import type { DocumentBlock, Paragraph, Run } from "#bridge/shared/office/document-tree.ts";
+import { emphasise, saysNothingNew } from "./emphasis.ts";
+import type { ChangedParagraph } from "./replace-text.ts";
+import { isEmphasised, type WrittenRun } from "./written-text.ts";
+
+export const runsOf = ({ text, children = [] }: Paragraph): Run[] =>
+  text === undefined
+    ? children.map((run) => (typeof run === "string" ? { text: run } : run))
+    : [{ text }];
+
+/** All paragraphs of a file, of which a new one may take its looks. */
+export type Models = () => Paragraph[];
+
+/** The paragraph itself when the new text says what it already has. */
+export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph): Paragraph {
+  const { text, runs = [{ text }], heading = paragraph.heading } = changed;
+  const isListed = paragraph.numbering ?? paragraph.bullet;
+  const look = {
+    ...(heading !== paragraph.heading && { heading, style: undefined }),
+    ...(changed.numbering && !isListed && { numbering: newList(changed.numbering) }),
+  };
+  const old = runsOf(paragraph);
+  if (Object.keys(look).length === 0 && saysNothingNew(old, runs)) return paragraph;
+  return runs.some(isEmphasised)
+    ? { ...paragraph, ...look, text: undefined, children: emphasise(old, runs) }
+    : { ...paragraph, ...look, text, children: undefined };
+}
+
+/** A list of the file's own may have any name, so none of it is that of a new list. */
+const newList = (numbering: NonNullable<Paragraph["numbering"]>) =>
+  numbering.isOrdered ? numbering : { ...numbering, reference: "" };
+
+const isPlain = ({ heading, numbering, bullet }: Paragraph) => !heading && !numbering && !bullet;
+const isPlainWord = ({ text, bold, italic }: Run) => text.trim() !== "" && !bold && !italic;
+
+function nearestFirst(paragraphs: Paragraph[], near: Paragraph): Paragraph[] {
+  const at = Math.max(0, paragraphs.indexOf(near));
+  return [...paragraphs.slice(0, at).toReversed(), ...paragraphs.slice(at)];
+}
+
+/** A new paragraph, without bookmarks and pictures, that looks like its kind does in the file. */
+export function createParagraph(
+  near: Paragraph,
+  changed: ChangedParagraph,
+  models: Models,
+): Paragraph {
+  const { heading, numbering, isBody, runs = [{ text: changed.text }] } = changed;
+  const isItemNear = Boolean(near.numbering) && near.numbering?.isOrdered === numbering?.isOrdered;
+  const isAlike = (each: Paragraph) => {
+    if (heading) return each.heading === heading;
+    if (!numbering) return isPlain(each) && runsOf(each).some(isPlainWord);
+    return Boolean(each.numbering) && each.numbering?.isOrdered === numbering.isOrdered;
+  };
+  // A line without any sign goes on with the list in which it stands.
+  const goesOn = numbering ? isItemNear : !heading && !near.heading && !(isBody && near.numbering);
+  const model = goesOn ? near : nearestFirst(models(), near).find(isAlike);
+  const {
+    sourceId: _id,
+    hasObjects: _objects,
+    text: _text,
+    children: _runs,
+    ...look
+  } = model ?? {};
+  const level = (near.numbering?.level ?? 0) + (numbering?.level ?? 0);
+  const list =
+    numbering &&
+    (isItemNear && near.numbering
+      ? { ...near.numbering, level }
+      : numbering.isOrdered
+        ? numbering
+        : { ...newList(numbering), ...model?.numbering, level: numbering.level });
+  // A new heading has only the looks of its style.
+  const format = plainFormat(model ?? (heading ? {} : near), runs);
+  return {
+    ...look,
+    ...(heading && !model && { heading }),
+    ...(list && { numbering: list }),
+    children: runs.map((run) => ({ ...format, ...run })),
+  };
+}
+
+/** The looks of the plain words of a paragraph, for words of which some may be said to be bold. */
+function plainFormat(near: Paragraph, runs: readonly WrittenRun[]): Omit<Run, "text"> {
+  const words = runsOf(near).filter(({ text }) => text.trim());
+  const { text: _text, ...format } = words.find(({ bold, italic }) => !bold && !italic) ??
+    words[0] ?? { text: "" };
+  return runs.some(isEmphasised)
+    ? { ...format, bold: false, italic: false, strike: false }
+    : format;
+}
+
+/** A table in the font of the words around it. */
+export function createBlock(near: Paragraph, block: DocumentBlock): DocumentBlock {
+  if (!("table" in block)) return block;
+  const withFont = (each: DocumentBlock): DocumentBlock => {
+    if (!("paragraph" in each)) return each;
+    const children = runsOf(each.paragraph);
+    const { size, font, color } = plainFormat(near, children);
+    const runs = children.map((run) => ({ ...run, size, font, color }));
+    return { paragraph: { ...each.paragraph, children: runs } };
+  };
+  const rows = block.table.rows.map(({ cells }) => ({
+    cells: cells.map(({ children }) => ({ children: children.map(withFont) })),
+  }));
+  return { table: { ...block.table, rows } };
+}

@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import type { DocumentBlock, Paragraph } from "#bridge/shared/office/document-tree.ts";
+import { generateOfficeDocument, parseOfficeDocument } from "../codec/index.ts";
+import { officeTreeToText } from "../model/to-markdown.ts";
+import { readForeignFile, validationErrors } from "../test-support/office-files.ts";
+import { changeDocument, type DocumentChange } from "./document.ts";
+
+async function change(file: Uint8Array, ...changes: DocumentChange[]) {
+  const tree = await parseOfficeDocument(file);
+  const written = await generateOfficeDocument(changeDocument(tree, changes).tree);
+  return { written, text: officeTreeToText(await parseOfficeDocument(written)) };
+}
+
+const words = (text: string, bold = false, look: Paragraph = {}): DocumentBlock => ({
+  paragraph: { ...look, children: [{ text, bold }] },
+});
+const bullet = { numbering: { reference: "list_1" } };
+const counted = { numbering: { reference: "steps", isOrdered: true } };
+
+test.each([
+  // A number that somebody has typed is a part of the text.
+  ["**2. Term**", "**3. Term**", "**3. Term**"],
+  ["2. Term", "2. Term\n3. End", "**2. Term**\n\n**3. End**"],
+  ["**31. Dezember 2026**", "**1. Januar 2027**", "**1. Januar 2027**"],
+  ["2. Bake", "2. Bake\n3. Eat", "1. Mix\n2. Bake\n3. Eat"],
+  ["- Figs", "- Figs\n- *Nuts*\n\nThat is all.", "- Figs\n- *Nuts*\n\nThat is all.\n\n1. Mix"],
+  ["2*3*4 m", "2*3*5 m", "Size*: 2*3*5 m."],
+  [": 2*3*4", ": - 5, not **2*3**", "Size*: - 5, not **2*3** m."],
+  ["**2. Te", "**2. Fi", "**2. Firm**"],
+  ["The end.", "# The end", "# The end"],
+])("%j becomes %j as the Markdown that it is", async (find, replace, expected) => {
+  const children = [
+    words("2. Term", true),
+    words("31. Dezember 2026", true),
+    words("Size*: 2*3*4 m."),
+    words("Apples", false, bullet),
+    words("Figs", false, bullet),
+    words("Mix", false, counted),
+    words("Bake", false, counted),
+    words("The end."),
+  ];
+  const file = await generateOfficeDocument({ sections: [{ children }] });
+  expect((await change(file, { find, replace })).text).toContain(expected);
+  await expect(change(file, { find, replace: find })).rejects.toThrow("changes nothing");
+});
+
+test("a model adds headings, lists and tables to a document of the user", async () => {
+  const original = await readForeignFile("contract.docx");
+  const find = "**Er verlängert sich um je ein weiteres Jahr.**";
+  const added = `## § 4 Probezeit
+
+Sie beträgt **sechs Monate**.
+
+- Erstens
+- Zweitens
+
+1. Eins
+2. Zwei
+
+| **Zeit** | **Preis** |
+| --- | ---: |
+| Januar | 5 € |
+
+Schluss.`;
+  const { text, written } = await change(original, { find, replace: `${find}\n\n${added}` });
+  expect(text).toContain(`${find}\n\n${added.replace("\n\n1.", "\n1.")}\n\nHeader`);
+  expect(await validationErrors(written, "docx")).toEqual(await validationErrors(original, "docx"));
+});

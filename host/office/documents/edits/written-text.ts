@@ -1,0 +1,131 @@
+// Markdown that a model has written for a file with looks of its own: only its meaning counts.
+import type {
+  DocumentBlock,
+  Paragraph,
+  Run,
+  TableCell,
+} from "#bridge/shared/office/document-tree.ts";
+import { markdownToDocxBlocks } from "../builders/docx-markdown.ts";
+import { lineMarks, markdownLines } from "../builders/markdown.ts";
+import { withoutUndefined } from "../codec/values.ts";
+import { resolveColorScheme } from "../model/color-schemes.ts";
+
+/** What Markdown can say of a word. What it leaves open is as in the words around. */
+export type Emphasis = Pick<Run, "bold" | "italic" | "strike">;
+export type WrittenRun = Emphasis & { text: string };
+
+export interface LineLook {
+  heading?: string;
+  numbering?: NonNullable<Paragraph["numbering"]>;
+  /** It is no item of a list, though it may stand in one. */
+  isBody?: boolean;
+  /** A table or a rule, which has no text of its own here. */
+  block?: DocumentBlock;
+}
+
+export interface WrittenLine extends LineLook {
+  runs: WrittenRun[];
+}
+
+export const textOf = (runs: readonly { text: string }[]): string =>
+  runs.map(({ text }) => text).join("");
+
+/** The words without their signs, such as "2. Term" for "**2. Term**". */
+export const readWords = (markdown: string): WrittenRun[] =>
+  markdownLines(withBothSigns(markdown), {}).flatMap((line) => line.map(toWrittenRun));
+
+/** What is quoted may begin or end in the middle of bold words. */
+function withBothSigns(markdown: string): string {
+  if (markdown.split("**").length % 2 > 0) return markdown;
+  return /(?<!\S)\*\*\S(?!.*\*\*)/s.test(markdown) ? `${markdown}**` : `**${markdown}`;
+}
+
+export function readLines(markdown: string, withoutSyntax?: string[]): WrittenLine[] {
+  const blocks = markdownToDocxBlocks(markdown, resolveColorScheme({}), withoutSyntax);
+  return blocks.flatMap((block): WrittenLine[] => {
+    if ("table" in block) return [{ runs: [], block: toPlainTable(block) }];
+    if (!("paragraph" in block)) return [];
+    const { heading, numbering, border, children } = block.paragraph;
+    // The space after a table has neither.
+    if (!children) return border ? [{ runs: [], block }] : [];
+    const runs = children.map(toWrittenRun);
+    if (heading) return [{ heading, runs: runs.map(({ text }) => ({ text })) }];
+    return [numbering ? { numbering, runs } : { runs }];
+  });
+}
+
+function toWrittenRun(run: Run | string): WrittenRun {
+  if (typeof run === "string") return { text: run };
+  const { text, bold, italic, strike, link } = run;
+  // A link has its address beside it, unless that is its text.
+  const address = link && !link.endsWith(text) ? ` (${link})` : "";
+  return withoutUndefined({ text: text + address, bold, italic, strike });
+}
+
+function toPlainTable(block: DocumentBlock): DocumentBlock {
+  if (!("table" in block)) return block;
+  const toPlainCell = ({ children }: TableCell): TableCell => ({
+    children: children.flatMap((each) => {
+      if (!("paragraph" in each)) return [];
+      const { alignment, children: runs = [] } = each.paragraph;
+      return { paragraph: withoutUndefined({ alignment, children: runs.map(toWrittenRun) }) };
+    }),
+  });
+  const rows = block.table.rows.map(({ cells }) => ({ cells: cells.map(toPlainCell) }));
+  return { table: { rows } };
+}
+
+export const isEmphasised = ({ bold, italic, strike }: Emphasis): boolean =>
+  (bold ?? italic ?? strike) !== undefined;
+
+/** How the model has quoted the text that it replaces. */
+export interface Quote {
+  /** It has the signs of words: then the new text says of each word what it looks like. */
+  isMarked: boolean;
+  /** It begins with "2. " or the like, which is a part of the text, or else stands for a list. */
+  lineMark?: "typed" | "sign";
+}
+
+/**
+ * The new text in the place of the quoted one. Inside of a line and in the cell of a table, "- 5" begins
+ * no list.
+ */
+export function readReplacement(
+  markdown: string,
+  { isMarked, lineMark }: Quote,
+  isInLine: boolean,
+): WrittenLine[] {
+  const content = markdown.trim();
+  if (!content) return [{ runs: [{ text: markdown }] }];
+  const [first = "", ...others] = content.split("\n");
+  const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
+  const withoutSyntax = lineMark === "typed" || (isNumberAlone && !lineMark) ? lineMarks : [];
+  const lines: WrittenLine[] = isInLine
+    ? [{ runs: readWords(first) }, ...readLines(others.join("\n"), withoutSyntax)]
+    : readLines(others.length > 0 ? content : withBothSigns(content), withoutSyntax);
+  const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
+  const said = lines.map((line) => ({
+    ...(isMarked ? withAllSaid(line) : line),
+    ...(hasSigns && !line.numbering && { isBody: true }),
+  }));
+
+  const [start = "", end = ""] = [/^\s+/, /\s+$/].map((space) => space.exec(markdown)?.[0]);
+  if (start.includes("\n")) said.unshift({ runs: [] });
+  else said[0]?.runs.unshift({ text: start });
+  if (end.includes("\n")) said.push({ runs: [] });
+  else said.at(-1)?.runs.push({ text: end });
+  return said;
+}
+
+/** A word without a sign has lost the one that it had. The words of a heading never had any. */
+const withAllSaid = (line: WrittenLine): WrittenLine => ({
+  ...line,
+  runs: line.heading
+    ? line.runs
+    : line.runs.map(({ text, bold = false, italic = false, strike = false }) => ({
+        text,
+        bold,
+        italic,
+        strike,
+      })),
+});
