@@ -48,6 +48,7 @@ test.each([
   ],
   ["cut.txt", key.slice(0, 30), "[redacted]\n[redacted]"],
   ["readme.md", "PUBLIC KEY=abc", "PUBLIC KEY=abc"],
+  ["web/.env.local.example", "PORT=3000", "PORT=3000"],
 ])("a model sees of %s no secret", (path, text, expected) => {
   expect(maskSecrets(text, path)).toBe(expected);
 });

@@ -17,14 +17,18 @@ const statement = new RegExp(
 const assignmentInComment = /^(\s*#[\s#]*(?:export[ \t]+)?[\w.-]+[ \t]*=[ \t]*)\S.*/;
 
 /** `.env`, `.envrc`, and what people call others and copies of it: `.env.local`, `.env_old`, `.env~`. */
-const dotenvName = /^\.env(rc$|[^a-z/]|$)/i;
+const dotenvName = /^\.env(rc|[^a-z/][^/]*)?$/i;
+
+/** `.env.example` and the like are for everybody to copy, and say which values a project needs. */
+const exampleName =
+  /^\.(env|dev\.vars)([._-].+)?[._-](example|sample|template|dist|defaults?)$|^(example|sample|template)\.env$/i;
 
 export const isDotenvName = (name: string): boolean => dotenvName.test(name);
 
 /** The names of the files that hold secrets, with what a model may see of their texts. */
 const secretFiles: [name: RegExp, mask: (text: string) => string][] = [
   [dotenvName, redactAssignments],
-  [/\.(env|tfvars)$|^\.dev\.vars(\..+)?$/i, redactAssignments],
+  [/\.(env|tfvars)$|^\.dev\.vars(\.[^/]+)?$/i, redactAssignments],
   [
     /^\.(npmrc|yarnrc|yarnrc\.yml|pypirc|netrc|pgpass|htpasswd|git-credentials)$/i,
     redactAssignments,
@@ -43,6 +47,7 @@ export const privateKeyMark = "PRIVATE KEY-----";
 
 const findMask = (path: string) => {
   const segments = path.replace(/^attachments:/, "").split(/[\\/]/);
+  if (exampleName.test(segments.at(-1) ?? "")) return undefined;
   const names = [1, 2].map((count) => segments.slice(-count).join("/"));
   return secretFiles.find(([pattern]) => names.some((name) => pattern.test(name)))?.[1];
 };
@@ -57,6 +62,12 @@ export const isSecretPath = (path: string): boolean => findMask(path) !== undefi
 export function maskSecrets(text: string, ...paths: string[]): string {
   const mask = paths.map(findMask).find(Boolean);
   return mask ? mask(text) : text.replace(privateKey, redactLines);
+}
+
+/** Says why a model must not write a text: it would replace the values that are hidden from it. */
+export function describeHiddenValues(path: string, text: string): string | undefined {
+  if (!isSecretPath(path) || !text.includes(redacted)) return undefined;
+  return `${path} would hold ${redacted} as a value, so it was not written. That only stands for what is hidden from you. Copy or edit the file that has the value, or write a new one.`;
 }
 
 const redactLines = (text: string) => text.replace(/[^\r\n]+/g, redacted);

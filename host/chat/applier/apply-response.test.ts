@@ -204,6 +204,7 @@ test("reports the tags that it skips and applies the rest", async () => {
     tag("copy", missing),
     tag("rename", missing),
     tag("rename", { from: "a.ts", to: "taken.ts" }),
+    write(".env", "KEY=[redacted]"),
     write("c.ts"),
   ]);
   expect(outputs).toEqual([
@@ -213,6 +214,7 @@ test("reports the tags that it skips and applies the rest", async () => {
     "warning: Skipped the edit of gone.ts",
     "warning: Skipped the edit of steps.ts",
     "error: Failed to copy gone.ts to b.ts",
+    "error: Skipped writing .env",
   ]);
   expect(read(app, "steps.ts")).toBe("3");
   expect(app.git("show", "--name-only", "--format=").split("\n")).toEqual(["c.ts", "steps.ts"]);

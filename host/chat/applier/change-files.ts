@@ -1,6 +1,6 @@
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { isOtherSpelling, moveEntry } from "#host/apps/files/transfer.ts";
-import { assertStaysSecret } from "#host/base/secret-files.ts";
+import { assertStaysSecret, describeHiddenValues } from "#host/base/secret-files.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
 import { removeProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
@@ -174,7 +174,12 @@ async function writeFiles(
     content,
   }));
   // When several tags write one file, the last one counts.
-  const files = [...new Map(located.map((file) => [file.fullPath, file])).values()];
+  const last = [...new Map(located.map((file) => [file.fullPath, file])).values()];
+  const files = last.filter(({ relativePath, content }) => {
+    const problem = describeHiddenValues(relativePath, content);
+    if (problem) report.add("error", `Skipped writing ${relativePath}`, problem);
+    return !problem;
+  });
   const shownPaths = files.map((file) => file.relativePath).filter((path) => shownTexts[path]);
   const presentTexts = await readPresentTexts(appPath, shownPaths);
   await replaceFiles(appPath, ({ keepFiles, note }) =>

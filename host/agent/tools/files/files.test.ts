@@ -265,6 +265,20 @@ describe("search_replace", () => {
   });
 });
 
+test("a project's .env is made of its example, and never of values that are hidden", async () => {
+  const { call, read } = open({ ".env.example": "PORT=3000\n", ".env.local": "KEY=live\n" });
+  expect(await call("read_file", { file_path: ".env.example" })).toBe("PORT=3000\n");
+  await call("copy_file", { from: ".env.example", to: ".env" });
+  expect(read(".env")).toBe("PORT=3000\n");
+
+  const shown = await call("read_file", { file_path: ".env.local" });
+  const written = { file_path: ".env.production", content: shown };
+  expect(await call("write_file", written)).toContain("was not written");
+  expect(() => read(".env.production")).toThrow("ENOENT");
+  const revealed = await call("copy_file", { from: ".env.local", to: ".env.example" });
+  expect(revealed).toContain("would show the secrets");
+});
+
 test("hostile calls return a text, and read or change nothing outside the app", async () => {
   const { app, call } = open({
     ".env.local": "KEY=TOP_SECRET",

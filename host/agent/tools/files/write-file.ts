@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { describeHiddenValues } from "#host/base/secret-files.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
@@ -22,7 +23,9 @@ export const writeFileTool = defineTool({
       const { relativePath } = await locateFile(folder, file_path);
       await assertKeepsMission(folder, relativePath, content);
       const text = { path: relativePath, written: content };
-      const refusal = await describeUnseenText(call.knownFiles, folder, text);
+      const refusal =
+        (await describeUnseenText(call.knownFiles, folder, text)) ??
+        describeHiddenValues(relativePath, content);
       if (refusal) throw new ToolFailure(refusal);
       await writeModelText(folder, relativePath, content);
       return {
