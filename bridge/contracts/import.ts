@@ -11,8 +11,8 @@ export const importContracts = {
       startCommand: z.string().optional(),
       /** Takes the folder where it is, in place of a copy in the apps folder. */
       skipCopy: z.boolean().optional(),
-      /** Copies files such as .env too, though the project's rules ignore them. */
-      withEnvFiles: z.boolean().optional(),
+      /** What a copy takes along of what the project's rules ignore, by `ignored` of `checkFolder`. */
+      withIgnored: z.array(z.string()).optional(),
     }),
     output: z.object({ appId: z.number(), chatId: z.number() }),
   }),
@@ -27,8 +27,8 @@ export const importContracts = {
     channel: "import:check-folder",
     input: z.object({ path: z.string() }),
     output: z.object({
-      /** Files such as .env that a copy leaves out unless it is told otherwise. */
-      envFiles: z.array(z.string()),
+      /** Files and folders that a copy leaves out unless it is told otherwise. */
+      ignored: z.array(z.object({ path: z.string(), bytes: z.number() })),
       /** The folder of a repository that this one is only a part of. */
       repositoryAround: z.string().nullable(),
     }),

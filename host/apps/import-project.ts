@@ -31,7 +31,8 @@ interface ImportRequest {
   startCommand?: string | undefined;
   /** Takes the folder where it is. */
   skipCopy?: boolean | undefined;
-  withEnvFiles?: boolean | undefined;
+  /** What the copy takes along of what git ignores. */
+  withIgnored?: string[] | undefined;
 }
 
 export async function findSourceFolder(path: string): Promise<string> {

@@ -8,6 +8,7 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { gitListUnchanged } from "#host/git/contents.ts";
+import { packagesAndCaches } from "../files/packages-and-caches.ts";
 import { keepBytes, keepFile } from "./contents.ts";
 
 export interface EntryState {
@@ -30,13 +31,6 @@ export interface EntryChange {
 }
 
 type Entry = [path: string, status: Stats];
-
-/** Folders with what programs can make again: packages and caches. */
-const leftOut = new Set(
-  "node_modules .pnpm-store .venv venv __pycache__ .cache .next .nuxt .svelte-kit .turbo .vite".split(
-    " ",
-  ),
-);
 
 /** How much is copied before a change, apart from what a repository holds. */
 const maxKeptBytes = 1024 ** 3;
@@ -198,7 +192,7 @@ function listNames(folder: string, path: string): string[] {
     const names = readdirSync(locate(folder, path), { encoding: "buffer" }).map(toPath);
     // By this file programs mark their caches.
     if (names.includes("CACHEDIR.TAG")) return [];
-    return names.filter((name) => !leftOut.has(name) && !isUnfinishedWrite(name));
+    return names.filter((name) => !packagesAndCaches.has(name) && !isUnfinishedWrite(name));
   } catch {
     return [];
   }

@@ -1,5 +1,6 @@
 import { constants, type Dirent, existsSync } from "node:fs";
 import {
+  access,
   chmod,
   copyFile,
   link,
@@ -13,11 +14,12 @@ import {
   symlink,
   utimes,
 } from "node:fs/promises";
-import { join, posix, relative } from "node:path";
-import { isDotenvName } from "#host/base/secret-files.ts";
+import { join, normalize, posix, relative, sep } from "node:path";
+import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { runGit } from "#host/git/run.ts";
 import { addRulesOf, type IgnoreRules, isIgnoredBy } from "../files/gitignore.ts";
+import { packagesAndCaches } from "../files/packages-and-caches.ts";
 
 /**
  * Copies a project without its installed packages. Where the project's folder is a link, the copy is
@@ -34,17 +36,18 @@ export async function copyProject(
 }
 
 /**
- * As `copyProject` with its history, but also without what the `.gitignore` files rule out. Files such as
- * .env may be an exception.
+ * As `copyProject` with its history, but also without what the `.gitignore` files rule out, apart from
+ * what the caller has chosen of `listIgnored`.
  */
 export async function copyAppTree(
   source: string,
   target: string,
-  { withEnvFiles = false }: { withEnvFiles?: boolean | undefined } = {},
+  { withIgnored = [] }: { withIgnored?: readonly string[] | undefined } = {},
 ): Promise<void> {
   const root = await realpath(source);
   await mkdir(join(target, ".."), { recursive: true });
-  const filter = withoutIgnored(await addRulesOf(root, []), withEnvFiles);
+  const chosen = new Set(withIgnored.map((path) => join(root, path)));
+  const filter = withoutIgnored(await addRulesOf(root, []), chosen);
   await repeatProject(root, target, filter, { placeFile: copy, resolvesInnerLinks: true });
   await settleRepository(target);
 }
@@ -82,32 +85,71 @@ function without(names: readonly string[]): Filter {
 }
 
 const everything = without([]);
+const withoutPackages = without(["node_modules"]);
 const nothing: Filter = { keeps: () => false, enter: () => nothing };
 
-function withoutIgnored(rules: IgnoreRules, withEnvFiles: boolean): Filter {
+/** What SQLite keeps beside a database; without it, the last changes are lost. */
+const databaseJournal = /-(?:wal|shm|journal)$/;
+
+function withoutIgnored(rules: IgnoreRules, chosen: ReadonlySet<string>): Filter {
+  const isChosen = (path: string) =>
+    [path, path.replace(databaseJournal, "")].some((one) => chosen.has(normalize(one)));
   return {
     keeps: (name, path, isDirectory) =>
       name === ".git" ||
-      (withEnvFiles && !isDirectory && isDotenvName(name)) ||
-      (name !== "node_modules" && !isIgnoredBy(rules, path, isDirectory)),
-    enter: async (folder) => withoutIgnored(await addRulesOf(folder, rules), withEnvFiles),
+      (name !== "node_modules" && (!isIgnoredBy(rules, path, isDirectory) || isChosen(path))),
+    enter: async (folder) =>
+      chosen.has(normalize(folder))
+        ? withoutPackages
+        : withoutIgnored(await addRulesOf(folder, rules), chosen),
   };
 }
 
-/** The files such as .env that `copyAppTree` leaves out unless it is told otherwise. */
-export async function listIgnoredEnvFiles(root: string): Promise<string[]> {
-  const found: string[] = [];
+/** More of what programs make again. Git would ignore neither a source file nor data by these names. */
+const madeAgain =
+  /^(?:\.(?:output|parcel-cache|angular|astro|expo|nyc_output|yarn|pnp\..+|DS_Store|eslintcache)|coverage|test-results|playwright-report|next-env\.d\.ts|.+\.(?:log|tsbuildinfo))$/;
+
+export interface IgnoredEntry {
+  /** Below the project's folder, with forward slashes. */
+  path: string;
+  bytes: number;
+}
+
+/**
+ * What `copyAppTree` leaves out unless it is told otherwise, though no program may make it again: secrets,
+ * local databases, uploads, and the built parts of a workspace.
+ */
+export async function listIgnored(root: string): Promise<IgnoredEntry[]> {
+  const tracked = await trackedPaths(root);
+  const found: IgnoredEntry[] = [];
   const search = async (folder: string, filter: Filter): Promise<void> => {
     for (const entry of await readdir(folder, { withFileTypes: true })) {
-      const path = join(folder, entry.name);
-      const isKept = filter.keeps(entry.name, path, entry.isDirectory());
-      if (entry.isFile() && !isKept && isDotenvName(entry.name)) found.push(relative(root, path));
-      if (entry.isDirectory() && isKept && entry.name !== ".git")
-        await search(path, await filter.enter(path));
+      const { name } = entry;
+      if (name === ".git" || packagesAndCaches.has(name)) continue;
+      const full = join(folder, name);
+      if (filter.keeps(name, full, entry.isDirectory())) {
+        if (entry.isDirectory()) await search(full, await filter.enter(full));
+        continue;
+      }
+      const path = relative(root, full).replaceAll(sep, "/");
+      const isTracked = !entry.isDirectory() && tracked.has(Buffer.from(path).toString("latin1"));
+      if (isTracked || madeAgain.test(name) || databaseJournal.test(name)) continue;
+      // What belongs to another user, such as the data of a container, can't be copied.
+      const bytes = await measure(full).catch(() => null);
+      if (bytes !== null) found.push({ path, bytes });
     }
   };
-  await search(root, withoutIgnored(await addRulesOf(root, []), false));
+  await search(root, withoutIgnored(await addRulesOf(root, []), new Set()));
   return found;
+}
+
+async function measure(path: string): Promise<number> {
+  const status = await lstat(path);
+  if (status.isFile()) await access(path, constants.R_OK);
+  if (!status.isDirectory()) return status.size;
+  const names = (await readdir(path)).filter((name) => name !== "node_modules");
+  const sizes = await mapConcurrently(names, 16, (name) => measure(join(path, name)));
+  return sizes.reduce((sum, size) => sum + size, 0);
 }
 
 type PlaceFile = (from: Buffer, to: Buffer) => Promise<void>;

@@ -48,26 +48,42 @@ test("a project is copied with its history, and without what it ignores", async 
   expect(shop.git("-C", folder, "status", "--porcelain")).toBe("");
 });
 
-test("the user learns of .env files, which a copy takes along if he wants, and of a repository around", async () => {
-  const shop = projects.add("shop", { a: "", "web/a": "" }, { withGit: true });
+test("the user learns what git ignores, chooses what the copy takes along, and of a repository around", async () => {
+  const kept = { "kept.log": "", "data/kept.db": "" };
+  const shop = projects.add("shop", { a: "", "web/a": "", ...kept }, { withGit: true });
   db.delete(apps).run();
   projects.folder("shop", {
-    ".gitignore": ".env*\nout",
+    ".gitignore": ".env*\n*.db*\ndist\n*.log\n.next\nnode_modules",
     ".env": "KEY=1",
     "web/.env.local": "",
-    "out/.env": "",
+    "web/.next/a.js": "",
+    "npm.log": "",
+    "data/shop.db": "rows",
+    "data/shop.db-wal": "more rows",
+    "packages/shared/dist/lib/a.js": "12345",
+    "packages/shared/dist/node_modules/b.js": "",
   });
   const check = (path: string) => window.request(importContracts.checkFolder, { path });
-  expect(await check(shop.folder)).toEqual({
-    envFiles: [".env", "web/.env.local"],
-    repositoryAround: null,
+  const { ignored, repositoryAround } = await check(shop.folder);
+  expect(Object.fromEntries(ignored.map(({ path, bytes }) => [path, bytes]))).toEqual({
+    ".env": 5,
+    "web/.env.local": 0,
+    "data/shop.db": 4,
+    "packages/shared/dist": 5,
   });
+  expect(repositoryAround).toBeNull();
   expect(await check(join(shop.folder, "web"))).toMatchObject({ repositoryAround: shop.folder });
-  const request = { path: shop.folder, appName: "Copy", withEnvFiles: true };
-  await window.request(importApp, request);
-  expect(existsSync(join(getAppsFolder(), "copy/.env"))).toBe(true);
-  expect(existsSync(join(getAppsFolder(), "copy/out"))).toBe(false);
-  expect(shop.git("-C", join(getAppsFolder(), "copy"), "ls-files")).not.toContain(".env");
+
+  const withIgnored = [".env", "data/shop.db", "packages/shared/dist"];
+  await window.request(importApp, { path: shop.folder, appName: "Copy", withIgnored });
+  const copy = join(getAppsFolder(), "copy");
+  const added = shop.git("-C", copy, "ls-files", "--others", "--ignored", "--exclude-standard");
+  expect(added.split("\n")).toEqual([
+    ".env",
+    "data/shop.db",
+    "data/shop.db-wal",
+    "packages/shared/dist/lib/a.js",
+  ]);
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { systemContracts } from "#bridge/contracts/system.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { normalizeAppName } from "#bridge/shared/app-names.ts";
-import { listIgnoredEnvFiles } from "../folders/copy-project.ts";
+import { listIgnored } from "../folders/copy-project.ts";
 import { findSourceFolder, importProject } from "../import-project.ts";
 import { isAppNameTaken } from "../new-app-place.ts";
 import { type FolderPicker, pickFolder } from "../pick-folder.ts";
@@ -21,7 +21,7 @@ export function registerImportHandlers(shell: FolderPicker): void {
   registerContractHandler(importContracts.checkFolder, async (_event, { path }) => {
     const folder = await realpath(await findSourceFolder(path));
     return {
-      envFiles: await listIgnoredEnvFiles(folder),
+      ignored: await listIgnored(folder),
       repositoryAround: findRepositoryAround(folder),
     };
   });

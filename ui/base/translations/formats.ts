@@ -15,8 +15,16 @@ const ageUnits = [
   ["second", second],
 ] as const;
 
+const sizeUnits = [
+  ["gigabyte", 1000 ** 3],
+  ["megabyte", 1000 ** 2],
+  ["kilobyte", 1000],
+] as const;
+
 export interface Formats {
   number: (value: number) => string;
+  /** That of a file or folder, such as "1.2 MB". */
+  size: (bytes: number) => string;
   /** Day and time, unless the options choose other parts. */
   date: (date: Date | number, options?: Intl.DateTimeFormatOptions) => string;
   /** How long ago something was, such as "2 hours ago". */
@@ -46,6 +54,11 @@ export function formatsOf(language: string): Formats {
   const lists = new Intl.ListFormat(locale);
   const formats: Formats = {
     number: (value) => numbers.format(value),
+    size(bytes) {
+      const [unit, length] = sizeUnits.find(([, least]) => bytes >= least) ?? sizeUnits[2];
+      const options = { style: "unit", unit, maximumSignificantDigits: 2 } as const;
+      return new Intl.NumberFormat(locale, options).format(Math.max(bytes / length, 1));
+    },
     date(date, options = { dateStyle: "short", timeStyle: "medium" }) {
       const key = JSON.stringify(options);
       const dateFormat = dates.get(key) ?? new Intl.DateTimeFormat(locale, options);

@@ -125,14 +125,7 @@ function FolderTab({ appImport }: { appImport: AppImport }) {
         disabled={isImporting}
         onCheckedChange={(isCopied) => change({ isCopied })}
       />
-      {form.isCopied && folder.envFiles.length > 0 && (
-        <Checkbox
-          label={t("navigation.import.copyEnvFiles", { files: folder.envFiles.join(", ") })}
-          checked={form.withEnvFiles}
-          disabled={isImporting}
-          onCheckedChange={(withEnvFiles) => change({ withEnvFiles })}
-        />
-      )}
+      {form.isCopied && folder.ignored.length > 0 && <IgnoredFiles appImport={appImport} />}
       {!form.isCopied && folder.repositoryAround !== null && (
         <RepositoryAround
           folder={folder.repositoryAround}
@@ -157,6 +150,36 @@ function FolderTab({ appImport }: { appImport: AppImport }) {
       )}
       {isImporting && <Status variant="busy">{t("importingApp")}</Status>}
     </>
+  );
+}
+
+/** A copy of a repository lacks these, and many an app does not run without them. */
+function IgnoredFiles({ appImport: { form, change, running } }: { appImport: AppImport }) {
+  const { t, format } = useTranslator("home");
+  const { leftOut, folder } = form;
+  return (
+    <fieldset>
+      <legend className="mb-1 font-medium">{t("navigation.import.copyIgnored")}</legend>
+      <ul className="max-h-40 overflow-y-auto rounded-2 border px-3 py-1">
+        {folder?.ignored.map(({ path, bytes }) => (
+          <li key={path} className="flex items-start justify-between gap-3 py-1">
+            <Checkbox
+              label={<span className="wrap-anywhere">{path}</span>}
+              checked={!leftOut.includes(path)}
+              disabled={running === "import"}
+              onCheckedChange={(isCopied) =>
+                change({
+                  leftOut: isCopied
+                    ? leftOut.filter((other) => other !== path)
+                    : [...leftOut, path],
+                })
+              }
+            />
+            <span className="shrink-0 text-small text-3">{format.size(bytes)}</span>
+          </li>
+        ))}
+      </ul>
+    </fieldset>
   );
 }
 

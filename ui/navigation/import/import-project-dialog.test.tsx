@@ -38,7 +38,10 @@ test("an app is imported under a free name, with both commands or none", async (
   host.answer(systemContracts.selectAppFolder, () => ({ path: "/code/tides/", name: "tides" }));
   host.answer(importContracts.checkAiRules, () => ({ exists: false }));
   host.answer(importContracts.checkFolder, ({ path }) => ({
-    envFiles: [".env"],
+    ignored: [
+      { path: ".env", bytes: 20 },
+      { path: "prisma/db.sqlite", bytes: 1_240_000 },
+    ],
     repositoryAround: path === "/code" ? null : "/code",
   }));
   host.answer(importContracts.importApp, () => ({ appId: 5, chatId: 7 }));
@@ -58,7 +61,8 @@ test("an app is imported under a free name, with both commands or none", async (
   await expect.element(screen.getByText("Enter both commands or neither.")).toBeVisible();
   await expect.element(submit).toBeDisabled();
   await screen.getByLabelText("Start command").fill("npm start");
-  await screen.getByRole("checkbox", { name: /^Copy .env too/ }).click();
+  await expect.element(screen.getByText("1.2 MB")).toBeVisible();
+  await screen.getByRole("checkbox", { name: ".env" }).click();
   await screen.getByRole("checkbox", { name: /^Copy to/ }).click();
   await expect.element(screen.getByText(/part of the repository \/code$/)).toBeVisible();
   await submit.click();
@@ -70,7 +74,7 @@ test("an app is imported under a free name, with both commands or none", async (
       installCommand: "npm ci",
       startCommand: "npm start",
       skipCopy: true,
-      withEnvFiles: false,
+      withIgnored: ["prisma/db.sqlite"],
     },
   ]);
   await expect

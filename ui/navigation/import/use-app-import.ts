@@ -11,7 +11,7 @@ import { useOpenFirstChat } from "./use-open-first-chat.ts";
 interface ImportFolder {
   path: string;
   hasAiRules: boolean;
-  envFiles: string[];
+  ignored: { path: string; bytes: number }[];
   repositoryAround: string | null;
 }
 
@@ -22,7 +22,8 @@ const blankForm = {
   name: "",
   /** Otherwise the app stays in its folder. */
   isCopied: true,
-  withEnvFiles: true,
+  /** What the copy leaves out of what git ignores. */
+  leftOut: [] as string[],
   installCommand: "",
   startCommand: "",
 };
@@ -71,7 +72,8 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
       ipcClient.import.checkAiRules({ path }),
       ipcClient.import.checkFolder({ path }),
     ]);
-    change({ folder: { path, hasAiRules, ...checked }, name: folderNameOf(path) });
+    const folder = { path, hasAiRules, ...checked };
+    change({ folder, name: folderNameOf(path), leftOut: [] });
   };
 
   const installCommand = form.installCommand.trim();
@@ -81,14 +83,16 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
     ...(startCommand && { startCommand }),
   };
 
-  const importApp = ({ path, hasAiRules }: ImportFolder) =>
+  const importApp = ({ path, hasAiRules, ignored }: ImportFolder) =>
     run("import", async () => {
       const openFirstChat = beginImport();
       const { appId, chatId } = await ipcClient.import.importApp({
         path,
         appName: form.name,
         skipCopy: !form.isCopied,
-        withEnvFiles: form.withEnvFiles,
+        withIgnored: ignored
+          .map((entry) => entry.path)
+          .filter((entry) => !form.leftOut.includes(entry)),
         ...commands,
       });
       showSuccess(t(hasAiRules ? "appImported" : "appImportedWithRules"));

@@ -173,7 +173,7 @@ export const navigation = {
     add_other: "Add {{count}} apps",
   },
   import: {
-    copyEnvFiles: "Copy {{files}} too: the app may need it to start",
+    copyIgnored: "Git ignores these, but the app may need them. Copy them too:",
     partOfRepository: "This folder is part of the repository {{folder}}",
     ownRepository:
       "As an app it gets a repository of its own, which takes your next commits in this folder.",

@@ -173,7 +173,7 @@ export const navigation: Translation<typeof english> = {
     add_other: "Añadir {{count}} apps",
   },
   import: {
-    copyEnvFiles: "Copiar también {{files}}: la aplicación puede necesitarlo para iniciarse",
+    copyIgnored: "Git ignora esto, pero la aplicación puede necesitarlo. Copiar también:",
     partOfRepository: "Esta carpeta forma parte del repositorio {{folder}}",
     ownRepository:
       "Como aplicación tendrá un repositorio propio, que recibirá tus próximos commits en esta carpeta.",

@@ -169,7 +169,7 @@ export const navigation: Translation<typeof english> = {
     add_other: "앱 {{count}}개 추가",
   },
   import: {
-    copyEnvFiles: "{{files}}도 복사: 앱을 시작하는 데 필요할 수 있습니다",
+    copyIgnored: "Git이 무시하지만 앱에 필요할 수 있는 항목입니다. 함께 복사:",
     partOfRepository: "이 폴더는 저장소 {{folder}}의 일부입니다",
     ownRepository:
       "앱으로 가져오면 자체 저장소가 생기고, 이 폴더에서 이후에 하는 커밋은 그 저장소에 들어갑니다.",

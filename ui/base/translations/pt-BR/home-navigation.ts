@@ -171,7 +171,7 @@ export const navigation: Translation<typeof english> = {
     add_other: "Adicionar {{count}} apps",
   },
   import: {
-    copyEnvFiles: "Copiar também {{files}}: o app pode precisar disso para iniciar",
+    copyIgnored: "O Git ignora isto, mas o app pode precisar. Copiar também:",
     partOfRepository: "Esta pasta faz parte do repositório {{folder}}",
     ownRepository:
       "Como app, ela terá um repositório próprio, que receberá seus próximos commits nesta pasta.",
