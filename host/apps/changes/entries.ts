@@ -58,14 +58,14 @@ const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats) => `${ino} ${size} ${mt
 
 /**
  * Keeps what is at these places of a project and below them; "" stands for all of it. With
- * `mustKeepAll` it throws for what can't be read or is too large.
+ * `mustKeepAll` it throws for what can't be read or is too large; `withCaches` leaves nothing out.
  */
 export async function keepEntries(
   folder: string,
   places: readonly string[],
-  { mustKeepAll }: { mustKeepAll: boolean },
+  { mustKeepAll, withCaches = false }: { mustKeepAll: boolean; withCaches?: boolean | undefined },
 ): Promise<EntryStates> {
-  const entries = await listEntries(folder, places);
+  const entries = await listEntries(folder, places, withCaches);
   const known = knownContentsOf(folder);
   // Those that are named were mostly written a moment ago, and git does not know them.
   const isWorthAsking = (files: Entry[]) =>
@@ -159,7 +159,11 @@ const bySize = ([, a]: Entry, [, b]: Entry) => a.size - b.size;
 const sizeOf = (files: Entry[]) => files.reduce((sum, [, { size }]) => sum + size, 0);
 
 /** The entries at these places, below them, and the folders above. */
-async function listEntries(folder: string, places: readonly string[]): Promise<Entry[]> {
+async function listEntries(
+  folder: string,
+  places: readonly string[],
+  withCaches = false,
+): Promise<Entry[]> {
   const found = new Map<string, Stats>();
   const find = (path: string) => {
     const status = statusOf(folder, path);
@@ -172,7 +176,7 @@ async function listEntries(folder: string, places: readonly string[]): Promise<E
   for (const path of queue) {
     await pauseWhenBusy();
     if (path !== "" && !find(path)?.isDirectory()) continue;
-    for (const name of listNames(folder, path))
+    for (const name of listNames(folder, path, withCaches))
       if (path !== "") queue.add(`${path}/${name}`);
       else if (name !== ".git") queue.add(name);
   }
@@ -187,12 +191,15 @@ export function statusOf(folder: string, path: string): Stats | undefined {
   }
 }
 
-function listNames(folder: string, path: string): string[] {
+function listNames(folder: string, path: string, withCaches: boolean): string[] {
   try {
-    const names = readdirSync(locate(folder, path), { encoding: "buffer" }).map(toPath);
+    const all = readdirSync(locate(folder, path), { encoding: "buffer" }).map(toPath);
+    const names = all.filter((name) => !isUnfinishedWrite(name));
+    if (withCaches) return names;
     // By this file programs mark their caches.
-    if (names.includes("CACHEDIR.TAG")) return [];
-    return names.filter((name) => !packagesAndCaches.has(name) && !isUnfinishedWrite(name));
+    return names.includes("CACHEDIR.TAG")
+      ? []
+      : names.filter((name) => !packagesAndCaches.has(name));
   } catch {
     return [];
   }

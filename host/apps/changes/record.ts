@@ -35,6 +35,8 @@ export interface RecordPlace {
   command?: { words: string };
   /** Files that another program has changed meanwhile, as the change itself has found. */
   others?: readonly string[];
+  /** The change may remove all that is below its places, so nothing there is left out. */
+  withCaches?: boolean | undefined;
 }
 
 interface Step extends RecordPlace {
@@ -45,7 +47,7 @@ interface Step extends RecordPlace {
 
 /** As it is on the disk: the second form once the change is over. */
 type StoredStep =
-  | { folder: string; places: readonly string[]; before: [string, EntryState][] }
+  | (Pick<Step, "folder" | "places" | "withCaches"> & { before: [string, EntryState][] })
   | { changes: EntryChange[] };
 
 /** The `command` of a change that installs packages. */
@@ -181,19 +183,21 @@ function nextFile(record: string): string {
 }
 
 async function beginStep(place: RecordPlace, places: readonly string[]): Promise<Step> {
-  const { folder, record } = place;
-  const before = await keepEntries(folder, places, { mustKeepAll: places !== wholeProject });
+  const { folder, record, withCaches } = place;
+  const mustKeepAll = places !== wholeProject;
+  const before = await keepEntries(folder, places, { mustKeepAll, withCaches });
   const step = { ...place, places, before, file: nextFile(record) };
   await beginRecord(record);
   unfinished.add(step.file);
-  await store(step.file, { folder, places, before: [...before] });
+  await store(step.file, { folder, places, withCaches, before: [...before] });
   return step;
 }
 
 /** Never fails: the change is there. What can't be noted now is when the record is read. */
-async function endStep({ file, folder, places, before, command, others }: Omit<Step, "record">) {
+async function endStep(step: Omit<Step, "record">) {
+  const { file, folder, places, before, command, others, withCaches } = step;
   try {
-    const after = await keepEntries(folder, places, { mustKeepAll: false });
+    const after = await keepEntries(folder, places, { mustKeepAll: false, withCaches });
     const changes = compareEntries(before, after).filter(({ path }) => !others?.includes(path));
     const isLong = places[0] === "" && Date.now() - Number(basename(file, ".json")) > longMs;
     const results = new Set(isLong ? await listResults(folder, changes) : []);

@@ -24,8 +24,10 @@ export function writeForTurn<T>(
   return writeInFolder(
     appId,
     operation,
-    async (folder) =>
-      recordChange({ folder, record: requestId }, await findPlaces(folder), () => write(folder)),
+    async (folder) => {
+      const place = { folder, record: requestId, withCaches: true };
+      return recordChange(place, await findPlaces(folder), () => write(folder));
+    },
     findPlaces,
   );
 }

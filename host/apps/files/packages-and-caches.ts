@@ -1,4 +1,7 @@
-/** Folders with what programs can make again: packages and caches. */
+/**
+ * Folders with what programs can make again: packages and caches. But people give their own folders such
+ * names, too: who deletes or moves one must keep it all the same.
+ */
 export const packagesAndCaches: ReadonlySet<string> = new Set(
   "node_modules .pnpm-store .venv venv __pycache__ .cache .next .nuxt .svelte-kit .turbo .vite".split(
     " ",

@@ -224,15 +224,29 @@ test("an undo says that it leaves what an answer has made outside of the app", a
 });
 
 test("an undo brings back the documents of a chat project, which has no versions", async () => {
-  const { app, read, undo, redo, agentWrites } = await setUp({ "letter.md": "mine" });
+  // Some folders are called as programs call their caches.
+  const files = {
+    "letter.md": "mine",
+    "wine/CACHEDIR.TAG": "",
+    "wine/venv/list.md": "Merlot",
+    "2019/.cache/tax.md": "Paid",
+  };
+  const { app, read, undo, redo, agentWrites } = await setUp(files);
   updateApp(app.id, { type: "chat", directory: app.folder });
   rmSync(join(app.folder, ".git"), { recursive: true });
-  model.reply({ tools: { delete_file: { file_path: "letter.md" } } });
+  model.reply(
+    { tools: { delete_file: { file_path: "letter.md" } } },
+    { tools: { delete_file: { file_path: "wine" } } },
+    { tools: { rename_file: { from: "2019", to: "old" } } },
+  );
   await agentWrites("new.md", "new");
+  const documents = () => [...Object.keys(files), "old/.cache/tax.md", "new.md"].map(read);
+  const changed = documents();
+  expect(changed).toEqual([null, null, null, null, "Paid", "new"]);
   await undo();
-  expect([read("letter.md"), read("new.md")]).toEqual(["mine", null]);
+  expect(documents()).toEqual([...Object.values(files), null, null]);
   await redo();
-  expect([read("letter.md"), read("new.md")]).toEqual([null, "new"]);
+  expect(documents()).toEqual(changed);
 
   const log = join(host.home, "undo.log");
   openLogFile(log);
