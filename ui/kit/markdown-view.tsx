@@ -47,14 +47,32 @@ const noLinkDialog = { enabled: false };
 
 const mostCharacters = 24_000;
 const mostMarks = 1000;
+const mostMissingCells = 1000;
 
 /** The parser's time grows with the square of the marks in one paragraph, and of their depth. */
 function isTooCostly(text: string): boolean {
   if (text.length > mostCharacters || /^[ \t>*+\-\d.)]{200}(?<=[>*+.)-] .*)/m.test(text))
     return true;
+  if (countMissingCells(text) > mostMissingCells) return true;
   return text
     .split(/\n\s*\n|\n(?=\s*(?:[-*+|]|\d+[.)]) )/)
     .some((paragraph) => (paragraph.match(/[*_~[\]<>`]/g)?.length ?? 0) > mostMarks);
+}
+
+/** The line below the head of a table, which may be in a list or a quote. */
+const tableRule = /^[\s>*+\d.):|-]*$/;
+const countBars = (line: string) => line.split("|").length - 1;
+
+/** Each row of a table gets as many cells as its head has, so a short text can make a million of them. */
+function countMissingCells(text: string): number {
+  const paragraphs = text.split(/(?:\r\n?|\n)[ \t]*(?:\r\n?|\n)/);
+  const missing = paragraphs.map((paragraph) => {
+    const lines = paragraph.split(/\r\n?|\n/);
+    const rules = lines.filter((line) => line.includes("-") && tableRule.test(line));
+    const columns = Math.max(0, ...rules.map(countBars));
+    return columns * lines.length - countBars(paragraph);
+  });
+  return missing.reduce((sum, count) => sum + Math.max(0, count), 0);
 }
 
 function PlainText({ text }: { text: string }) {

@@ -126,6 +126,10 @@ test.each([
   ["lists in lists", "- ".repeat(10_000)],
   ["open brackets", "[a](".repeat(5000)],
   ["open emphasis", "*a **b ".repeat(3000)],
+  [
+    "a table of a million cells",
+    `${"a|".repeat(1000)}\n${"-|".repeat(1000)}\n${"a\n".repeat(1000)}`,
+  ],
 ])("%s leaves the page small and the text after it readable", async (_, hostile) => {
   const screen = await render(
     <Markdown streaming onOpenLink={() => {}} text={`${hostile}\n\`\`\`\n\nThe end`} />,
