@@ -2,6 +2,7 @@
 // Runs in the page's own world, before its scripts, and gives it `hostBridge` and nothing else.
 // Frames, where previewed apps run, get no bridge.
 import type { HostBridge } from "../window/host-bridge.ts";
+import { printOnlyForUser } from "./frame-dialogs.ts";
 import { openPlainWindows } from "./frame-windows.ts";
 import { createPageIpc } from "./page-ipc.ts";
 import { dropPaths, fromPage, toPage } from "./settings.ts";
@@ -45,4 +46,7 @@ function rememberDrops(): (file: File) => string {
 }
 
 if (window === window.top) globalThis.hostBridge = Object.freeze(createHostBridge());
-else openPlainWindows();
+else {
+  openPlainWindows();
+  printOnlyForUser();
+}

@@ -21,7 +21,17 @@ beforeAll(async () => {
     response.setHeader("Content-Type", "text/html").end(`<!doctype html><title>App</title>
       <button onclick="window.open('/popup', 'name', 'width=300,sandbox=0')">Popup</button>
       <a href="/link" target="_blank">Link</a>
-      <a href="/prices">Prices</a>`),
+      <a href="/prices">Prices</a>
+      <p id="paper">Paper</p>
+      <script>
+        const inner = document.body.appendChild(document.createElement("iframe"));
+        for (const page of top === window ? [] : [window, inner.contentWindow]) {
+          page.onbeforeprint = () => paper.append(" used");
+          page.print();
+          page.document.execCommand("print");
+        }
+        inner.remove();
+      </script>`),
   ).listen(0);
   await once(app, "listening");
   studio = await TestShell.start(`<!doctype html><title>Page</title>
@@ -203,6 +213,12 @@ test("previewed apps open the windows that the host allows, without tabs", async
     await expectNoTabs(popup);
     await popup.close();
     await eventually(() => expect(pageCount(page)).toBe(1));
+  });
+});
+
+test("a previewed app can't cover the window with the browser's print dialog", async () => {
+  await studio.withPage(async (page) => {
+    expect(await page.frameLocator("iframe").locator("#paper").textContent()).toBe("Paper");
   });
 });
 
