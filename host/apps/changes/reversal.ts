@@ -1,22 +1,11 @@
 import { randomUUID } from "node:crypto";
-import {
-  chmod,
-  link,
-  lstat,
-  mkdir,
-  readlink,
-  rm,
-  rmdir,
-  symlink,
-  writeFile,
-} from "node:fs/promises";
-import { join, posix } from "node:path";
+import { chmod, link, lstat, mkdir, readlink, rm, rmdir, symlink } from "node:fs/promises";
+import { posix } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { renamePath } from "#host/base/rename.ts";
-import { withTemporaryFolder } from "#host/base/temporary-folder.ts";
-import { runGit } from "#host/git/run.ts";
 import { copyContent, keepBytes, listMissing, readContent } from "./contents.ts";
 import {
   type EntryChange,
@@ -77,7 +66,7 @@ export async function planReversal(
       lost.add(path);
       continue;
     }
-    const merged = isUntouched ? undefined : await merge(folder, [current, after, before]);
+    const merged = isUntouched ? undefined : await merge([current, after, before]);
     if (merged === null) overlapping.add(path);
     // Rights that somebody has changed since stay.
     const { mode } = (before?.mode === after?.mode && current) || before || {};
@@ -92,20 +81,17 @@ export async function planReversal(
 }
 
 /** Null when both sides have changed the same lines, or when there are no lines. */
-async function merge(folder: string, versions: (EntryState | null)[]): Promise<string | null> {
-  if (!versions.every(isFile)) return null;
-  const contents = await Promise.all(versions.map((version) => readContent(version!.id)));
-  return withTemporaryFolder("merge", async (scratch) => {
-    const files: string[] = [];
-    for (const content of contents) {
-      if (!content) return null;
-      files.push(join(scratch, String(files.length)));
-      await writeFile(files.at(-1)!, content);
-    }
-    const args = ["merge-file", "-p", "-q", ...files];
-    const { exitCode, stdout } = await runGit(args, folder, { encoding: "latin1" });
-    return exitCode === 0 ? keepBytes(Buffer.from(stdout, "latin1")) : null;
-  });
+async function merge([current, after, before]: (EntryState | null)[]): Promise<string | null> {
+  const read = async (state: EntryState | null | undefined) =>
+    isFile(state ?? null) ? await readContent(state!.id) : null;
+  // Whatever its encoding, each byte is a letter here.
+  const texts = (await Promise.all([after, current, before].map(read))).map((content) =>
+    content?.toString("latin1"),
+  );
+  if (!texts.every((text) => text !== undefined && !text.includes("\0"))) return null;
+  const [base, ours, theirs] = texts as [string, string, string];
+  const merged = mergeTexts(base, ours, theirs);
+  return merged === null ? null : keepBytes(Buffer.from(merged, "latin1"));
 }
 
 /** Returns the paths that it has changed, and those that another program has changed meanwhile. */

@@ -1,5 +1,5 @@
-import { applyPatch, structuredPatch } from "diff";
 import { toPlainText } from "#bridge/shared/line-ends.ts";
+import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-codebase.ts";
@@ -35,8 +35,7 @@ export async function withLaterChanges(
   if (before === now) return written;
   if (before === undefined || now === undefined) return null;
   const text = toPlainText(written).replace(/[^\n]$/, "$&\n");
-  const own = structuredPatch("", "", before, text, "", "", { maxEditLength: 5000 });
-  return (own && applyPatch(now, own)) || null;
+  return mergeTexts(before, now, text);
 }
 
 /**

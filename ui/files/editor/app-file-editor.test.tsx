@@ -92,6 +92,19 @@ test("a changed file replaces the shown text, and the cursor stays on its line",
   expect([file.cursorLine(), file.state()]).toEqual([4, undefined]);
 });
 
+test("what others change elsewhere in the file joins the user's edits, at once and at a save", async () => {
+  const file = await openFile("a\nb\nc\nd\n", { line: 3 });
+  await file.type("1");
+  file.changeOnDisk("new\na\nb\nc\nd\n");
+  await expect.poll(file.text).toBe("new\na\nb\n1c\nd\n");
+  expect(file.cursorLine()).toBe(4);
+  file.disk.text = "new\na\nb\nc\nd\nlast\n";
+  await file.type("2{Control>}s{/Control}");
+  await expect.poll(() => file.disk.text).toBe("new\na\nb\n12c\nd\nlast\n");
+  await expect.poll(file.state).toBeUndefined();
+  expect(file.disk.kept).toBe("");
+});
+
 test.each([
   ["Overwrite", "1a", "theirs"],
   ["Discard my edits", "theirs", ""],

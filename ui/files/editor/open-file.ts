@@ -3,6 +3,7 @@ import type { useStore } from "jotai";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { ErrorKind, isConflict, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { toPlainText, toFileText } from "#bridge/shared/line-ends.ts";
+import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
@@ -72,9 +73,18 @@ export class OpenFile {
     this.#update();
   }
 
-  /** Shows a text that was read from the disk, unless that would replace the user's edits. */
+  /** Shows a text that was read from the disk, together with the user's edits. */
   receive(fileText: string): void {
-    if (!this.#state.isDirty && !this.#state.isSaving) this.#show(fileText);
+    if (!this.#state.isSaving) this.#takeOver(fileText);
+  }
+
+  /** Returns false when the user's edits and those in the file touch, and changes nothing then. */
+  #takeOver(fileText: string): boolean {
+    const [{ editorText }, mine] = [this.#base, this.model.getValue()];
+    const merged = mergeTexts(editorText, mine, toPlainText(fileText));
+    if (merged === null) return false;
+    this.#show(fileText, merged);
+    return true;
   }
 
   /** A save that is asked for during another one follows it. */
@@ -121,6 +131,12 @@ export class OpenFile {
       if (!isConflict(error)) throw error;
     });
     if (!saved) {
+      const query = appFileContentQuery(appId, filePath);
+      const fileText = await queryClient.fetchQuery(query).catch(() => null);
+      if (fileText !== null && this.#takeOver(fileText)) {
+        this.#nextSave ??= { overwrite, isQuiet };
+        return;
+      }
       if (!this.#state.hasConflict) showWarning(texts.conflict);
       this.#update({ hasConflict: true });
       return;
@@ -139,11 +155,11 @@ export class OpenFile {
     else if (!isQuiet) showSuccess(texts.saved);
   }
 
-  #show(fileText: string): void {
+  #show(fileText: string, shown = toPlainText(fileText)): void {
     if (this.model.isDisposed()) return;
     this.#base = { fileText, editorText: toPlainText(fileText) };
-    replaceText(this.model, this.#base.editorText);
-    this.#update();
+    replaceText(this.model, shown);
+    this.#update({ hasConflict: false });
   }
 
   #update(change: Partial<EditState> = {}): void {

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { mergeTexts } from "./merge-texts.ts";
+
+const base = "a\nb\nc\nd\ne";
+
+test.for([
+  ["far apart", "A\nb\nc\nd\ne", "a\nb\nc\nd\nE\nf", "A\nb\nc\nd\nE\nf"],
+  ["removed and added lines", "a\nc\nd\ne", "a\nb\nc\nnew\nd\ne", "a\nc\nnew\nd\ne"],
+  ["the same change", "a\nB\nc\nd\ne", "a\nB\nc\nd\nE", "a\nB\nc\nd\nE"],
+  ["nothing on one side", base, "x", "x"],
+  ["the same line", "a\nB\nc\nd\ne", "a\nbb\nc\nd\ne", null],
+  ["lines that touch", "a\nB\nc\nd\ne", "a\nb\nC\nd\ne", null],
+  ["two texts at one place", "a\nx\nb\nc\nd\ne", "a\ny\nb\nc\nd\ne", null],
+] as const)("merges %s", ([, one, other, merged]) => {
+  expect(mergeTexts(base, one, other)).toBe(merged);
+  expect(mergeTexts(base, other, one)).toBe(merged);
+});

@@ -1,0 +1,55 @@
+import { diffArrays } from "diff";
+
+/** Lines of a text, by their positions, and what stands in their place. */
+export interface LineEdit {
+  start: number;
+  end: number;
+  lines: string[];
+}
+
+/** Each line with its end. */
+const linesOf = (text: string): string[] => text.split(/(?<=\n)/).filter((line) => line !== "");
+
+/** Looking for the smallest difference of two other texts would take long. */
+const maxEditLength = 5000;
+
+/** The changes that make one text of another, from top to bottom; null when there are too many. */
+export function findEdits(before: string, after: string): LineEdit[] | null {
+  const parts = diffArrays(linesOf(before), linesOf(after), { maxEditLength });
+  if (!parts) return null;
+  const edits: LineEdit[] = [];
+  let line = 0;
+  for (const { added, removed, value } of parts) {
+    const start = line;
+    if (!added) line += value.length;
+    if (!added && !removed) continue;
+    const last = edits.at(-1);
+    const edit = last?.end === start ? last : { start, end: start, lines: [] };
+    if (edit !== last) edits.push(edit);
+    edit.end = line;
+    if (added) edit.lines.push(...value);
+  }
+  return edits;
+}
+
+/**
+ * Makes both changes of a text, the user's and a model's, or an undo and what came after. Returns null
+ * when they touch: then only a person can tell what was meant.
+ */
+export function mergeTexts(base: string, one: string, other: string): string | null {
+  const [ours, theirs] = [findEdits(base, one), findEdits(base, other)];
+  if (!ours || !theirs) return null;
+  const edits = [...ours, ...theirs].toSorted((a, b) => a.start - b.start || a.end - b.end);
+  const lines = linesOf(base);
+  const merged: string[] = [];
+  let done = -1;
+  let last: LineEdit | undefined;
+  for (const edit of edits) {
+    if (last && JSON.stringify(edit) === JSON.stringify(last)) continue;
+    if (edit.start <= done) return null;
+    merged.push(...lines.slice(Math.max(done, 0), edit.start), ...edit.lines);
+    done = edit.end;
+    last = edit;
+  }
+  return [...merged, ...lines.slice(Math.max(done, 0))].join("");
+}
