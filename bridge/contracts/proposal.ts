@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
+import { sqlPlaceSchema } from "#bridge/shared/data-return.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 
 const proposalRef = z.object({ chatId: z.number(), messageId: z.number() });
@@ -83,8 +84,18 @@ export const proposalContracts = {
   /** What the user is warned of before SQL runs. */
   describeSql: defineContract({
     channel: "describe-sql",
-    input: z.object({ sql: z.string() }),
-    output: z.object({ changesSchema: z.boolean(), deletesData: z.boolean() }),
+    input: z.object({
+      sql: z.string(),
+      appId: z.number(),
+      /** The turn that gave the answer, which may have run on another database since. */
+      requestId: z.string().nullish(),
+    }),
+    output: z.object({
+      changesSchema: z.boolean(),
+      deletesData: z.boolean(),
+      /** The database that it changes, where no undo takes that back. */
+      lastingAt: sqlPlaceSchema.nullable(),
+    }),
   }),
   approveProposal: defineContract({
     channel: "approve-proposal",

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { defineContract, defineEvent } from "#bridge/shared/contract.ts";
+import { dataReturnSchema, sqlPlaceSchema } from "#bridge/shared/data-return.ts";
 import { gitRefSchema } from "#bridge/shared/git-ref.ts";
 import { appRefSchema } from "./common.ts";
 import { versionsOf } from "./scopes.ts";
@@ -125,6 +126,8 @@ export const versionContracts = {
         firstMessageId: z.number(),
         /** The undo was interrupted, or failed there: the database still has the turn's changes. */
         isDatabaseBehind: z.boolean(),
+        /** Databases that still have them since no undo can take them back there. */
+        staying: z.array(sqlPlaceSchema),
       })
       .nullable(),
   }),
@@ -141,10 +144,23 @@ export const versionContracts = {
         files: z.array(z.string()),
         /** Texts that somebody else may have written while a command of the answer ran. */
         doubtful: z.array(z.string()),
-        /** Rows of the database that were entered or changed since; null for an unknown number. */
-        rows: z.number().nullable(),
+        data: dataReturnSchema,
       })
       .nullable(),
+  }),
+  /** What becomes of the data when a version is restored, or the code before a message. */
+  describeRestoredData: defineContract({
+    channel: "describe-restored-data",
+    input: z.object({
+      appId: entityId,
+      to: z.union([
+        z.object({ versionId: gitRefSchema }),
+        z.object({ chatId: entityId, messageId: entityId }),
+      ]),
+      /** The branch that was left to look at a version. */
+      branch: gitRefSchema.nullable(),
+    }),
+    output: dataReturnSchema,
   }),
   getCurrentBranch: defineContract({
     channel: "get-current-branch",

@@ -23,6 +23,13 @@ export const queryKeys = {
   apps: {
     all: ["apps"],
     detail: ({ appId }: App) => ["apps", "detail", appId] as const,
+    /** They depend on the app's database. */
+    sqlWarnings: ({
+      appId,
+      sql,
+      requestId,
+    }: App & { sql: string; requestId: string | null | undefined }) =>
+      ["apps", "detail", appId, "sql", sql, requestId] as const,
     screenshots: ({ appId }: App) => ["apps", "screenshots", appId] as const,
     thumbnails: ["apps", "thumbnails"],
     allSearches: ["apps", "search"],
@@ -64,13 +71,14 @@ export const queryKeys = {
   proposals: {
     all: ["proposal"],
     detail: ({ chatId }: Chat) => ["proposal", chatId] as const,
-    sqlWarnings: ({ sql }: { sql: string }) => ["proposal", "sql", sql] as const,
     /** The key of the mutation that approves a proposal. */
     approval: ({ chatId }: Chat) => ["proposal", chatId, "approval"] as const,
   },
   versions: {
     all: ["versions"],
     list: ({ appId }: App) => ["versions", appId] as const,
+    restoredData: ({ appId, messageId }: App & { messageId: number }) =>
+      ["versions", appId, "restoredData", messageId] as const,
     ofBranch: ({ appId, ref }: App & { ref: string }) => ["versions", appId, "of", ref] as const,
     changes: ({
       appId,

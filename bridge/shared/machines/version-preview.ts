@@ -85,19 +85,27 @@ export const versionPreviewStateSchema = z.discriminatedUnion("type", [
 export type VersionPreviewProjectedState = z.infer<typeof versionPreviewStateSchema>;
 
 const operation = { operationId: text };
+/** Takes back the files alone, and leaves the database as it is. */
+const keepsData = z.boolean().optional();
 
 export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("CLOSE"), ...operation }),
   z.strictObject({ type: z.literal("APP_CHANGED"), ...operation, nextAppId: id.nullable() }),
   z.strictObject({ type: z.literal("SELECT_VERSION"), ...operation, versionId: gitRefSchema }),
   z.strictObject({ type: z.literal("SWITCH_BRANCH"), ...operation, branch: gitRefSchema }),
-  z.strictObject({ type: z.literal("RESTORE"), ...operation, versionId: gitRefSchema }),
+  z.strictObject({
+    type: z.literal("RESTORE"),
+    ...operation,
+    versionId: gitRefSchema,
+    keepsData,
+  }),
   z.strictObject({
     type: z.literal("RESTORE_TO_MESSAGE"),
     ...operation,
     chatId: id,
     messageId: id,
     restoreCodebase: z.boolean(),
+    keepsData,
   }),
   /** Takes back the last answer of a chat. */
   z.strictObject({
@@ -106,8 +114,7 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     chatId: id,
     messageId: id,
     overwrite: z.boolean(),
-    /** Takes back the files alone. */
-    keepsData: z.boolean().optional(),
+    keepsData,
     /** Leaves texts that somebody else may have written while a command ran. */
     keepsDoubtful: z.boolean().optional(),
   }),

@@ -1,14 +1,17 @@
 import { eq } from "drizzle-orm";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
-import { type AppRecord, db, messages } from "#host/core/database/index.ts";
+import { gitResolveRef } from "#host/git/refs.ts";
+import { resolveAppDirectory } from "#host/apps/names.ts";
+import { type AppRecord, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
-import { readNeonTransaction } from "#host/cloud/neon/rows-since.ts";
+import { readNeonTransaction } from "#host/cloud/neon/changed-since.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { withLabelsFirst } from "#host/cloud/sql/new-labels.ts";
+import { canTakeBack, sqlPlaceOf } from "#host/cloud/sql-place.ts";
 import { executeSupabaseSql, writeSupabaseMigrationFile } from "#host/cloud/supabase/sql.ts";
 import type { SqlTag } from "../response-tags/parsers.ts";
 import { type ApplyReport, logger } from "./report.ts";
@@ -29,23 +32,29 @@ export async function runSqlTags(
 ): Promise<{ migrationFiles: string[]; sqlCount: number }> {
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
-  const executed = readExecutedSql(messageId);
-  // An undo takes back the data of the development branch, and of no other.
-  const isOnDevelopment = neonBranchOf(app)?.branchId === app.neonDevelopmentBranchId;
-  if (tags.length > 0 && executed.length === 0 && app.neonDevelopmentBranchId && isOnDevelopment) {
-    const { timestamp } = await storeDbTimestampAtCurrentVersion({ appId: app.id });
-    db.update(messages).set({ databaseTime: timestamp }).where(eq(messages.id, messageId)).run();
-  }
+  const earlier = readEarlierRun(messageId);
+  const executed = earlier?.executedSql ?? [];
+  const note = (change: Partial<MessageRow>) =>
+    db.update(messages).set(change).where(eq(messages.id, messageId)).run();
+  const verdicts = await Promise.all(tags.map(({ content }) => judgeSql(content)));
+  const place = verdicts.every(({ effect }) => effect === "reads") ? null : sqlPlaceOf(app);
+  const isUndoable = place !== null && canTakeBack(app, place);
+  const path = resolveAppDirectory(app);
+  const version = place && (await gitResolveRef({ path }).catch(() => null));
+  let databaseTime = earlier?.databaseTime ?? null;
+  if (isUndoable && !databaseTime)
+    databaseTime = (await storeDbTimestampAtCurrentVersion({ appId: app.id })).timestamp;
   for (const [index, { content: query, description }] of tags.entries()) {
     if (executed.includes(index)) continue;
-    const remember = () => {
-      executed.push(index);
-      db.update(messages).set({ executedSql: executed }).where(eq(messages.id, messageId)).run();
-    };
     await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
-      const verdict = await judgeSql(query);
+      const verdict = verdicts[index]!;
       const readOnly = verdict.effect === "reads";
       const guard = verdict.guard ? [verdict.guard] : [];
+      const remember = () => {
+        executed.push(index);
+        const sqlRun = !readOnly && place && { ...place, at: Date.now(), version };
+        note({ executedSql: executed, ...(sqlRun && { databaseTime, sqlRun }) });
+      };
       if (app.neonProjectId || !project) {
         await withLabelsFirst(verdict.statements, (statements) =>
           runOnNeon([...guard, ...statements], readOnly, app),
@@ -72,20 +81,19 @@ export async function runSqlTags(
     });
   }
   const branch = neonBranchOf(app);
-  if (branch && isOnDevelopment && tags.length > 0) {
-    const databaseTransaction = await readNeonTransaction(branch).catch(() => null);
-    db.update(messages).set({ databaseTransaction }).where(eq(messages.id, messageId)).run();
-  }
+  if (branch && isUndoable)
+    note({ databaseTransaction: await readNeonTransaction(branch).catch(() => null) });
   if (tags.length > 0) logger.log(`Executed ${executed.length} of ${tags.length} SQL queries`);
   return { migrationFiles, sqlCount: executed.length };
 }
 
-function readExecutedSql(messageId: number): number[] {
-  const { executedSql } = messages;
-  return (
-    db.select({ executedSql }).from(messages).where(eq(messages.id, messageId)).get()
-      ?.executedSql ?? []
-  );
+function readEarlierRun(messageId: number) {
+  const { executedSql, databaseTime } = messages;
+  return db
+    .select({ executedSql, databaseTime })
+    .from(messages)
+    .where(eq(messages.id, messageId))
+    .get();
 }
 
 async function runOnNeon(statements: string[], readOnly: boolean, app: AppRecord): Promise<string> {

@@ -78,6 +78,9 @@ export async function createNeonProject(
   });
 }
 
+const worksOnProduction =
+  'This project has no branch named "development", so the app and its chats work on production, and no undo takes back what they change there. To protect it, create such a branch in Neon and connect the project again.';
+
 /** Returns the warnings. */
 export async function linkNeonProject(appId: number, projectId: string) {
   const app = requireUnlinkedApp(appId);
@@ -100,7 +103,7 @@ export async function linkNeonProject(appId: number, projectId: string) {
       neonPreviewBranchId: preview?.id ?? null,
       neonActiveBranchId: active.id,
     });
-    return joinWarnings(...serverWarnings, envWarning);
+    return joinWarnings(...serverWarnings, envWarning, development ? undefined : worksOnProduction);
   });
 }
 

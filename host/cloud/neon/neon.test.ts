@@ -123,7 +123,9 @@ test("a linked project's own branch named preview is not taken for version previ
   const main = await neon.addProject("theirs");
   await neon.addBranch(main, "preview");
   const { id: appId } = addNextApp();
-  await window.request(neonContracts.setAppProject, { appId, projectId: main.project_id });
+  const link = { appId, projectId: main.project_id };
+  const { warning } = await window.request(neonContracts.setAppProject, link);
+  expect(warning).toContain("work on production");
   expect(loadApp(appId)).toMatchObject({ neonActiveBranchId: main.id, neonPreviewBranchId: null });
 });
 

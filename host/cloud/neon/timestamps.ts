@@ -10,30 +10,48 @@ import { failWith, queryNeon } from "./sql.ts";
 
 const logger = createLogger("neon_timestamp_utils");
 
-/** Reads a time of fixed width: two of them have the same order as texts. */
-const timestampQuery = `SELECT TO_CHAR(NOW() AT TIME ZONE 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS"Z"') AS current_timestamp`;
+/** The time has a fixed width: two of them have the same order as texts. */
+const momentQuery = `
+  SELECT TO_CHAR(NOW() AT TIME ZONE 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS"Z"') AS current_timestamp,
+    pg_current_xact_id()::xid::text AS transaction`;
 
-export async function readNeonTime(branch: NeonBranch): Promise<string> {
-  const connectionUri = await getNeonConnectionUri(branch);
-  if (isEndToEndBuild()) return new Date().toISOString().replace(/\.\d+/, "");
-  const [row] = await queryNeon(connectionUri, [timestampQuery]).catch(
-    failWith("Failed to retrieve timestamp from Neon"),
-  );
-  return String(row?.current_timestamp);
+/** A point in the history of a branch. */
+export interface NeonMoment extends NeonBranch {
+  time: string;
+  /** The latest transaction at that time. */
+  transaction: string;
 }
 
-/** Lets a later restore of the app's current version bring back the data of the time. */
-export async function storeTimeOfCurrentVersion(app: AppRecord, timestamp: string): Promise<void> {
+export async function readNeonMoment(branch: NeonBranch): Promise<NeonMoment> {
+  const connectionUri = await getNeonConnectionUri(branch);
+  if (isEndToEndBuild())
+    return { ...branch, time: new Date().toISOString().replace(/\.\d+/, ""), transaction: "0" };
+  const [row] = await queryNeon(connectionUri, [momentQuery]).catch(
+    failWith("Failed to retrieve timestamp from Neon"),
+  );
+  return {
+    ...branch,
+    time: String(row?.current_timestamp),
+    transaction: String(row?.transaction),
+  };
+}
+
+/** Lets a later restore of the app's current version bring back the data of the moment. */
+export async function storeMomentOfCurrentVersion(
+  app: AppRecord,
+  { time, ...neonDbOrigin }: NeonMoment,
+): Promise<void> {
   const { id: appId } = app;
   const commitHash = await gitResolveRef({ path: resolveAppDirectory(app) });
+  const moment = { neonDbTimestamp: time, neonDbOrigin };
   db.insert(versions)
-    .values({ appId, commitHash, neonDbTimestamp: timestamp })
+    .values({ appId, commitHash, ...moment })
     .onConflictDoUpdate({
       target: [versions.appId, versions.commitHash],
-      set: { neonDbTimestamp: timestamp, updatedAt: new Date() },
+      set: { ...moment, updatedAt: new Date() },
     })
     .run();
-  logger.info(`Stored timestamp ${timestamp} for commit ${commitHash} in app ${appId}`);
+  logger.info(`Stored timestamp ${time} for commit ${commitHash} in app ${appId}`);
 }
 
 /** Call it before a change: the time marks the data that belong to the current version as it was. */
@@ -45,9 +63,9 @@ export async function storeDbTimestampAtCurrentVersion({
   const app = requireApp(appId);
   const branch = neonBranchOf(app);
   if (!branch) throw externalError(`App with ID ${appId} has no Neon project or branch`);
-  const timestamp = await readNeonTime(branch);
-  await storeTimeOfCurrentVersion(app, timestamp);
-  return { timestamp };
+  const moment = await readNeonMoment(branch);
+  await storeMomentOfCurrentVersion(app, moment);
+  return { timestamp: moment.time };
 }
 
 /** Stores the time before a change that the user makes, if there is a development branch. */

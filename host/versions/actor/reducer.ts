@@ -96,21 +96,21 @@ function whileIdle(
     case "SWITCH_BRANCH":
       return switchBranch(appId, state, event.branch);
     case "RESTORE": {
-      const { versionId } = event;
+      const { versionId, keepsData } = event;
       return {
         state: {
           type: "restoring",
           session: { ...session, targetVersionId: versionId },
           fallback: state.type,
         },
-        command: { type: "restore", versionId, targetBranch },
+        command: { type: "restore", versionId, keepsData, targetBranch },
       };
     }
     case "RESTORE_TO_MESSAGE": {
-      const { chatId, messageId, restoreCodebase } = event;
+      const { type: _, operationId: __, ...point } = event;
       return {
         state: { type: "restoring", session, fallback: state.type },
-        command: { type: "restore-to-message", chatId, messageId, restoreCodebase, targetBranch },
+        command: { type: "restore-to-message", ...point, targetBranch },
       };
     }
     case "UNDO":

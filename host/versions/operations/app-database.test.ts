@@ -10,18 +10,21 @@ import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { sqlTag } from "#host/cloud/test-support/answers.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { TestChat } from "#testing/chat.ts";
-import { startTestHost } from "#testing/host.ts";
+import { startTestHost, type TestApp } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { found } from "#testing/services/routes.ts";
+import { SupabaseService } from "#testing/services/supabase.ts";
 import { commit, openPreview } from "../test-support/test-preview.ts";
 
 const model = scriptModel();
 const neon = new NeonService();
-const server = serveForTests(neon);
+const supabase = new SupabaseService();
+const server = serveForTests(neon, supabase);
 const host = startTestHost();
+type Preview = Awaited<ReturnType<typeof openPreview>>;
 
 /** An app whose second version has added a table. */
 async function setUp() {
@@ -153,8 +156,8 @@ test("an undo names the rows that came since its SQL, and can leave the database
   await chat.send("Go", { requestedChatMode: "build" });
   const undo = { chatId: chat.id, messageId: (await chat.load()).messages.at(-1)!.id };
   const findRows = async () =>
-    (await host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...undo }))
-      ?.rows;
+    (await host.window.request(versionContracts.findLaterChanges, { appId: app.id, ...undo }))?.data
+      .lost?.rows;
   expect(await findRows()).toBe(0);
   await neon.query(
     development,
@@ -188,7 +191,7 @@ test("until the database has followed an undo or a redo, the chat says so", asyn
   expect([isBehind, (await readUndone())?.isDatabaseBehind]).toEqual([true, false]);
 
   await preview.run({ type: "REDO", chatId: chat.id, overwrite: false });
-  expect(whileItRuns.at(-1)).toContain("The SQL of this answer has not run again");
+  expect(whileItRuns.at(-1)).toContain("The database is without the SQL of this answer");
   expect(await chat.texts()).toEqual(texts);
 });
 
@@ -216,9 +219,113 @@ test("undo and redo leave production as it is", async () => {
   await expect(neon.query(production, "SELECT FROM notes")).rejects.toThrow("does not exist");
 
   await answer("CREATE TABLE live (id int)");
-  expect((await undo()).kind).not.toBe("warning");
+  expect((await undo()).message).toContain("database of production stays as it is");
   await neon.query(production, "SELECT FROM live");
   expect(loadApp(app.id).neonActiveBranchId).toBe(production);
+});
+
+/** A chat that sends SQL, and what is asked and done about it. */
+async function openSqlChat({ id: appId }: TestApp, preview: Preview) {
+  writeSettings({ autoApproveChanges: true });
+  const chat = await TestChat.open(host.window, host.addChat(appId));
+  const { id: chatId } = chat;
+  const idOf = async (index: number) => (await chat.load()).messages.at(index)!.id;
+  return {
+    chat,
+    async answer(...tags: string[]) {
+      model.reply(tags.join("\n"));
+      await chat.send("Go", { requestedChatMode: "build" });
+    },
+    async asked() {
+      const request = { appId, chatId, messageId: await idOf(-1) };
+      return (await host.window.request(versionContracts.findLaterChanges, request))?.data;
+    },
+    undo: async () =>
+      preview.run({ type: "UNDO", chatId, messageId: await idOf(-1), overwrite: false }),
+    redo: () => preview.run({ type: "REDO", chatId, overwrite: false }),
+    async restoreTo(index: number) {
+      const point = { chatId, messageId: await idOf(index) };
+      const to = { appId, to: point, branch: null };
+      const asked = await host.window.request(versionContracts.describeRestoredData, to);
+      const intent = { type: "RESTORE_TO_MESSAGE", ...point, restoreCodebase: true } as const;
+      return { asked, message: (await preview.run(intent)).message };
+    },
+  };
+}
+
+const tablesOf = async (branch: string) => {
+  const query = "SELECT tablename FROM pg_tables WHERE schemaname = 'public' ORDER BY 1";
+  return (await neon.query(branch, query)).map(({ tablename }) => tablename);
+};
+
+test("an undo names what another chat has made since, whose answer can then be carried out again", async () => {
+  const { app, development, preview } = await setUp();
+  const first = await openSqlChat(app, preview);
+  const second = await openSqlChat(app, preview);
+  await first.answer(sqlTag("CREATE TABLE notes (id int)"));
+  await second.answer(sqlTag("CREATE TABLE tides (id int); CREATE TYPE size AS ENUM ('s')"));
+  await neon.query(development, "CREATE SCHEMA morvint_studio; CREATE TABLE morvint_studio.a ()");
+  const lost = { rows: 0, objects: ["size", "tides"] };
+  expect(await first.asked()).toEqual({ lost, staying: [], isMissing: false });
+
+  await first.undo();
+  expect(await tablesOf(development)).toEqual(["orders"]);
+  expect(await second.chat.answer()).toContain("The database is without the SQL of this answer");
+  await second.undo();
+  await second.redo();
+  expect(await tablesOf(development)).toEqual(["orders", "tides"]);
+  expect(await second.chat.answer()).not.toContain("is without the SQL");
+  await first.redo();
+  expect(await tablesOf(development)).toEqual(["notes", "orders", "tides"]);
+});
+
+test("a restore names the rows that it costs, and later versions come back without data", async () => {
+  const { app, first, development, preview } = await setUp();
+  const newest = app.git("rev-parse", "HEAD");
+  await neon.query(development, "INSERT INTO orders VALUES (1), (2)");
+  const ask = (versionId: string) => {
+    const request = { appId: app.id, to: { versionId }, branch: null };
+    return host.window.request(versionContracts.describeRestoredData, request);
+  };
+  const lost = { rows: 2, objects: ["orders"] };
+  expect(await ask(first)).toEqual({ lost, staying: [], isMissing: false });
+  await preview.run({ type: "RESTORE", versionId: first, keepsData: true });
+  expect(await tablesOf(development)).toEqual(["orders"]);
+  await preview.run({ type: "RESTORE", versionId: first });
+  expect(await tablesOf(development)).toEqual([]);
+
+  expect(await ask(newest)).toEqual({ lost: null, staying: [], isMissing: true });
+  const { kind, message } = await preview.run({ type: "RESTORE", versionId: newest });
+  expect([kind, message]).toEqual(["warning", expect.stringContaining("no data of this version")]);
+});
+
+test("a restore to a message takes back the SQL that has run since without a new version", async () => {
+  const { app, development, preview } = await setUp();
+  const { answer, restoreTo } = await openSqlChat(app, preview);
+  for (const name of ["a", "b", "c"]) await answer(sqlTag(`CREATE TABLE ${name} (id int)`));
+  const { asked, message } = await restoreTo(2);
+  expect(asked.lost?.objects).toEqual(["c"]);
+  expect(message).toBe("Successfully restored to version (including database)");
+  expect(await tablesOf(development)).toEqual(["a", "orders"]);
+});
+
+test("an undo says that it leaves Supabase as it is, unless the answer has only read", async () => {
+  writeSettings({ supabase: { organizations: { [supabase.organizationSlug]: accountTokens() } } });
+  const project = await supabase.addProject("Shop");
+  const app = host.addApp({ "page.txt": "1" });
+  updateApp(app.id, {
+    supabaseProjectId: project.id,
+    supabaseOrganizationSlug: supabase.organizationSlug,
+  });
+  const chat = await openSqlChat(app, await openPreview(host.window, app.id));
+  const staying = [{ service: "Supabase", database: project.id, isProduction: true }];
+  await chat.answer(sqlTag("CREATE TABLE notes (id int)"));
+  expect(await chat.asked()).toEqual({ lost: null, staying, isMissing: false });
+  expect((await chat.undo()).message).toContain("SQL on Supabase can't be taken back");
+  await chat.redo();
+  await chat.answer(sqlTag("SELECT count(*) FROM notes"));
+  expect(await chat.asked()).toEqual({ lost: null, staying: [], isMissing: false });
+  expect((await chat.restoreTo(0)).asked).toMatchObject({ staying });
 });
 
 test("a refused checkout leaves the app on its own database", async () => {

@@ -1,4 +1,5 @@
-import { and, eq, gt, inArray } from "drizzle-orm";
+import { and, eq, gt } from "drizzle-orm";
+import type { DataReturn } from "#bridge/shared/data-return.ts";
 import { ErrorKind, isVelkrinStudioError, notFoundError } from "#bridge/shared/errors.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -19,20 +20,24 @@ import {
   neonRetentionWindowText,
 } from "#host/cloud/neon/errors.ts";
 import { createPreviewBranch } from "#host/cloud/neon/link.ts";
-import { countNeonRowsSince } from "#host/cloud/neon/rows-since.ts";
-import { readNeonTime, storeTimeOfCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { findNeonChangesSince } from "#host/cloud/neon/changed-since.ts";
 import {
-  type AppRecord,
-  chats,
-  db,
-  type MessageRow,
-  messages,
-  versions,
-} from "#host/core/database/index.ts";
+  type NeonMoment,
+  readNeonMoment,
+  storeMomentOfCurrentVersion,
+} from "#host/cloud/neon/timestamps.ts";
+import { type AppRecord, db, versions } from "#host/core/database/index.ts";
+import { forgetLaterSql } from "./forgotten-sql.ts";
 
 const log = createLogger("version_handlers");
 
 const checkConnection = "Please check your app's database connection before relying on its data.";
+
+/** A time of the database, with the transaction after which all changes are newer; null if not known. */
+export interface DataMoment {
+  time: string;
+  transaction: string | null;
+}
 
 /** The Neon database of an app, which follows its code to another version. */
 export class AppDatabase {
@@ -56,24 +61,25 @@ export class AppDatabase {
       : null;
   }
 
-  /** The time at the database, for `markCurrentVersion`. */
-  readTime(): Promise<string> {
-    return readNeonTime(this.#development);
+  /** For `markCurrentVersion`. */
+  readMoment(): Promise<NeonMoment> {
+    return readNeonMoment(this.#development);
   }
 
-  /** Lets a later restore of the current version bring back the data of the time. */
-  async markCurrentVersion(time: string): Promise<void> {
-    await storeTimeOfCurrentVersion(loadApp(this.#appId), time);
+  /** Lets a later restore of the current version bring back the data of the moment. */
+  async markCurrentVersion(moment: NeonMoment): Promise<void> {
+    await storeMomentOfCurrentVersion(loadApp(this.#appId), moment);
   }
 
-  /** How many rows `restore` would lose apart from those of an answer; null when that is not known. */
-  async countRowsSince({ databaseTransaction }: MessageRow): Promise<number | null> {
-    if (!databaseTransaction) return null;
-    return countNeonRowsSince(this.#development, databaseTransaction).catch(() => null);
+  /** What `restore` would lose. */
+  async findChangesSince({ transaction }: DataMoment): Promise<NonNullable<DataReturn["lost"]>> {
+    const unknown = { rows: null, objects: [] };
+    if (!transaction) return unknown;
+    return findNeonChangesSince(this.#development, transaction).catch(() => unknown);
   }
 
-  /** Brings back the data of a time, if it is known. A failure is returned as a warning. */
-  async restore(timestamp: string | null | undefined, preRestoreHead: string) {
+  /** Brings back the data of a time, if there is one. A failure is returned as a warning. */
+  async restore(timestamp: string | undefined, preRestoreHead: string) {
     const warnings: string[] = [];
     let isRestored = false;
     try {
@@ -96,7 +102,7 @@ export class AppDatabase {
   async enterPreview(version: string): Promise<string | null> {
     try {
       await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: true });
-      const timestamp = this.timeOf(version);
+      const timestamp = this.momentOf(version)?.time;
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
       const preview = await this.#fillPreviewBranch(timestamp);
@@ -169,11 +175,7 @@ export class AppDatabase {
       .set({ neonDbTimestamp: null })
       .where(and(eq(versions.appId, this.#appId), gt(versions.neonDbTimestamp, timestamp)))
       .run();
-    const chatsOfApp = db.select({ id: chats.id }).from(chats).where(eq(chats.appId, this.#appId));
-    db.update(messages)
-      .set({ databaseTime: null })
-      .where(and(inArray(messages.chatId, chatsOfApp), gt(messages.databaseTime, timestamp)))
-      .run();
+    forgetLaterSql(this.#appId, timestamp);
     if (!parentId) throw notFoundError("Preserve branch ID not found");
     // Neon refuses it for a while.
     const retry = { retryBranchWithChildError: true };
@@ -181,9 +183,15 @@ export class AppDatabase {
   }
 
   /** When the data were last those of the version. */
-  timeOf(version: string): string | null | undefined {
+  momentOf(version: string): DataMoment | null {
     const isVersion = and(eq(versions.appId, this.#appId), eq(versions.commitHash, version));
-    return db.select().from(versions).where(isVersion).get()?.neonDbTimestamp;
+    const { neonDbTimestamp: time, neonDbOrigin } =
+      db.select().from(versions).where(isVersion).get() ?? {};
+    // Another project that the app was connected to has another past.
+    if (!time || (neonDbOrigin && neonDbOrigin.projectId !== this.#development.projectId))
+      return null;
+    const isOwn = neonDbOrigin?.branchId === this.#development.branchId;
+    return { time, transaction: isOwn ? neonDbOrigin.transaction : null };
   }
 
   #describeRestoreFailure(error: unknown): string {

@@ -22,6 +22,8 @@ export interface ForkPoint {
   version: string | null;
   /** The turn that answered the message. */
   requestId: string | null;
+  /** From the message itself on. */
+  laterMessages: Message[];
 }
 
 export function readForkPoint({
@@ -48,6 +50,7 @@ export function readForkPoint({
     earlierMessages: all.slice(0, index).filter((message) => !isLaterSummary(message)),
     version,
     requestId: answer?.requestId ?? null,
+    laterMessages: all.slice(index),
   };
 }
 

@@ -9,6 +9,7 @@ import { gitCommitExists, gitCurrentBranch, gitResolveRef } from "#host/git/refs
 import { gitCommitUpon } from "#host/git/revert-commit.ts";
 import { changeVersion } from "./change-version.ts";
 import { forkChat, type ForkPoint, readForkPoint } from "./chat-fork.ts";
+import { momentOfMessage } from "./data-return.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
 import { resolveRestoreBranch, restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
@@ -18,6 +19,8 @@ export interface RestoreToMessageParams {
   chatId: number;
   messageId: number;
   restoreCodebase: boolean;
+  /** Leaves the database as it is. */
+  keepsData?: boolean | undefined;
   targetBranch: string | null;
 }
 
@@ -96,7 +99,8 @@ async function restoreAndFork(
 
     const isListed = version === point.version;
     const message = isListed ? undefined : describeMoment(params);
-    const restore = { app, version, message, targetBranch, wereRunning };
+    const dataOf = params.keepsData ? null : momentOfMessage(point);
+    const restore = { app, version, dataOf, message, targetBranch, wereRunning };
     const { completedHead, warning, successMessage } = await restoreVersion(restore);
     const createdChatId = await forkChat(point, isListed ? version : completedHead);
     const result = appliedResult(

@@ -11,6 +11,7 @@ import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { gitCompare } from "#host/git/revert-commit.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { AppDatabase } from "./app-database.ts";
+import { describeStayingData, planRestore, type RestoredMoment } from "./data-return.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { describeStaying } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
@@ -18,6 +19,8 @@ import { keepStrayCommits } from "./stray-commits.ts";
 interface Restore {
   app: AppRecord;
   version: string;
+  /** Whose data it gets; null to leave the database as it is. */
+  dataOf: RestoredMoment | null;
   /** For the history, when what is restored is none of its versions. */
   message?: string | undefined;
   /** The branch to restore on while HEAD is detached. */
@@ -38,21 +41,28 @@ export async function resolveRestoreBranch(path: string, targetBranch: string | 
  * deployed functions follow. What fails after the commit is a warning.
  */
 export async function restoreVersion(restore: Restore) {
-  const { app } = restore;
+  const { app, dataOf } = restore;
   const database = AppDatabase.of(app);
   // Without a connection to the database, all stays as it is.
-  const time = await database?.readTime();
-  const { warnings, ...result } = await writeInFolder(app.id, "restore-version", (path) =>
-    restoreFiles(path, restore, () => time && database?.markCurrentVersion(time)),
+  const now = await database?.readMoment();
+  const { warnings, plan, ...result } = await writeInFolder(
+    app.id,
+    "restore-version",
+    async (path) => {
+      const { head } = await resolveRestoreBranch(path, restore.targetBranch);
+      // The present moment may belong to the same version, and would replace the one that is wanted.
+      const wanted = dataOf && planRestore(app, dataOf, head);
+      const mark = () => now && database?.markCurrentVersion(now);
+      return { plan: wanted, ...(await restoreFiles(path, restore, mark)) };
+    },
   );
 
-  const { targetHead, preRestoreHead } = result;
-  const data = await database?.restore(database.timeOf(targetHead), preRestoreHead);
+  const data = await database?.restore(plan?.moment?.time, result.preRestoreHead);
+  if (plan) warnings.push(...describeStayingData(plan));
   warnings.push(...(data?.warnings ?? []), await redeploySupabaseFunctions(app));
   await syncCloudSandboxAfterVersionOperation(app.id);
   return {
     ...result,
-    isDatabaseRestored: data?.isRestored,
     warning: warnings.filter(Boolean).join("\n"),
     successMessage: data?.isRestored
       ? "Successfully restored to version (including database)"

@@ -1,16 +1,17 @@
-import { and, asc, eq } from "drizzle-orm";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
-import { chats, db, messages } from "#host/core/database/index.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
 import { changeVersion } from "./change-version.ts";
+import { findAuthor, momentOfVersion } from "./data-return.ts";
 import { appliedResult, type VersionOperationResult } from "./records.ts";
 import { restoreVersion } from "./restore-version.ts";
 import { withTurnsStopped } from "./stopped-turns.ts";
-import { findUndoneTurn, followTurn, forgetSqlOfUndoneTurn, removeTurn } from "./undone-turns.ts";
+import { findUndoneTurn, followTurn, removeTurn } from "./undone-turns.ts";
 
 export interface RevertVersionParams {
   appId: number;
   versionId: string;
+  /** Leaves the database as it is. */
+  keepsData?: boolean | undefined;
   targetBranch: string | null;
 }
 
@@ -21,6 +22,7 @@ export interface RevertVersionParams {
 export function revertVersion({
   appId,
   versionId,
+  keepsData,
   targetBranch,
 }: RevertVersionParams): Promise<VersionOperationResult> {
   const request: FolderOperation = {
@@ -29,9 +31,9 @@ export function revertVersion({
   };
   return withTurnsStopped(appId, (wereRunning) =>
     changeVersion(appId, request, async (path, app) => {
-      const restore = { app, version: versionId, targetBranch, wereRunning };
-      const { targetHead, revertCommit, warning, successMessage, isDatabaseRestored } =
-        await restoreVersion(restore);
+      const dataOf = keepsData ? null : await momentOfVersion(appId, path, versionId);
+      const restore = { app, version: versionId, dataOf, targetBranch, wereRunning };
+      const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
       const author = findAuthor(appId, targetHead);
       if (author) {
         const filesBefore =
@@ -39,7 +41,6 @@ export function revertVersion({
         const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
         removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
         await followTurn(appId, "UNDONE", findUndoneTurn(author.chatId)!);
-        if (isDatabaseRestored) forgetSqlOfUndoneTurn(author.chatId);
       }
 
       const notification = {
@@ -49,15 +50,4 @@ export function revertVersion({
       return { ...appliedResult(app, notification), affectedChatId: author?.chatId ?? null };
     }),
   );
-}
-
-/** The answer that has made the version. */
-function findAuthor(appId: number, commitHash: string) {
-  return db
-    .select({ chatId: messages.chatId, id: messages.id })
-    .from(messages)
-    .innerJoin(chats, eq(chats.id, messages.chatId))
-    .where(and(eq(chats.appId, appId), eq(messages.commitHash, commitHash)))
-    .orderBy(asc(messages.id))
-    .get();
 }

@@ -1,13 +1,14 @@
 import { and, desc, eq, gte, lte, max } from "drizzle-orm";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
+import { notFoundError } from "#bridge/shared/errors.ts";
 import { followApproval } from "#host/apps/app-blueprints.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
-import { db, messages, undoneTurns } from "#host/core/database/index.ts";
+import { db, type MessageRow, messages, undoneTurns } from "#host/core/database/index.ts";
 
-type UndoneTurn = typeof undoneTurns.$inferSelect;
+export type UndoneTurn = typeof undoneTurns.$inferSelect;
 
 /** Removes the last messages of a chat, and keeps them for a redo. */
 export function removeTurn(
@@ -51,6 +52,12 @@ export function findUndoneTurn(chatId: number): UndoneTurn | undefined {
   return undone && undone.firstMessageId > lastMessageId(chatId) ? undone : undefined;
 }
 
+export function requireUndoneTurn(chatId: number): UndoneTurn {
+  const undone = findUndoneTurn(chatId);
+  if (undone) return undone;
+  throw notFoundError("There is no answer to bring back.");
+}
+
 export function bringBackTurn({ id, messages: removed }: UndoneTurn): void {
   db.transaction((tx) => {
     for (const message of removed)
@@ -75,12 +82,12 @@ export async function followTurn(
   await followPlansOfAnswers({ appId, chatId }, texts);
 }
 
-/** After the data were taken back as well. A redo then runs the SQL of the answer again. */
-export function forgetSqlOfUndoneTurn(chatId: number): void {
-  const undone = findUndoneTurn(chatId);
-  if (!undone) return;
-  const removed = undone.messages.map((message) =>
-    message.executedSql ? { ...message, executedSql: [] } : message,
-  );
-  db.update(undoneTurns).set({ messages: removed }).where(eq(undoneTurns.id, undone.id)).run();
-}
+/** What undoing a turn leaves beside its files and data, in words. */
+export const lastingNoteOf = ({ messages: removed }: UndoneTurn): string | null =>
+  removed.some(({ content }) => lastingCalls.test(content))
+    ? "Planner cards, tasks, coworkers and skills stay as the undone answer has left them."
+    : null;
+const lastingCalls = / tool="(?:create|update)_(?:planner_task|scheduled_task|coworker_bot|skill)"/;
+
+/** The name of what an answer has changed. */
+export const recordOf = ({ id, requestId }: MessageRow) => requestId ?? `message-${id}`;

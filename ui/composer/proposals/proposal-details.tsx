@@ -14,6 +14,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { CodeText } from "#ui/kit/code-text.tsx";
 import { npmPackagePageUrl } from "#ui/shared/npm-packages.ts";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { placeName } from "#ui/shared/versions/data-return-notes.tsx";
 import { useSqlWarnings } from "#ui/shared/use-sql-warnings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { revealAll, revealHidden } from "#ui/shared/user-input/consent-preview.ts";
@@ -77,7 +78,7 @@ function RiskRow({ type, title, description }: CodeProposal["securityRisks"][num
 function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
   const { t } = useTranslator("chat");
   const [isOpen, setOpen] = useState(true);
-  const { changesSchema, deletesData } = useSqlWarnings(content.trim());
+  const { changesSchema, deletesData, lastingAt } = useSqlWarnings(content.trim());
   return (
     <li className="overflow-clip rounded-2 border">
       <button
@@ -100,6 +101,11 @@ function SqlRow({ content, description }: CodeProposal["sqlQueries"][number]) {
               <TriangleAlert />
               {t("destructiveDataChange")}
             </Badge>
+          )}
+          {lastingAt && (
+            <span className="w-full text-warn">
+              {t("dataReturn.runsWithoutUndo", { place: placeName(lastingAt, t) })}
+            </span>
           )}
         </span>
         <Chevron open={isOpen} />

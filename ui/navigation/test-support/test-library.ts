@@ -84,7 +84,11 @@ export class TestLibrary extends TestHost {
   }
 
   #answerForChats(): void {
-    this.answer(proposalContracts.describeSql, () => ({ changesSchema: true, deletesData: true }));
+    this.answer(proposalContracts.describeSql, () => ({
+      changesSchema: true,
+      deletesData: true,
+      lastingAt: { service: "Neon" as const, database: "br-1", isProduction: true },
+    }));
     this.answer(chatContracts.getChats, (appId) =>
       this.chats
         .filter((chat) => appId === undefined || chat.appId === appId)

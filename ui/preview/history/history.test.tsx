@@ -148,6 +148,28 @@ test("while an answer is written, nobody is asked to give up newer work", async 
   await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
 });
 
+test("a restore asks first when it costs data, and can leave the database alone", async () => {
+  const { chat, host, screen, button } = await render(pane);
+  const versionId = oidOf("b");
+  chat.publishVersions({
+    state: { type: "previewing", session: sessionOf(chat.appId, versionId) },
+  });
+  const lost = { rows: 2, objects: [] };
+  host.answer(versionContracts.describeRestoredData, () => ({
+    lost,
+    staying: [],
+    isMissing: false,
+  }));
+  await button("Restore to this version").click();
+  await expect.element(screen.getByText(/^2 rows of the database/)).toBeVisible();
+  expect(chat.versionIntents()).toEqual([]);
+  await screen.getByRole("checkbox", { name: "Leave the database as it is" }).click();
+  await screen.getByRole("dialog").getByRole("button", { name: "Restore" }).click();
+  await expect
+    .poll(() => chat.versionIntents())
+    .toMatchObject([{ type: "RESTORE", versionId, keepsData: true }]);
+});
+
 test("closing the history also ends a choice that still looks for newer work", async () => {
   const { chat, host, screen, button } = await render(pane);
   chat.publishVersions({

@@ -1,4 +1,4 @@
-import { Database, RotateCcw, Star } from "lucide-react";
+import { Database, Star } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
@@ -15,6 +15,7 @@ import { useNow } from "#ui/base/hooks/use-now.ts";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { VersionEntry } from "./entries.ts";
+import { RestoreVersionButton } from "./restore-version-button.tsx";
 import type { HistoryActions } from "./use-history.ts";
 
 interface RowProps {
@@ -38,13 +39,15 @@ export function VersionHistoryRow({
 }: RowProps) {
   const { t } = useTranslator("home");
   const { oid, number, message, isFavorite, dbTimestamp } = version;
-  const { state, send } = preview;
+  const { state } = preview;
   const picture = useLoadablePicture(thumbnail);
   const isSelected = selectViewedVersionId(state) === oid;
   const isLoading = isSelected && state.type === "checking-out";
   const select = () => onSelect(oid);
-  const selectUnlessOnControl = ({ target }: MouseEvent) => {
-    if (!(target instanceof Element && target.closest("button, textarea"))) select();
+  const selectUnlessOnControl = ({ target, currentTarget }: MouseEvent) => {
+    // Clicks in a dialog of the row arrive here, too.
+    const isInRow = target instanceof Element && currentTarget.contains(target);
+    if (isInRow && !target.closest("button, textarea")) select();
   };
 
   return (
@@ -109,12 +112,7 @@ export function VersionHistoryRow({
         </p>
         <div className="flex items-end justify-between gap-2">
           <VersionNote version={version} actions={actions} />
-          {isSelected && (
-            <RestoreButton
-              preview={preview}
-              onClick={() => send({ type: "RESTORE", appId, versionId: oid })}
-            />
-          )}
+          {isSelected && <RestoreVersionButton appId={appId} versionId={oid} preview={preview} />}
         </div>
       </div>
     </div>
@@ -185,33 +183,5 @@ function VersionNote({ version, actions }: Pick<RowProps, "version" | "actions">
       onChange={({ target }) => actions.changeNote(version, target.value)}
       onBlur={() => actions.notes.flush(version.oid)}
     />
-  );
-}
-
-function RestoreButton({ preview, onClick }: Pick<RowProps, "preview"> & { onClick: () => void }) {
-  const { t } = useTranslator("home");
-  const { type } = preview.state;
-  const isRestoring = type === "restoring";
-  const label = t("chat:restoreToVersion");
-  const hints: Partial<Record<typeof type, string>> = {
-    restoring: t("chat:restoringToVersion"),
-    "checking-out": t("preview.history.preparingVersionPreview"),
-    "resolving-origin": t("preview.history.preparingVersionPreview"),
-  };
-  return (
-    <Tooltip text={hints[type] ?? label}>
-      <Button
-        variant="ink"
-        size="sm"
-        aria-label={isRestoring ? hints.restoring : label}
-        busy={isRestoring}
-        disabled={!preview.projection.capabilities.canRestore}
-        focusableWhenDisabled
-        onClick={onClick}
-      >
-        {!isRestoring && <RotateCcw />}
-        {isRestoring ? t("preview.history.restoring") : t("preview.history.restore")}
-      </Button>
-    </Tooltip>
   );
 }

@@ -17,13 +17,14 @@ export type VersionPaneEvent =
   | { type: "CLOSE" }
   | { type: "APP_CHANGED"; nextAppId: number | null }
   | { type: "SWITCH_BRANCH"; appId: number; branch: string }
-  | { type: "RESTORE"; appId: number; versionId: string }
+  | { type: "RESTORE"; appId: number; versionId: string; keepsData?: boolean }
   | {
       type: "RESTORE_TO_MESSAGE";
       appId: number;
       chatId: number;
       messageId: number;
       restoreCodebase: boolean;
+      keepsData?: boolean;
     }
   | {
       type: "UNDO";

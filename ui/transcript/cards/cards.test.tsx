@@ -56,7 +56,10 @@ test.each<[keyof typeof samples, string]>([
   ],
   ["rename", "Tide.tsx → TideTable.tsx Rename From: src/Tide.tsx To: src/TideTable.tsx"],
   ["copy", "logo.png Copy To: public/logo.png"],
-  ["executeSql", "Changes the database schema Deletes data sql Copy drop table tides;"],
+  [
+    "executeSql",
+    "Changes the database schema Deletes data Changes the database at Neon, production. Undo can't take that back. sql Copy drop table tides;",
+  ],
   ["neonTables", "Neon table schema id bigint"],
   ["read", "Read Harbour src/lib/gauge.ts:L1-L20"],
   ["readLogs", "Reading 50 logs (level: error)"],

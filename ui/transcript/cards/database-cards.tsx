@@ -1,8 +1,9 @@
 import { Database, Table2 } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, use } from "react";
 import { CodeBlock } from "#ui/kit/code-block.tsx";
 import { Status } from "#ui/kit/status.tsx";
 import { useSqlWarnings } from "#ui/shared/use-sql-warnings.ts";
+import { placeName } from "#ui/shared/versions/data-return-notes.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardLines, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.tsx";
@@ -14,13 +15,15 @@ import {
   ToolCardHeader,
   ToolCardStatus,
 } from "./frame/tool-card.tsx";
+import { RequestIdContext } from "./request-id.ts";
 import { useFold } from "./frame/use-fold.ts";
 
 export function ExecuteSqlCard({ properties: { description }, content, state }: CardInput) {
   const { t } = useTranslator("chat");
   const fold = useFold();
   // Half a statement counts as dangerous, so the warnings would come and go while it streams.
-  const { changesSchema, deletesData } = useSqlWarnings(state === "pending" ? "" : content.trim());
+  const sql = state === "pending" ? "" : content.trim();
+  const { changesSchema, deletesData, lastingAt } = useSqlWarnings(sql, use(RequestIdContext));
   return (
     <ToolCard accentColor="teal" state={state} fold={fold}>
       <ToolCardHeader
@@ -35,6 +38,11 @@ export function ExecuteSqlCard({ properties: { description }, content, state }: 
         {deletesData && (
           <Status variant="warn" className="text-danger">
             {t("destructiveDataChange")}
+          </Status>
+        )}
+        {lastingAt && (
+          <Status variant="warn">
+            {t("dataReturn.runsWithoutUndo", { place: placeName(lastingAt, t) })}
           </Status>
         )}
       </ToolCardLines>

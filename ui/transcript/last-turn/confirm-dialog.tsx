@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
+import { DataReturnNotes } from "#ui/shared/versions/data-return-notes.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import type { KeptAtUndo, LastTurnAction, PendingTurnConfirmation } from "./use-last-turn.ts";
@@ -34,20 +35,16 @@ const texts: Record<LastTurnAction, { title: Phrase; description: Phrase; confir
 
 /** Lists what an undo, a redo or a retry would revert besides the last answer. */
 export function UndoRetryConfirmDialog({
-  confirmation: { action, files, doubtful, rows },
+  confirmation: { action, files, doubtful, data },
   actionsDisabled,
   onCancel,
   onConfirm,
   onRetryFromCurrentCode,
 }: UndoRetryConfirmDialogProps) {
   const { t } = useTranslator("chat");
-  const [isLeft, setLeft] = useState(false);
-  const kept: KeptAtUndo = isLeft ? { keepsDoubtful: true } : {};
+  const [keepsDoubtful, setKeepsDoubtful] = useState(false);
+  const [keepsData, setKeepsData] = useState(false);
   const { title, description, confirm } = texts[action];
-  const lostRows =
-    rows === null
-      ? t("transcript.lastTurn.losesUnknownRows")
-      : rows > 0 && t("transcript.lastTurn.losesRows", { count: rows });
   return (
     <Dialog
       open
@@ -69,19 +66,11 @@ export function UndoRetryConfirmDialog({
               {t("transcript.lastTurn.retryFromCurrentCode")}
             </Button>
           )}
-          {action === "undo" && lostRows && (
-            <Button
-              disabled={actionsDisabled}
-              onClick={() => onConfirm({ ...kept, keepsData: true })}
-            >
-              {t("transcript.lastTurn.undoFilesOnly")}
-            </Button>
-          )}
           <Button
             variant="danger"
             disabled={actionsDisabled}
             data-testid="confirm-revert-anyway-button"
-            onClick={() => onConfirm(kept)}
+            onClick={() => onConfirm({ keepsData, keepsDoubtful })}
           >
             {t(confirm)}
           </Button>
@@ -95,12 +84,12 @@ export function UndoRetryConfirmDialog({
           <Files files={doubtful} />
           <Checkbox
             label={t("transcript.lastTurn.leaveThem")}
-            checked={isLeft}
-            onCheckedChange={setLeft}
+            checked={keepsDoubtful}
+            onCheckedChange={setKeepsDoubtful}
           />
         </div>
       )}
-      {lostRows && <p>{lostRows}</p>}
+      <DataReturnNotes data={data} isDataKept={keepsData} onKeepData={setKeepsData} />
     </Dialog>
   );
 }

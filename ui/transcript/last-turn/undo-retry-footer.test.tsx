@@ -1,12 +1,15 @@
 import { expect, test, vi } from "vitest";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
+import type { DataReturn } from "#bridge/shared/data-return.ts";
 import { formatResponseTag as tag } from "#bridge/shared/response-tags/format.ts";
 import { includePlannerTasksAtom } from "#ui/base/state/composer.ts";
 import { readDraft } from "#ui/shared/drafts.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { renderChat } from "../test-support/render-chat.tsx";
 import { TestChat } from "../test-support/test-chat.ts";
+
+const unchangedData: DataReturn = { lost: null, staying: [], isMissing: false };
 
 interface Scene {
   prompt?: string;
@@ -15,8 +18,7 @@ interface Scene {
   laterChanges?: string[] | null;
   /** Files that somebody may have changed during a command. */
   doubtful?: string[];
-  /** Rows of the database that were entered after the answer. */
-  rows?: number;
+  data?: Partial<DataReturn>;
 }
 
 async function showLastTurn({
@@ -24,7 +26,7 @@ async function showLastTurn({
   answer = { commitHash: "bbbb" },
   laterChanges = [],
   doubtful = [],
-  rows = 0,
+  data = {},
 }: Scene = {}) {
   const chat = new TestChat();
   const { host } = chat;
@@ -42,11 +44,12 @@ async function showLastTurn({
   ]);
   host.answer(
     versionContracts.findLaterChanges,
-    () => laterChanges && { files: laterChanges, doubtful, rows },
+    () => laterChanges && { files: laterChanges, doubtful, data: { ...unchangedData, ...data } },
   );
   host.answer(versionContracts.getUndoneTurn, () => ({
     firstMessageId: 3,
     isDatabaseBehind: true,
+    staying: [],
   }));
   const { screen } = await renderChat(chat);
   const press = (name: string) => screen.getByRole("button", { name, exact: true }).click();
@@ -152,12 +155,17 @@ test.each([
 });
 
 test("an undo can leave later rows of the database, and what was changed during a command", async () => {
-  const { chat, screen, press } = await showLastTurn({ rows: 3, doubtful: ["mine.ts"] });
+  const { chat, screen, press } = await showLastTurn({
+    data: { lost: { rows: 3, objects: ["notes", "orders"] } },
+    doubtful: ["mine.ts"],
+  });
   await press("Undo");
   await expect.element(screen.getByText("mine.ts")).toBeVisible();
   await screen.getByRole("checkbox", { name: "Leave them as they are" }).click();
   await expect.element(screen.getByText(/^3 rows of the database/)).toBeVisible();
-  await press("Undo the files only");
+  await expect.element(screen.getByText(/: notes and orders/)).toBeVisible();
+  await screen.getByRole("checkbox", { name: "Leave the database as it is" }).click();
+  await press("Undo anyway");
   await expect
     .poll(() => chat.versionIntents())
     .toEqual([
@@ -165,13 +173,21 @@ test("an undo can leave later rows of the database, and what was changed during 
     ]);
 });
 
+test("an undo says first where it leaves the database as it is", async () => {
+  const production = { service: "Neon" as const, database: "br-1", isProduction: true };
+  const { chat, screen, press } = await showLastTurn({ data: { staying: [production] } });
+  await press("Undo");
+  await expect.element(screen.getByText(/changed the database at Neon, production/)).toBeVisible();
+  expect(chat.versionIntents()).toEqual([]);
+});
+
 test("an undo ends without a trace when the chat goes on meanwhile", async () => {
   const { chat, screen, press } = await showLastTurn();
-  const found = Promise.withResolvers<{ files: []; doubtful: []; rows: number }>();
+  const found = Promise.withResolvers<{ files: []; doubtful: []; data: DataReturn }>();
   chat.host.answer(versionContracts.findLaterChanges, () => found.promise);
   await press("Undo");
   chat.setMessages("Start", "Started", "Add tides", "Done", "More", "Done too");
-  found.resolve({ files: [], doubtful: [], rows: 0 });
+  found.resolve({ files: [], doubtful: [], data: unchangedData });
   await expect.element(screen.getByRole("button", { name: "Undo" })).toBeEnabled();
   expect(chat.versionIntents()).toEqual([]);
 });

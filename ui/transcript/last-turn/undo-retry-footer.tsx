@@ -4,6 +4,7 @@ import { Redo2, RefreshCw, Undo2 } from "lucide-react";
 import type { ReactNode } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
+import { placeName } from "#ui/shared/versions/data-return-notes.tsx";
 import { useChatMessages } from "#ui/base/data/use-chat-messages.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
@@ -65,6 +66,12 @@ export function UndoRetryFooter({ chatId }: { chatId: number }) {
       {canRedo && undone.isDatabaseBehind && turn.running === null && (
         <p className="mt-1 text-small text-2">{t("transcript.lastTurn.databaseBehind")}</p>
       )}
+      {canRedo &&
+        undone.staying.map((place) => (
+          <p key={place.database} className="mt-1 text-small text-2">
+            {t("dataReturn.keepsChanges", { place: placeName(place, t) })}
+          </p>
+        ))}
       {turn.confirmation && (
         <UndoRetryConfirmDialog
           confirmation={turn.confirmation}

@@ -2,6 +2,7 @@ import { useIsMutating } from "@tanstack/react-query";
 import { useAtomValue, useStore } from "jotai";
 import { useRef, useState } from "react";
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
+import { type DataReturn, isHarmless } from "#bridge/shared/data-return.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { restoreWhenRefused } from "#ui/shared/drafts.ts";
@@ -25,14 +26,13 @@ export interface PendingTurnConfirmation {
   files: string[];
   /** Files that somebody else may have written while a command ran. */
   doubtful: string[];
-  /** Rows of the database that would be lost; null for an unknown number. */
-  rows: number | null;
+  data: DataReturn;
 }
 
 /** What an undo leaves as it is. */
 export interface KeptAtUndo {
-  keepsData?: true;
-  keepsDoubtful?: true;
+  keepsData?: boolean;
+  keepsDoubtful?: boolean;
 }
 
 const failures = {
@@ -83,7 +83,7 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
 
   const change = async (
     app: number,
-    { action, resend, lastMessageId }: Omit<PendingTurnConfirmation, "files" | "doubtful" | "rows">,
+    { action, resend, lastMessageId }: Omit<PendingTurnConfirmation, "files" | "doubtful" | "data">,
     { overwrite = false, ...kept }: { overwrite?: boolean } & KeptAtUndo = {},
   ) => {
     const turn = { appId: app, chatId, overwrite };
@@ -108,8 +108,8 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     const later = await ipcClient.version.findLaterChanges({ appId: app, chatId, messageId });
     if (!isStillLastTurn()) return;
     const request = { action, resend, lastMessageId: last?.id };
-    const isAlone = later?.rows === 0 && later.files.length + later.doubtful.length === 0;
-    if (isAlone) await change(app, request);
+    const isAlone = later && later.files.length + later.doubtful.length === 0;
+    if (isAlone && isHarmless(later.data)) await change(app, request);
     else if (later) setAsked({ ...request, ...later });
     else if (resend) streamMessage({ chatId, ...resend, redo: true });
     else showWarning(t("transcript.lastTurn.noSourceCommitHash"));

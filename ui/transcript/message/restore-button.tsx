@@ -1,14 +1,19 @@
+import { useQuery } from "@tanstack/react-query";
 import { useAtomValue, useStore } from "jotai";
 import { History } from "lucide-react";
 import { use, useState } from "react";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
+import { DataReturnNotes } from "#ui/shared/versions/data-return-notes.tsx";
+import { originBranchOf } from "#ui/shared/versions/state.ts";
 import { forkedChatIdAtom } from "#ui/shared/versions/use-operation-results.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { HasCodeContext } from "../has-code.ts";
@@ -25,13 +30,26 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
   const { canRestore } = projection.capabilities;
   const hasCode = use(HasCodeContext);
   const [isOpen, setOpen] = useState(false);
+  const [keepsData, setKeepsData] = useState(false);
+  const chatId = useAtomValue(selectedChatIdAtom);
+  const { data, isFetching } = useQuery({
+    queryKey: queryKeys.versions.restoredData({ appId: appId ?? 0, messageId }),
+    queryFn: () =>
+      ipcClient.version.describeRestoredData({
+        appId: appId!,
+        to: { chatId: chatId!, messageId },
+        branch: originBranchOf(state),
+      }),
+    enabled: isOpen && hasCode && appId !== null && chatId !== null,
+    // The user may have entered rows a moment ago.
+    staleTime: 0,
+  });
 
   const requestRestoreToMessage = (restoreCodebase: boolean) => {
-    const chatId = store.get(selectedChatIdAtom);
     if (appId === null || chatId === null) return;
     setOpen(false);
     store.set(forkedChatIdAtom, chatId);
-    send({ type: "RESTORE_TO_MESSAGE", appId, chatId, messageId, restoreCodebase });
+    send({ type: "RESTORE_TO_MESSAGE", appId, chatId, messageId, restoreCodebase, keepsData });
   };
 
   return (
@@ -66,6 +84,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
               <Button
                 variant="ink"
                 disabled={!canRestore}
+                busy={isFetching}
                 data-testid="confirm-restore-to-message-button"
                 onClick={() => requestRestoreToMessage(true)}
               >
@@ -76,6 +95,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
         }
       >
         {hasCode && <StreamingWarning />}
+        {data && <DataReturnNotes data={data} isDataKept={keepsData} onKeepData={setKeepsData} />}
       </Dialog>
     </>
   );

@@ -2,6 +2,7 @@ import { relations, sql } from "drizzle-orm";
 import { index, integer, sqliteTable, text, uniqueIndex } from "drizzle-orm/sqlite-core";
 import type { AppChatContext } from "#bridge/contracts/context.ts";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
+import type { SqlPlace } from "#bridge/shared/data-return.ts";
 import type { ResolvedModelSelection } from "#bridge/shared/settings-record.ts";
 import { createdAt, flag, rowId, time, updatedAt } from "./columns.ts";
 
@@ -134,6 +135,13 @@ export interface FileNews {
   note?: string;
 }
 
+interface SqlRun extends SqlPlace {
+  /** In milliseconds. */
+  at: number;
+  /** The app's commit at that time. */
+  version: string | null;
+}
+
 /** One message of the user or of the assistant. */
 export const messages = sqliteTable(
   "messages",
@@ -171,6 +179,8 @@ export const messages = sqliteTable(
     knownFiles: text("known_files", { mode: "json" }).$type<FileNews>(),
     /** The latest transaction there after the last statement: an undo loses the rows of later ones. */
     databaseTransaction: text("database_transaction"),
+    /** How the answer has changed a database; null if it only read, or is older than this. */
+    sqlRun: text("sql_run", { mode: "json" }).$type<SqlRun>(),
   },
   (table) => [
     uniqueIndex("messages_chat_user_input_request_unique").on(
@@ -205,6 +215,12 @@ export const versions = sqliteTable(
     commitHash: text("commit_hash").notNull(),
     /** The point in time of the Neon database that belongs to the commit. */
     neonDbTimestamp: text("neon_db_timestamp"),
+    /** The branch that told the time, and its latest transaction then. */
+    neonDbOrigin: text("neon_db_origin", { mode: "json" }).$type<{
+      projectId: string;
+      branchId: string;
+      transaction: string;
+    }>(),
     createdAt: createdAt(),
     updatedAt: updatedAt(),
     isFavorite: flag("is_favorite").notNull().default(false),

@@ -271,13 +271,6 @@ export const transcript = {
     leaveThem: "Leave them as they are",
     databaseBehind:
       "The app's database still has the changes of the answer. To take them back as well, redo the answer and undo it again.",
-    losesRows_one:
-      "{{count}} row of the database was entered or changed since the answer. It will be lost, and a redo does not bring it back.",
-    losesRows_other:
-      "{{count}} rows of the database were entered or changed since the answer. They will be lost, and a redo does not bring them back.",
-    losesUnknownRows:
-      "Rows of the database that were entered or changed since the answer will be lost, and a redo does not bring them back.",
-    undoFilesOnly: "Undo the files only",
   },
   message: {
     outputTokenUsage: "Output token usage",

@@ -324,4 +324,24 @@ export const chat = {
 
   composer,
   transcript,
+  dataReturn: {
+    question: "The code goes back to this version. Its data follow only in part, or at a price:",
+    production: "production",
+    losesRows_one:
+      "{{count}} row of the database was entered or changed since. It will be lost, and nothing brings it back.",
+    losesRows_other:
+      "{{count}} rows of the database were entered or changed since. They will be lost, and nothing brings them back.",
+    losesUnknownRows:
+      "Rows of the database that were entered or changed since will be lost, and nothing brings them back.",
+    losesObjects:
+      "These were created or changed in the database since, and go back or are lost with their data: {{names}}",
+    leaveDatabase: "Leave the database as it is",
+    stays:
+      "SQL has changed the database at {{place}}. That can't be taken back here: only the code goes back, and the database stays as it is.",
+    isMissing:
+      "The data of this version are no longer kept: only the code comes back, and the database stays as it is. The app may not fit it.",
+    runsWithoutUndo: "Changes the database at {{place}}. Undo can't take that back.",
+    keepsChanges:
+      "The database at {{place}} still has the changes of the answer: they can't be taken back there.",
+  },
 } as const;

@@ -273,13 +273,6 @@ export const transcript: Translation<typeof english> = {
     leaveThem: "Dejarlos como están",
     databaseBehind:
       "La base de datos de la app aún tiene los cambios de la respuesta. Para deshacerlos también, rehaz la respuesta y deshazla de nuevo.",
-    losesRows_one:
-      "Desde la respuesta se introdujo o cambió {{count}} fila de la base de datos. Se perderá, y rehacer no la recupera.",
-    losesRows_other:
-      "Desde la respuesta se introdujeron o cambiaron {{count}} filas de la base de datos. Se perderán, y rehacer no las recupera.",
-    losesUnknownRows:
-      "Las filas de la base de datos introducidas o cambiadas desde la respuesta se perderán, y rehacer no las recupera.",
-    undoFilesOnly: "Deshacer solo los archivos",
   },
   message: {
     dateAtTime: "{{date}} a las {{time}}",

@@ -311,4 +311,24 @@ export const chat: Translation<typeof english> = {
   flaggedForReview: "Marcado para revisión",
   autoApproved: "Aprobado automáticamente",
   aiReviewingRequest: "La IA está revisando esta solicitud...",
+  dataReturn: {
+    question: "El código vuelve a esta versión. Sus datos solo la siguen en parte, o a un precio:",
+    production: "producción",
+    losesRows_one:
+      "Desde entonces se introdujo o cambió {{count}} fila de la base de datos. Se perderá, y nada la recupera.",
+    losesRows_other:
+      "Desde entonces se introdujeron o cambiaron {{count}} filas de la base de datos. Se perderán, y nada las recupera.",
+    losesUnknownRows:
+      "Las filas de la base de datos introducidas o cambiadas desde entonces se perderán, y nada las recupera.",
+    losesObjects:
+      "Desde entonces se crearon o cambiaron en la base de datos, y vuelven atrás o se pierden con sus datos: {{names}}",
+    leaveDatabase: "Dejar la base de datos como está",
+    stays:
+      "El SQL ha cambiado la base de datos en {{place}}. Eso no se puede deshacer aquí: solo vuelve atrás el código, y la base de datos queda como está.",
+    isMissing:
+      "Ya no se conservan los datos de esta versión: solo vuelve el código, y la base de datos queda como está. Puede que la app no encaje con ella.",
+    runsWithoutUndo: "Cambia la base de datos en {{place}}. Deshacer no puede revertirlo.",
+    keepsChanges:
+      "La base de datos en {{place}} aún tiene los cambios de la respuesta: allí no se pueden deshacer.",
+  },
 };

@@ -267,13 +267,6 @@ export const transcript: Translation<typeof english> = {
     leaveThem: "그대로 두기",
     databaseBehind:
       "앱의 데이터베이스에는 답변의 변경 사항이 아직 남아 있습니다. 그것도 되돌리려면 답변을 다시 실행한 다음 한 번 더 실행 취소하세요.",
-    losesRows_one:
-      "답변 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개가 사라지며, 다시 실행해도 돌아오지 않습니다.",
-    losesRows_other:
-      "답변 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개가 사라지며, 다시 실행해도 돌아오지 않습니다.",
-    losesUnknownRows:
-      "답변 이후 데이터베이스에 입력되거나 변경된 행이 사라지며, 다시 실행해도 돌아오지 않습니다.",
-    undoFilesOnly: "파일만 실행 취소",
   },
   message: {
     dateAtTime: "{{date}} {{time}}",

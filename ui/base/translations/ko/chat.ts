@@ -308,4 +308,24 @@ export const chat: Translation<typeof english> = {
     "{{name}}의 모든 채팅(총 {{count}}개)을 삭제할까요? 이 작업은 되돌릴 수 없습니다. 채팅이 앱에 적용한 변경 사항은 그대로 유지됩니다.",
   allChatsCleared: "모든 채팅이 삭제되었습니다",
   failedClearAllChats: "채팅을 삭제하지 못했습니다: {{error}}",
+  dataReturn: {
+    question: "코드가 이 버전으로 돌아갑니다. 데이터는 일부만 따라가거나 대가가 따릅니다:",
+    production: "프로덕션",
+    losesRows_one:
+      "그 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개가 사라지며, 되돌릴 방법이 없습니다.",
+    losesRows_other:
+      "그 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개가 사라지며, 되돌릴 방법이 없습니다.",
+    losesUnknownRows:
+      "그 이후 데이터베이스에 입력되거나 변경된 행이 사라지며, 되돌릴 방법이 없습니다.",
+    losesObjects:
+      "그 이후 데이터베이스에서 생성되거나 변경되어 이전 상태로 돌아가거나 데이터와 함께 사라지는 항목: {{names}}",
+    leaveDatabase: "데이터베이스는 그대로 두기",
+    stays:
+      "SQL이 {{place}}의 데이터베이스를 변경했습니다. 여기서는 되돌릴 수 없으므로 코드만 이전으로 돌아가고 데이터베이스는 그대로 남습니다.",
+    isMissing:
+      "이 버전의 데이터는 더 이상 보관되어 있지 않습니다. 코드만 돌아오고 데이터베이스는 그대로 남으므로 앱과 맞지 않을 수 있습니다.",
+    runsWithoutUndo: "{{place}}의 데이터베이스를 변경합니다. 실행 취소로 되돌릴 수 없습니다.",
+    keepsChanges:
+      "{{place}}의 데이터베이스에는 답변의 변경 사항이 아직 남아 있으며, 그곳에서는 되돌릴 수 없습니다.",
+  },
 };

@@ -275,13 +275,6 @@ export const transcript: Translation<typeof english> = {
     leaveThem: "Deixá-los como estão",
     databaseBehind:
       "O banco de dados do app ainda tem as alterações da resposta. Para desfazê-las também, refaça a resposta e desfaça-a novamente.",
-    losesRows_one:
-      "{{count}} linha do banco de dados foi inserida ou alterada desde a resposta. Ela será perdida, e refazer não a recupera.",
-    losesRows_other:
-      "{{count}} linhas do banco de dados foram inseridas ou alteradas desde a resposta. Elas serão perdidas, e refazer não as recupera.",
-    losesUnknownRows:
-      "As linhas do banco de dados inseridas ou alteradas desde a resposta serão perdidas, e refazer não as recupera.",
-    undoFilesOnly: "Desfazer só os arquivos",
   },
   message: {
     dateAtTime: "{{date}} às {{time}}",

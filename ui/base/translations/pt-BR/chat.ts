@@ -312,4 +312,24 @@ export const chat: Translation<typeof english> = {
   flaggedForReview: "Marcado para revisão",
   autoApproved: "Aprovado automaticamente",
   aiReviewingRequest: "A IA está analisando esta solicitação...",
+  dataReturn: {
+    question: "O código volta a esta versão. Os dados só acompanham em parte, ou a um preço:",
+    production: "produção",
+    losesRows_one:
+      "{{count}} linha do banco de dados foi inserida ou alterada desde então. Ela será perdida, e nada a recupera.",
+    losesRows_other:
+      "{{count}} linhas do banco de dados foram inseridas ou alteradas desde então. Elas serão perdidas, e nada as recupera.",
+    losesUnknownRows:
+      "As linhas do banco de dados inseridas ou alteradas desde então serão perdidas, e nada as recupera.",
+    losesObjects:
+      "Foram criados ou alterados no banco de dados desde então, e voltam atrás ou se perdem com os dados: {{names}}",
+    leaveDatabase: "Deixar o banco de dados como está",
+    stays:
+      "O SQL alterou o banco de dados em {{place}}. Isso não pode ser desfeito aqui: só o código volta, e o banco de dados fica como está.",
+    isMissing:
+      "Os dados desta versão não são mais guardados: só o código volta, e o banco de dados fica como está. O app pode não combinar com ele.",
+    runsWithoutUndo: "Altera o banco de dados em {{place}}. Desfazer não reverte isso.",
+    keepsChanges:
+      "O banco de dados em {{place}} ainda tem as alterações da resposta: lá elas não podem ser desfeitas.",
+  },
 };

@@ -257,10 +257,6 @@ export const transcript: Translation<typeof english> = {
     leaveThem: "保持原样",
     databaseBehind:
       "应用的数据库中仍有该回答所做的更改。若也要撤销这些更改，请重做该回答，然后再次撤销。",
-    losesRows_one: "该回答之后在数据库中输入或更改的 {{count}} 行将会丢失，重做也无法恢复。",
-    losesRows_other: "该回答之后在数据库中输入或更改的 {{count}} 行将会丢失，重做也无法恢复。",
-    losesUnknownRows: "该回答之后在数据库中输入或更改的行将会丢失，重做也无法恢复。",
-    undoFilesOnly: "仅撤销文件",
   },
   message: {
     dateAtTime: "{{date}} {{time}}",

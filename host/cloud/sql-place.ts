@@ -1,0 +1,41 @@
+import type { SqlPlace } from "#bridge/shared/data-return.ts";
+import type { AppRecord, MessageRow } from "#host/core/database/index.ts";
+import { neonBranchOf, supabaseProjectOf } from "./app-links.ts";
+import { branchTypeOfBranch } from "./neon/branches.ts";
+
+/** Where SQL of the app's chats runs. */
+export function sqlPlaceOf(app: AppRecord): SqlPlace | null {
+  const branch = neonBranchOf(app);
+  if (branch) {
+    const isProduction = branchTypeOfBranch(app, branch.branchId) === "production";
+    return { service: "Neon", database: branch.branchId, isProduction };
+  }
+  const project = app.neonProjectId ? undefined : supabaseProjectOf(app);
+  if (!project) return null;
+  const isProduction = !app.supabaseParentProjectId;
+  return { service: "Supabase", database: project.supabaseProjectId, isProduction };
+}
+
+/**
+ * Whether what SQL changes in the database can be taken back. Only Neon has a history, and of an app's
+ * branches only the development branch goes back: the others belong to its customers, or to nobody
+ * that we know.
+ */
+export const canTakeBack = (app: AppRecord, { service, database }: SqlPlace): boolean =>
+  service === "Neon" && database === app.neonDevelopmentBranchId;
+
+type Answer = Pick<MessageRow, "executedSql" | "sqlRun" | "databaseTime">;
+
+/** The database that an answer has changed; null if it has changed none, or that was taken back. */
+export function changedPlaceOf(app: AppRecord, answer: Answer): SqlPlace | null {
+  const { executedSql, sqlRun, databaseTime } = answer;
+  if (!executedSql?.length) return null;
+  if (sqlRun) {
+    const { service, database, isProduction } = sqlRun;
+    return { service, database, isProduction };
+  }
+  if (!databaseTime) return null;
+  // Of an earlier release, which kept the time for the development branch alone.
+  const database = app.neonDevelopmentBranchId;
+  return database ? { service: "Neon", database, isProduction: false } : null;
+}

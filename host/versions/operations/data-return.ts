@@ -1,0 +1,119 @@
+import { and, asc, eq, isNotNull } from "drizzle-orm";
+import type { DataReturn, SqlPlace } from "#bridge/shared/data-return.ts";
+import { notFoundError } from "#bridge/shared/errors.ts";
+import { canTakeBack, changedPlaceOf } from "#host/cloud/sql-place.ts";
+import { type AppRecord, chats, db, type MessageRow, messages } from "#host/core/database/index.ts";
+import { gitLog } from "#host/git/history.ts";
+import { AppDatabase, type DataMoment } from "./app-database.ts";
+import { type ForkPoint, listMessages } from "./chat-fork.ts";
+
+/**
+ * How an app's data follow its code to an earlier moment. Whatever goes back asks this first: so what the
+ * user was told before is what happens.
+ */
+export interface ReturnPlan extends Pick<DataReturn, "staying" | "isMissing"> {
+  /** To which the database goes back; null if it stays as it is. */
+  moment: DataMoment | null;
+}
+
+export const unchangedData: ReturnPlan = { moment: null, staying: [], isMissing: false };
+
+/** Going back in the database costs all rows that have come since, so only SQL is a reason. */
+export function planUndo(app: AppRecord, answer: MessageRow): ReturnPlan {
+  const place = changedPlaceOf(app, answer);
+  if (!place) return unchangedData;
+  const { databaseTime: time, databaseTransaction: transaction } = answer;
+  return time && canTakeBack(app, place)
+    ? { ...unchangedData, moment: { time, transaction } }
+    : { ...unchangedData, staying: [place] };
+}
+
+export interface RestoredMoment {
+  version: string;
+  /** Those that are taken back with the files. */
+  undone: MessageRow[];
+  /** Those of all chats that have changed a database since. */
+  later: MessageRow[];
+}
+
+/** `head` is the version that the app has now: the data are its own, apart from the SQL of later answers. */
+export function planRestore(app: AppRecord, restored: RestoredMoment, head: string): ReturnPlan {
+  const { version, undone, later } = restored;
+  const isCurrent = version === head;
+  const ofVersion = isCurrent ? null : AppDatabase.of(app)?.momentOf(version);
+  const isMissing = ofVersion === null && !isCurrent;
+  // A version's own moment is when it was left, and some of them may have run before.
+  const onVersion = undone.filter(({ sqlRun }) => sqlRun?.version === version);
+  const moments = isMissing ? [] : onVersion.flatMap((one) => planUndo(app, one).moment ?? []);
+  const [moment = null] = [...moments, ...(ofVersion ? [ofVersion] : [])].toSorted((a, b) =>
+    a.time < b.time ? -1 : Number(a.time > b.time),
+  );
+  const staying = new Map<string, SqlPlace>();
+  for (const answer of later)
+    for (const place of planUndo(app, answer).staying) staying.set(place.database, place);
+  return { moment, staying: [...staying.values()], isMissing };
+}
+
+/** The time is a whole second, and what ran in the same one belongs to the moment itself. */
+const listLaterSql = (appId: number, since: Date): MessageRow[] =>
+  db
+    .select()
+    .from(messages)
+    .innerJoin(chats, eq(chats.id, messages.chatId))
+    .where(and(eq(chats.appId, appId), isNotNull(messages.sqlRun)))
+    .all()
+    .flatMap((row) => (row.messages.sqlRun!.at >= +since + 1000 ? row.messages : []));
+
+/** A version of the app's history, which goes back together with the chat that has made it. */
+export async function momentOfVersion(
+  appId: number,
+  path: string,
+  ref: string,
+): Promise<RestoredMoment> {
+  const [entry] = await gitLog({ path, ref, depth: 1 });
+  if (!entry) throw notFoundError("Version not found");
+  const { oid: version, commit } = entry;
+  const author = findAuthor(appId, version);
+  const undone = author ? listMessages(author.chatId).filter(({ id }) => id > author.id) : [];
+  const later = listLaterSql(appId, new Date(commit.author.timestamp * 1000));
+  return { version, undone, later };
+}
+
+/** The answer that has made the version. */
+export function findAuthor(appId: number, commitHash: string) {
+  return db
+    .select({ chatId: messages.chatId, id: messages.id })
+    .from(messages)
+    .innerJoin(chats, eq(chats.id, messages.chatId))
+    .where(and(eq(chats.appId, appId), eq(messages.commitHash, commitHash)))
+    .orderBy(asc(messages.id))
+    .get();
+}
+
+/** The moment of a message, to which the files of all chats go back. */
+export function momentOfMessage(point: ForkPoint): RestoredMoment | null {
+  const { chat, version, laterMessages } = point;
+  if (!version) return null;
+  const sentAt = laterMessages[0]!.createdAt;
+  const ofOthers = listLaterSql(chat.appId, sentAt).filter(({ chatId }) => chatId !== chat.id);
+  const later = [...laterMessages, ...ofOthers];
+  return { version, undone: later, later };
+}
+
+/** What the user is told before. */
+export async function describeReturn(app: AppRecord, plan: ReturnPlan): Promise<DataReturn> {
+  const { moment, staying, isMissing } = plan;
+  const lost = moment && ((await AppDatabase.of(app)?.findChangesSince(moment)) ?? null);
+  return { lost, staying, isMissing };
+}
+
+/** What the user is told afterwards of what did not come back. */
+export function describeStayingData({ staying, isMissing }: ReturnPlan): string[] {
+  const notes = staying.map(
+    ({ service, isProduction }) =>
+      `The database${isProduction ? " of production" : ""} stays as it is: SQL on ${service} can't be taken back there.`,
+  );
+  if (isMissing)
+    notes.push("The database stays as it is: no data of this version are kept any more.");
+  return notes;
+}

@@ -1,0 +1,77 @@
+// Answers whose SQL the database lacks, since it has gone back to a time before. Their list of executed
+// statements is empty, so that a redo runs them again.
+import { eq, gte } from "drizzle-orm";
+import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
+import { appendToMessage } from "#host/chat/applier/apply-response.ts";
+import { ApplyReport } from "#host/chat/applier/report.ts";
+import { runSqlTags } from "#host/chat/applier/run-sql.ts";
+import { parseExecuteSqlTags } from "#host/chat/response-tags/parsers.ts";
+import {
+  type AppRecord,
+  chats,
+  db,
+  type MessageRow,
+  messages,
+  undoneTurns,
+} from "#host/core/database/index.ts";
+import { recordOf } from "./undone-turns.ts";
+
+/** Stands at the end of an answer until its SQL has run again: a kill may come before that. */
+const missingSql = `\n\n${formatResponseTag(
+  "output",
+  { type: "warning", message: "The database is without the SQL of this answer" },
+  "It went back to a time before it, and the SQL has not run again since, or not all of it. Undo the answer and redo it to run it.",
+)}`;
+
+const hasForgottenSql = ({ executedSql }: MessageRow) => executedSql?.length === 0;
+
+export function markForgottenSql(message: MessageRow): MessageRow {
+  if (!hasForgottenSql(message)) return message;
+  return { ...message, content: message.content.replace(missingSql, "") + missingSql };
+}
+
+/** To be called once the database of an app is as it was at the time. */
+export function forgetLaterSql(appId: number, time: string): void {
+  const forget = (message: MessageRow): MessageRow =>
+    message.databaseTime && message.databaseTime >= time
+      ? { ...message, executedSql: [], databaseTime: null, databaseTransaction: null }
+      : message;
+  db.transaction((tx) => {
+    const later = tx
+      .select()
+      .from(messages)
+      .innerJoin(chats, eq(chats.id, messages.chatId))
+      .where(gte(messages.databaseTime, time))
+      .all();
+    for (const row of later) {
+      if (row.chats.appId !== appId) continue;
+      const { id, ...message } = markForgottenSql(forget(row.messages));
+      tx.update(messages).set(message).where(eq(messages.id, id)).run();
+    }
+    const undone = tx
+      .select()
+      .from(undoneTurns)
+      .innerJoin(chats, eq(chats.id, undoneTurns.chatId))
+      .where(eq(chats.appId, appId))
+      .all();
+    for (const { undone_turns: turn } of undone)
+      tx.update(undoneTurns)
+        .set({ messages: turn.messages.map(forget) })
+        .where(eq(undoneTurns.id, turn.id))
+        .run();
+  });
+}
+
+export async function runForgottenSql(record: AppRecord, broughtBack: MessageRow[]): Promise<void> {
+  // There it was taken back. Meanwhile the user may have switched to production.
+  const app = { ...record, neonActiveBranchId: record.neonDevelopmentBranchId };
+  for (const message of broughtBack.filter(hasForgottenSql)) {
+    const { id: messageId, content: text } = message;
+    const content = text.replace(missingSql, "");
+    const report = new ApplyReport();
+    const requestId = recordOf(message);
+    await runSqlTags(parseExecuteSqlTags(content), { app, messageId, requestId, report });
+    db.update(messages).set({ content }).where(eq(messages.id, messageId)).run();
+    appendToMessage(messageId, report.format());
+  }
+}

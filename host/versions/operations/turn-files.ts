@@ -1,0 +1,113 @@
+// The files of a turn that is undone or redone.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { conflictError } from "#bridge/shared/errors.ts";
+import { hasVersions } from "#host/apps/app-records.ts";
+import { changesBetween } from "#host/apps/changes/commits.ts";
+import type { EntryChange } from "#host/apps/changes/entries.ts";
+import { replaceFiles } from "#host/apps/changes/kept-files.ts";
+import { readRecord, recordChange } from "#host/apps/changes/record.ts";
+import { carryOut, planReversal } from "#host/apps/changes/reversal.ts";
+import type { MessageRow } from "#host/core/database/index.ts";
+import { gitParentCommit, gitResolveRef } from "#host/git/refs.ts";
+import { gitRevertCommit, gitUnstagePaths } from "#host/git/revert-commit.ts";
+import { gitIsClean } from "#host/git/working-tree.ts";
+import { describeStaying } from "./records.ts";
+import { recordOf, type UndoneTurn } from "./undone-turns.ts";
+
+/** What is to be taken back. */
+interface Undoable {
+  changes: EntryChange[];
+  /** The commit that holds them, if they were committed. */
+  commit: string | null;
+}
+
+/** Returns null when it is not known what the answer has changed. */
+export async function findChangesOfAnswer(
+  path: string,
+  answer: MessageRow,
+): Promise<Undoable | null> {
+  const { commitHash: commit, sourceCommitHash } = answer;
+  const changes = await readRecord(recordOf(answer));
+  if (changes) return { changes, commit };
+  // An answer of long ago.
+  const parent = commit && (await gitParentCommit({ path, commitHash: commit }));
+  if (parent) return { changes: await changesBetween(path, parent, commit), commit };
+  const isUnchanged =
+    sourceCommitHash === (await gitResolveRef({ path })) && (await gitIsClean({ path }));
+  return isUnchanged ? { changes: [], commit } : null;
+}
+
+export async function findChangesOfUndo(path: string, undone: UndoneTurn): Promise<Undoable> {
+  const { record, filesBefore, filesAfter, revertCommit } = undone;
+  const changes =
+    filesBefore && filesAfter
+      ? await changesBetween(path, filesBefore, filesAfter)
+      : record && (await readRecord(record));
+  return { changes: changes || [], commit: revertCommit };
+}
+
+/** What `takeBackFiles` would replace. */
+export async function findReplacedFiles(path: string, { changes }: Undoable) {
+  const { overlapping } = await planReversal(path, changes);
+  return { files: overlapping, doubtful: listDoubtful(path, changes) };
+}
+
+/** Files that may be the user's. Where a tool has named a file, the answer is its author. */
+function listDoubtful(path: string, changes: EntryChange[]): string[] {
+  const own = new Set(changes.flatMap((change) => (change.isDoubtful ? [] : change.path)));
+  const others = changes.flatMap((change) => (own.has(change.path) ? [] : change.path));
+  return [...new Set(others)].filter((file) => existsSync(join(path, file)));
+}
+
+export interface FileChoices {
+  /** Also replaces what has been changed in the same places since. */
+  overwrite: boolean;
+  /** Leaves the texts that somebody else may have written during a command. */
+  keepsDoubtful?: boolean | undefined;
+}
+
+/** With `record`, what it changes is kept under that name. */
+export async function takeBackFiles(
+  path: string,
+  { appId, overwrite, keepsDoubtful }: FileChoices & { appId: number },
+  { changes, commit }: Undoable,
+  record?: string,
+) {
+  const doubtful = listDoubtful(path, changes);
+  const reversal = await planReversal(
+    path,
+    keepsDoubtful ? changes.filter((change) => !doubtful.includes(change.path)) : changes,
+  );
+  const { steps, overlapping, lost } = reversal;
+  const replaced = [...new Set([...overlapping, ...(keepsDoubtful ? [] : doubtful)])];
+  if (replaced.length > 0 && !overwrite) {
+    const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;
+    throw conflictError(message);
+  }
+  const busy: string[] = [];
+  const carry = async () => {
+    const end = await carryOut(path, reversal);
+    busy.push(...end.busy);
+    return end.changed;
+  };
+  const places = steps.map((step) => step.path);
+  const { result, warning } = await replaceFiles(path, async ({ keepFiles, forget }) => {
+    await keepFiles(replaced);
+    const files = record
+      ? (await recordChange({ folder: path, record, others: busy }, places, carry)).result
+      : await carry();
+    forget(busy);
+    const isVersioned = hasVersions(appId, path);
+    const revertCommit = isVersioned && commit ? await gitRevertCommit({ path, commit }) : null;
+    if (isVersioned) await gitUnstagePaths({ path, files });
+    return { files, revertCommit };
+  });
+  const { files, revertCommit } = result;
+  const notes = [
+    warning,
+    describeStaying("too large to be kept, or kept too long ago", lost),
+    describeStaying("saved by another program meanwhile", busy),
+  ];
+  return { files, busy, notes, revertCommit };
+}

@@ -1,0 +1,50 @@
+import type { DataReturn, SqlPlace } from "#bridge/shared/data-return.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { Checkbox } from "#ui/kit/checkbox.tsx";
+import type { Phrase } from "#ui/base/translations/text-keys.ts";
+import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+
+/** Names a database to somebody who may know no branch by its id. */
+export function placeName({ service, isProduction }: SqlPlace, t: (text: Phrase) => string) {
+  return isProduction ? `${service}, ${t(phrase("chat:dataReturn.production"))}` : service;
+}
+
+interface DataReturnNotesProps {
+  data: DataReturn;
+  isDataKept: boolean;
+  onKeepData: (isKept: boolean) => void;
+}
+
+/** Says what becomes of an app's data when its code goes back, and lets the user leave them alone. */
+export function DataReturnNotes({ data, isDataKept, onKeepData }: DataReturnNotesProps) {
+  const { t, format } = useTranslator("chat");
+  const { lost, staying, isMissing } = data;
+  const rows =
+    lost?.rows === null
+      ? t("dataReturn.losesUnknownRows")
+      : lost && lost.rows > 0 && t("dataReturn.losesRows", { count: lost.rows });
+  const objects = lost?.objects ?? [];
+  return (
+    <div className="grid gap-2 empty:hidden">
+      {rows && <p>{rows}</p>}
+      {objects.length > 0 && (
+        <p className="wrap-anywhere">
+          {t("dataReturn.losesObjects", { names: format.list(objects) })}
+        </p>
+      )}
+      {(rows || objects.length > 0) && (
+        <Checkbox
+          label={t("dataReturn.leaveDatabase")}
+          checked={isDataKept}
+          onCheckedChange={onKeepData}
+        />
+      )}
+      {staying.map((place) => (
+        <Banner key={place.database} variant="warn">
+          {t("dataReturn.stays", { place: placeName(place, t) })}
+        </Banner>
+      ))}
+      {isMissing && <Banner variant="warn">{t("dataReturn.isMissing")}</Banner>}
+    </div>
+  );
+}
