@@ -1,14 +1,8 @@
 // What a cell holds, and what it shows.
 import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
-import {
-  localDateFormat,
-  msPerDay,
-  readTypedText,
-  serialEpoch,
-  type TypedText,
-} from "../typed-text.ts";
-import { userForms } from "../local-forms.ts";
-import { formatKind, formatWithCode } from "./number-formats.ts";
+import { msPerDay, readTypedText, serialEpoch, type TypedText } from "../typed-text.ts";
+import { localDateFormat, userForms } from "../local-forms.ts";
+import { formatKind, formatWithCode, textFormat } from "./number-formats.ts";
 import { shiftFormulaReferences } from "./references.ts";
 import { formulaIn, isFormulaText, type SheetCell, uneditedOrigin } from "./sheet.ts";
 import {
@@ -22,8 +16,18 @@ import {
 const inLocalOrder = (code: string) =>
   code.startsWith(localDateFormat) ? code.replace(localDateFormat, userForms.dateFormat) : code;
 
+/** Before a text that would be something else, as in '0049 and '=x. */
+const textMark = "'";
+
 /** The one reading of what a user types, for the screen, the calculation and the file. */
-export const readTypedCell = (text: string): TypedText => readTypedText(text, userForms);
+export function readTypedCell(text: string): TypedText {
+  const marked = text.startsWith(textMark) ? text.slice(1) : "";
+  const isMarked =
+    isFormulaText(marked) ||
+    (marked !== "" && !/\p{L}/u.test(marked)) ||
+    typeof (readTypedText(marked).value ?? "") !== "string";
+  return isMarked ? { value: marked } : readTypedText(text);
+}
 
 /** A value without a number format, as the user writes it. */
 const plainText = (value: FormulaValue): string =>
@@ -49,11 +53,14 @@ export function storedValue({ value, error }: XlsxCell): FormulaValue {
 export function constantOf(cell: SheetCell): FormulaValue {
   const record = uneditedOrigin(cell)?.record;
   if (record) return storedValue(record);
-  return cell.text === "" ? null : readTypedCell(cell.text).value;
+  if (cell.text === "") return null;
+  return cell.style?.numberFormat === textFormat ? cell.text : readTypedCell(cell.text).value;
 }
 
 /** The text to edit, which reads as the same value again. */
 export function editTextOf(value: FormulaValue, code: string | undefined): string {
+  if (typeof value === "string" && value !== "" && code !== textFormat)
+    return readTypedCell(value).value === value ? value : textMark + value;
   if (typeof value !== "number") return plainText(value);
   const kind = formatKind(code);
   if (kind === "percent") return `${plainText(value * 100)}%`;
@@ -68,9 +75,10 @@ export function editTextOf(value: FormulaValue, code: string | undefined): strin
 export const formatForUser = (code: string, value: number | string): string =>
   formatWithCode(code, value, userForms.locale);
 
-/** The value in its number format. A text that was typed without one is shown as it was typed. */
+/** The value in its number format. A number that was typed without one is shown as it was typed. */
 export function shownText(cell: SheetCell, value: FormulaValue): string {
   const code = cell.style?.numberFormat;
+  if (typeof value === "string" && !code) return value;
   if (!code || typeof value === "boolean" || value instanceof FormulaError || value === null)
     return isFormula(cell) || value instanceof FormulaError ? plainText(value) : cell.text;
   try {

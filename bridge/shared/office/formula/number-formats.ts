@@ -38,6 +38,9 @@ export function withDecimals(code: string, decimals: number): string {
   );
 }
 
+/** In a cell with this format, what is typed stays a text. */
+export const textFormat = "@";
+
 /** The format of a number that has none, and for decimals that other formats would hide. */
 export const general = "General";
 

@@ -1,7 +1,6 @@
-import { userForms } from "../local-forms.ts";
-import { localDateFormat } from "../typed-text.ts";
+import { localDateFormat, userForms } from "../local-forms.ts";
 import { type CellPosition, type CellRange, positionsIn } from "./addresses.ts";
-import { formatKind, general, widestFormat, withDecimals } from "./number-formats.ts";
+import { formatKind, general, textFormat, widestFormat, withDecimals } from "./number-formats.ts";
 import { type FormulaNode, parseFormula } from "./parser.ts";
 import { FormulaError } from "./values.ts";
 
@@ -80,7 +79,7 @@ function formatOfRange(range: CellRange, formatAt: (position: CellPosition) => s
   const maxRow = Math.min(range.maxRow, range.minRow + maxRowsToCompare);
   for (const position of positionsIn({ ...range, maxRow })) {
     const format = formatAt(position);
-    if (format) formats.add(format);
+    if (format && format !== textFormat) formats.add(format);
   }
   return widestFormat([...formats]);
 }

@@ -42,7 +42,7 @@ export function valueRecord(value: FormulaValue, code?: string): Pick<XlsxCell, 
 export function numberFormatCode({ numFmts }: WorkbookTree, id: number): string | undefined {
   const custom = numFmts?.find(({ numFmtId }) => numFmtId === id)?.formatCode;
   const code = custom ?? getFormatFromId(id) ?? "General";
-  return /^(general|@)?$/i.test(code) ? undefined : code;
+  return /^(general)?$/i.test(code) ? undefined : code;
 }
 
 /** The code of a cell's number format. */

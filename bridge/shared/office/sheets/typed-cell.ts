@@ -1,7 +1,7 @@
 import { constantOf, isFormula, readTypedCell } from "../formula/cell-values.ts";
 import { formatKind, general, withDecimals } from "../formula/number-formats.ts";
 import { userForms } from "../local-forms.ts";
-import { toFileFormula } from "../typed-text.ts";
+import { toFileFormula } from "../formula/typed-formula.ts";
 import { resultFormat } from "../formula/result-format.ts";
 import { cellAt, type Grid, isFormulaText, type SheetCell } from "../formula/sheet.ts";
 

@@ -122,9 +122,9 @@ test("the model hears which amounts stayed texts", async () => {
 
 test("formulas may be written as in Germany, and the model hears which have no result", async () => {
   const { call, textOf } = open();
-  const data = [["Preis"], [100], ["=A2*1,19"], ["=IF(A2>1;2;3)"], ["=SUMME(A2:A3)"]];
+  const data = [["Preis"], [100], ["=A2*1,19"], ["=WENN(A2>1;2;3)"], ["=FOO(A2)"]];
   expect(await call("create_spreadsheet", { filename: "a", data })).toMatch(
-    /\nNot calculated here: =SUMME\(A2:A3\)\. The names/,
+    /\nNot calculated here: =FOO\(A2\)\. The names/,
   );
   expect(await textOf("a.xlsx")).toContain("A3: =A2*1.19 -> 119\nA4: =IF(A2>1,2,3) -> 2\n");
 });

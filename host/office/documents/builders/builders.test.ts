@@ -13,7 +13,7 @@ import { partsOf, validationErrors } from "../test-support/office-files.ts";
 import { buildDocxFromToolInput, type DocumentInput } from "./docx.ts";
 import { buildPptxFromToolInput } from "./pptx.ts";
 import { buildXlsxFromToolInput } from "./xlsx.ts";
-import { typedColumn } from "./xlsx-table.ts";
+import { typedColumns } from "./xlsx-table.ts";
 
 const texts = (node: unknown) => collectOfficeText(node).join("|");
 
@@ -162,7 +162,7 @@ describe("workbooks", () => {
       [undefined, "Total"],
       [undefined, null],
       ["SUM(C5:C6)", 1253.5],
-      ["SUM(D5:D6)", 0.195],
+      [undefined, null],
       ["SUM(E5:E6)", 2.85],
       ["SUM(F5:F6)", -40],
     ]);
@@ -334,7 +334,7 @@ describe("workbooks", () => {
   test.each([
     ["$1,250.00", 1250, "$#,##0.00"],
     [" 7% ", 0.07, "0.0%"],
-    ["-42", -42, "#,##0"],
+    ["-42", -42, "0"],
     [2.75, 2.75, "#,##0.00"],
     ["0.5", 0.5, "#,##0.00"],
     [52.520008, 52.520008, "#,##0.000000"],
@@ -346,6 +346,6 @@ describe("workbooks", () => {
     ["2026-03-15", 46_096, "yyyy-mm-dd"],
     ["1.2.3%", "1.2.3%", undefined],
   ])("the value %j becomes %j in the format %s", (raw, value, numFmt) => {
-    expect(typedColumn("", [raw], {})).toEqual([{ value, numFmt }]);
+    expect(typedColumns([[raw]])).toEqual([[{ value, numFmt }]]);
   });
 });

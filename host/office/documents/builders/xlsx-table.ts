@@ -1,25 +1,17 @@
 // From the several ways to give a table to its header and its typed values.
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
-import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
-import {
-  decimalsOf,
-  formatKind,
-  withDecimals,
-} from "#bridge/shared/office/formula/number-formats.ts";
-import {
-  type DecimalSign,
-  findDecimalSign,
-  type LocalForms,
-  readTypedText,
-  toFileFormula,
-} from "#bridge/shared/office/typed-text.ts";
-import { isDateFormat } from "../codec/xlsx/dates.ts";
+import { parseCsvRows } from "#bridge/shared/csv.ts";
+import { decimalsOf, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
+import { readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
+import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
 import {
   isFilledList,
   isFilledText,
   listOf,
+  longestRow,
   type LooseRecord,
   recordOf,
   textOf,
@@ -33,29 +25,30 @@ export interface TypedValue {
   formula?: string;
 }
 
-/** A table as a model or a file gives it. Its texts say how it writes numbers and dates. */
 export interface Table {
+  /** What a bank writes above the header. */
+  above: string[][];
   headers: string[];
+  /** As they were given. */
   rows: unknown[][];
-  local: LocalForms;
+  values: TypedValue[][];
 }
 
 export function readTable(spec: LooseRecord): Table {
-  const [first, ...rest] = rowsWithHeader(spec);
+  const given = rowsWithHeader(spec);
+  const start = isFilledText(spec.csv) ? findHeader(given) : 0;
+  const [first, ...rest] = given.slice(start);
   const rows = rest.map(listOf);
   const headers = isFilledList(first)
     ? textsOf(first)
     : (rows[0] ?? []).map((_, index) => `Col ${index + 1}`);
-  const hasSemicolons = isFilledText(spec.csv) && findCsvDelimiter(spec.csv) === ";";
-  const decimalSign = findDecimalSign(rows.flat().filter(isFilledText));
-  return { headers, rows, local: localForms(decimalSign ?? (hasSemicolons ? "," : ".")) };
+  const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, at) =>
+    rows.map((row) => row[at]),
+  );
+  const typed = typedColumns(columns);
+  const values = rows.map((_, row) => typed.flatMap((column) => column[row] ?? []));
+  return { above: given.slice(0, start).map(textsOf), headers, rows, values };
 }
-
-/** Where the comma is the decimal sign, a date begins with its day. */
-const localForms = (decimalSign: DecimalSign): LocalForms => ({
-  decimalSign,
-  isDayFirst: decimalSign === ",",
-});
 
 function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unknown[] {
   if (isFilledText(csv)) return parseCsvRows(csv).map((row) => row.map((cell) => cell.trim()));
@@ -66,39 +59,59 @@ function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unk
   return isFilledList(data) ? data : [headers, ...listOf(rows)];
 }
 
+/** The first row that has most of the columns. */
+function findHeader(rows: unknown[]): number {
+  const widths = rows.map((row) => listOf(row).filter(isFilledText).length);
+  const widest = widths.reduce((most, width) => Math.max(most, width), 0);
+  return Math.max(
+    0,
+    widths.findIndex((width) => width > widest / 2),
+  );
+}
+
 /** A number with a fraction gets no format, which would hide the fraction. */
 export const typedNumber = (value: number): TypedValue =>
   Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
 
-const yearHeader = /\byear\b|\bjahr\b|\baño\b|\bano\b|\bannée\b|年|연도/iu;
-/** Such as "Order ID", "Invoice no.", "Order #" and "Kundennummer". */
-const codeHeader =
-  /\b(?:id|code|sku|zip|plz|phone|telefon)$|(?:^no|\S[\s-](?:no|nr|number)|nummer)\.?$|#$/iu;
-/** Such as "Start", "End time", "From" and "Clock in". */
-const clockHeader =
-  /\b(?:start|begin|end|finish|arrival|departure|beginn|ende|uhrzeit|inicio|fin)\b|^(?:from|to|von|bis)$|(?:^|\b(?:time|clock|check)[\s-])(?:in|out)$/iu;
 const totalLabel =
   /^\s*(?:grand |sub-?)?(?:(?:totals?|sum|summe|suma)\b|gesamt)|^(?:合计|总计|합계|총계)/iu;
 /** How figures look that are read, not counted: without a thousands separator. */
 const plainFormat = "0";
 
-/** In a column of postcodes or article numbers, those without a leading zero are texts as well. */
-export function typedColumn(header = "", cells: unknown[], table: LocalForms): TypedValue[] {
-  const texts = cells.map((cell) => textOf(cell).trim());
-  const decimalSign = findDecimalSign(cells.filter(isFilledText));
-  const typedCell = (cell: unknown) =>
-    typedValue(cell, decimalSign ? localForms(decimalSign) : table);
-  if (texts.some((text) => /^0\d+$/.test(text)))
-    return cells.map((cell, row) =>
-      /^\d+$/.test(texts[row] ?? "") ? { value: texts[row] ?? "" } : typedCell(cell),
+/**
+ * Numbers are numbers, and a text that begins with "=" is a formula, as a spreadsheet reads it. What the
+ * other texts mean, their column decides. Who passes numbers as such means a text by "3001".
+ */
+export function typedColumns(columns: unknown[][]): TypedValue[][] {
+  const hasNumber = (cells: unknown[]) => cells.some((cell) => typeof cell === "number");
+  const passesNumbers = columns.some(hasNumber);
+  const texts = columns.map((cells) =>
+    cells.map((cell) => {
+      const text = typeof cell === "number" || typeof cell === "boolean" ? "" : textOf(cell).trim();
+      return isFormulaText(text) ? "" : text;
+    }),
+  );
+  const read = readTypedColumns(texts);
+  return columns.map((cells, column) => {
+    const isCode =
+      passesNumbers && !hasNumber(cells) && texts[column]?.every((text) => /^\d*$/.test(text));
+    return withOneFormat(
+      cells.map((cell, row): TypedValue => {
+        if (typeof cell === "number" || typeof cell === "boolean") return { value: cell };
+        const text = textOf(cell).trim();
+        if (isFormulaText(text)) return { value: null, formula: toFileFormula(text).slice(1) };
+        const { value = null, format } = read[column]?.[row] ?? {};
+        if (typeof value === "string" || (isCode && value !== null)) return { value: textOf(cell) };
+        return { value, numFmt: format?.endsWith("%") ? percentFormat : (format ?? zerosOf(text)) };
+      }),
     );
-  const isRead =
-    (yearHeader.test(header) && texts.every((text) => /^(?:(?:19|20)\d\d)?$/.test(text))) ||
-    (codeHeader.test(header.trim()) && texts.every((text) => /^\d*$/.test(text)));
-  const typed = cells.map(typedCell);
-  return isRead
-    ? typed.map((cell) => (cell.numFmt ? { ...cell, numFmt: plainFormat } : cell))
-    : withOneFormat(typed);
+  });
+}
+
+/** 30,00 is an amount, and shown as one. */
+function zerosOf(text: string): string | undefined {
+  const [, zeros = ""] = /\d[.,](\d*0)$/.exec(text) ?? [];
+  return zeros ? withDecimals(integerFormat, zeros.length) : undefined;
 }
 
 const isPlainFormat = (code: string | undefined) =>
@@ -113,13 +126,21 @@ function countDecimals({ value, numFmt }: TypedValue): number {
 /** More are measurements, which are shown as they are. */
 const mostDecimals = 6;
 
-/** The numbers of a column have the decimals that the longest of them needs, and amounts have two. */
+/**
+ * The numbers of a column have the decimals that the longest of them needs, and amounts have two. Whole
+ * ones of equal length may be years, postcodes or the numbers of orders.
+ */
 function withOneFormat(cells: TypedValue[]): TypedValue[] {
   const isPlain = ({ value, numFmt }: TypedValue) =>
     typeof value === "number" && isPlainFormat(numFmt);
-  const decimals = Math.max(0, ...cells.filter(isPlain).map(countDecimals));
-  const numFmt =
-    decimals > mostDecimals
+  const plain = cells.filter(isPlain);
+  const decimals = Math.max(0, ...plain.map(countDecimals));
+  const lengths = new Set(plain.map(({ value }) => String(value).length));
+  const mayBeCodes =
+    decimals === 0 && lengths.size === 1 && plain.every(({ numFmt }) => numFmt === undefined);
+  const numFmt = mayBeCodes
+    ? plainFormat
+    : decimals > mostDecimals
       ? undefined
       : withDecimals(integerFormat, decimals && Math.max(decimals, 2));
   return cells.map((cell) => (isPlain(cell) ? { ...cell, numFmt } : cell));
@@ -128,39 +149,6 @@ function withOneFormat(cells: TypedValue[]): TypedValue[] {
 /** A further total would count the values once more. */
 export const isTotalRow = ([first]: TypedValue[]): boolean =>
   totalLabel.test(String(first?.value ?? ""));
-
-/**
- * Dates, times of day, years and codes have no total. Nor is one true that leaves out a value which
- * has no figure.
- */
-export const hasTotal = (header = "", column: TypedValue[]): boolean =>
-  column.some(({ value }) => typeof value === "number") &&
-  column.every(({ value, numFmt = "", formula }) =>
-    typeof value === "number"
-      ? numFmt !== plainFormat &&
-        !isDateFormat(0, numFmt) &&
-        !(formatKind(numFmt) === "time" && (/AM/i.test(numFmt) || clockHeader.test(header)))
-      : !(formula && value === null) && !/\p{Nd}|^=/u.test(String(value ?? "")),
-  );
-
-/** As a spreadsheet reads what is typed: a text that begins with "=" is a formula. */
-function typedValue(raw: unknown, local: LocalForms): TypedValue {
-  if (typeof raw === "number") return typedNumber(raw);
-  if (typeof raw === "boolean") return { value: raw };
-  const text = textOf(raw).trim();
-  // An empty text is no number, so formulas that read the cell would fail.
-  if (text === "") return { value: null };
-  if (/^=./.test(text)) return { value: null, formula: toFileFormula(text).slice(1) };
-  const { value, format } = readTypedText(text, local);
-  if (typeof value === "string" || value === null) return { value: textOf(raw) };
-  if (typeof value === "number" && !format) {
-    const [, zeros = ""] = /[.,](0+)$/.exec(text) ?? [];
-    return zeros
-      ? { value, numFmt: withDecimals(integerFormat, zeros.length) }
-      : typedNumber(value);
-  }
-  return { value, numFmt: format?.endsWith("%") ? percentFormat : format };
-}
 
 const amountInText = /[$€£¥]\s?\d|\d\s?[$€£¥]|\d[.,]\d\d(?!\d|\.)/;
 

@@ -26,14 +26,8 @@ import {
 } from "../model/xlsx-elements.ts";
 import { listOf, longestRow, type LooseRecord, recordOf, textOf, widthsOf } from "./loose-input.ts";
 import { sheetSpecs, type WorkbookInput } from "./xlsx-input.ts";
-import {
-  hasTotal,
-  isTotalRow,
-  readTable,
-  typedColumn,
-  typedNumber,
-  type TypedValue,
-} from "./xlsx-table.ts";
+import { isTotalRow, readTable, typedNumber, type TypedValue } from "./xlsx-table.ts";
+import { findTotals } from "./xlsx-totals.ts";
 
 const decimalFormat = "#,##0.00";
 const middle = { vertical: "center" };
@@ -72,19 +66,13 @@ interface ReadSheet {
 }
 
 function readSheet(spec: LooseRecord, position: number, scheme: OfficeColorScheme): ReadSheet {
-  const { headers, rows, local } = readTable(spec);
-  const width = longestRow([headers, ...rows]);
-  const columns = Array.from({ length: width }, (_, at) =>
-    typedColumn(
-      headers[at],
-      rows.map((row) => row[at]),
-      local,
-    ),
-  );
-  const values = rows.map((_, row) => columns.flatMap((column) => column[row] ?? []));
+  const { above, headers, rows, values } = readTable(spec);
   const name = textOf(spec.name) || `Sheet${position + 1}`;
-  return { spec, name, top: titleRows(spec, scheme), headers, rows, values };
+  const top = [...titleRows(spec, scheme), ...above.map(plainRow)];
+  return { spec, name, top, headers, rows, values };
 }
+
+const plainRow = (texts: string[]) => spreadsheetRow(...texts.map((text) => spreadsheetCell(text)));
 
 const firstRowOf = ({ top }: ReadSheet) => top.length + 2;
 const hasTotals = ({ spec, values }: ReadSheet) =>
@@ -226,11 +214,11 @@ function totalsRow(sheet: ReadSheet, rows: TypedValue[][], scheme: OfficeColorSc
     },
     alignment: middle,
   };
+  const summed = findTotals(sheet.headers, rows, sheet.spec.totals);
   const cells = (rows[0] ?? []).map((_, column): SheetCell => {
     const values = rows.flatMap((row) => row[column] ?? []);
     const numbers = values.filter(({ value }) => typeof value === "number");
-    if (column === 0 || !hasTotal(sheet.headers[column], values))
-      return spreadsheetCell(column === 0 ? "Total" : "", style);
+    if (!summed.has(column)) return spreadsheetCell(column === 0 ? "Total" : "", style);
     // Stored for previews, which do not calculate. Rounding removes the noise of binary fractions.
     const sum = Number(
       numbers.reduce((total, { value }) => total + Number(value), 0).toPrecision(15),

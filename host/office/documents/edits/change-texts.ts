@@ -12,8 +12,6 @@ import type {
   TextParagraph,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
-import { findDecimalSign, readTypedText } from "#bridge/shared/office/typed-text.ts";
-import type { SheetCell, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import {
   createBlock,
   createParagraph,
@@ -160,28 +158,4 @@ export const changePresentationTexts = (
 ): PresentationTree => ({
   ...tree,
   slides: changeEach(tree.slides, (slide) => changeSlideTexts(slide, change)),
-});
-
-function changeCell(cell: SheetCell, change: ChangeParagraphs): SheetCell {
-  if (cell.formula) return cell;
-  const { value } = cell;
-  const old = typeof value === "object" && !(value instanceof Date) ? value?.text : value;
-  const text = typeof old === "string" ? changeLines(old, change) : old;
-  if (typeof text !== "string" || text === old) return cell;
-  // An amount that fills a cell can be added up.
-  return { ...cell, value: readTypedText(text, { decimalSign: findDecimalSign([text]) }).value };
-}
-
-export const changeWorkbookTexts = (
-  tree: WorkbookTree,
-  change: ChangeParagraphs,
-): WorkbookTree => ({
-  ...tree,
-  worksheets: tree.worksheets.map((sheet) => ({
-    ...sheet,
-    rows: changeEach(sheet.rows, (row) => {
-      const cells = changeEach(row.cells, (cell) => changeCell(cell, change));
-      return cells === row.cells ? row : { ...row, cells };
-    }),
-  })),
 });

@@ -24,14 +24,11 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
-import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
 import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
-import { findDecimalSign, readTypedText } from "#bridge/shared/office/typed-text.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { rowTexts } from "../model/to-markdown.ts";
-
-type Value = string | number | boolean | null;
+import { type Value, withValue } from "./cell-value.ts";
 
 export interface WorkbookChange {
   sheet?: string;
@@ -126,7 +123,7 @@ function takeStep(computed: ComputedWorkbook, step: Step): ComputedWorkbook {
     );
   }
   const { position, value } = step;
-  const written = withValue(cellAt(sheet.grid, position), value, sheet);
+  const written = changeCell(cellAt(sheet.grid, position), value, sheet, position.col);
   return place(computed, index, [{ ...position, cell: written }]);
 }
 
@@ -203,6 +200,11 @@ function place({ workbook, values }: ComputedWorkbook, index: number, cells: Pla
   return computeWorkbook(edited, { workbook, values });
 }
 
+const changeCell = (cell: SheetCell, value: Value, sheet: SheetModel, column: number) =>
+  typeof value === "string" && isFormulaText(value)
+    ? withTypedText(cell, value, sheet.grid)
+    : withValue(cell, value, sheet, column);
+
 /** A cell that is left out goes on with the formula above it. */
 function insertRow(
   computed: ComputedWorkbook,
@@ -228,23 +230,7 @@ function insertRow(
     const model = grid[above]?.[col] ?? blankCell;
     if (value === null && isFormulaText(model.text))
       return [{ row, col, cell: { ...shiftCell(model, 1, 0), style: cell.style } }];
-    return value === null ? [] : [{ row, col, cell: withValue(cell, value, sheet) }];
+    return value === null ? [] : [{ row, col, cell: changeCell(cell, value, sheet, col) }];
   });
   return place(moved, index, placed);
-}
-
-/** The value as the file stores it, whatever the number settings of this machine. */
-function withValue(cell: SheetCell, value: Value, sheet: SheetModel): SheetCell {
-  if (typeof value === "string" && isFormulaText(value))
-    return withTypedText(cell, value, sheet.grid);
-  const texts = sheet.grid.flatMap((cells) => cells.map(({ text }) => text));
-  const typed =
-    typeof value === "string"
-      ? readTypedText(value, { decimalSign: findDecimalSign([value]) ?? findDecimalSign(texts) })
-      : { value };
-  const code = cell.style?.numberFormat ?? typed.format;
-  const style = code ? { ...cell.style, numberFormat: code } : cell.style;
-  const text = String(typed.value ?? "");
-  const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };
-  return { text, style, loaded: { text, style: cell.loaded?.style, record } };
 }

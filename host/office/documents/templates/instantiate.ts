@@ -10,11 +10,7 @@ import {
   replaceColorTokens,
   resolveColorScheme,
 } from "../model/color-schemes.ts";
-import {
-  changeDocumentTexts,
-  changePresentationTexts,
-  changeWorkbookTexts,
-} from "../edits/change-texts.ts";
+import { changeDocumentTexts, changePresentationTexts } from "../edits/change-texts.ts";
 import type { ChangeParagraphs } from "../edits/replace-text.ts";
 import { parseOfficeFile } from "../parsing/parse-office-file.ts";
 import {
@@ -108,9 +104,10 @@ async function openForChanges(kind: OfficeKind, bytes: Uint8Array) {
     return (change: ChangeParagraphs) =>
       generateOfficePresentation({ ...changePresentationTexts(tree, change), isSealed });
   }
-  const tree = await parseOfficeFile(kind, bytes);
-  return (change: ChangeParagraphs) =>
-    generateOfficeWorkbook({ ...changeWorkbookTexts(tree, change), isSealed });
+  // Brings the calculation of formulas.
+  const { openWorkbookTexts } = await import("../edits/workbook-texts.ts");
+  const changeTexts = openWorkbookTexts(await parseOfficeFile(kind, bytes));
+  return (change: ChangeParagraphs) => generateOfficeWorkbook({ ...changeTexts(change), isSealed });
 }
 
 /** A line that held only placeholders without a value goes, as the second line of an address. */

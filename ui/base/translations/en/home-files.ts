@@ -182,7 +182,7 @@ export const files = {
     commaSeparatedCellsBecome: "Comma-separated. Cells become a colored picker.",
     apply: "Apply",
     notCalculatedHereSpreadsheet:
-      "Not calculated here. A spreadsheet program calculates it when it opens the file.",
+      "Not calculated here. A spreadsheet program calculates it if it knows the function. The names have to be English, such as SUM.",
     formulaMistakeSoKept: "This formula has a mistake, so it is kept as text.",
     select: "Select…",
     insertRowAbove: "Insert row above",

@@ -181,7 +181,7 @@ export const files: Translation<typeof english> = {
       "Separadas por comas. Las celdas se convierten en un selector de colores.",
     apply: "Aplicar",
     notCalculatedHereSpreadsheet:
-      "No se calcula aquí. Un programa de hojas de cálculo lo calcula al abrir el archivo.",
+      "No se calcula aquí. Un programa de hojas de cálculo lo calcula si conoce la función. Los nombres tienen que estar en inglés, como SUM.",
     formulaMistakeSoKept: "Esta fórmula tiene un error, así que se conserva como texto.",
     select: "Seleccionar…",
     insertRowAbove: "Insertar fila encima",

@@ -177,7 +177,7 @@ export const files: Translation<typeof english> = {
     commaSeparatedCellsBecome: "쉼표로 구분하세요. 셀이 색상 선택기로 바뀝니다.",
     apply: "적용",
     notCalculatedHereSpreadsheet:
-      "여기서는 계산하지 않습니다. 스프레드시트 프로그램이 파일을 열 때 계산합니다.",
+      "여기서는 계산하지 않습니다. 스프레드시트 프로그램이 함수를 알면 계산합니다. 함수 이름은 SUM처럼 영어여야 합니다.",
     formulaMistakeSoKept: "이 수식에 오류가 있어 텍스트로 유지합니다.",
     select: "선택…",
     insertRowAbove: "위에 행 삽입",

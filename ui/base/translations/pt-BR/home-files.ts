@@ -179,7 +179,7 @@ export const files: Translation<typeof english> = {
     commaSeparatedCellsBecome: "Separadas por vírgula. As células viram um seletor colorido.",
     apply: "Aplicar",
     notCalculatedHereSpreadsheet:
-      "Não é calculado aqui. Um programa de planilhas calcula ao abrir o arquivo.",
+      "Não é calculado aqui. Um programa de planilhas calcula se conhecer a função. Os nomes precisam estar em inglês, como SUM.",
     formulaMistakeSoKept: "Esta fórmula tem um erro, por isso foi mantida como texto.",
     select: "Selecionar…",
     insertRowAbove: "Inserir linha acima",

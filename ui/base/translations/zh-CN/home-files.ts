@@ -174,7 +174,8 @@ export const files: Translation<typeof english> = {
     notStartedInProgress: "未开始, 进行中, 已完成",
     commaSeparatedCellsBecome: "用逗号分隔。单元格将变为彩色选择器。",
     apply: "应用",
-    notCalculatedHereSpreadsheet: "此处不计算。电子表格程序会在打开文件时计算。",
+    notCalculatedHereSpreadsheet:
+      "此处不计算。电子表格程序认识该函数时会计算。函数名必须是英文，例如 SUM。",
     formulaMistakeSoKept: "此公式有误，因此保留为文本。",
     select: "选择…",
     insertRowAbove: "在上方插入行",

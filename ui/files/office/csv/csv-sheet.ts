@@ -5,7 +5,11 @@ import {
   isFormula,
   readTypedCell,
 } from "#bridge/shared/office/formula/cell-values.ts";
-import { decimalsOf, formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import {
+  decimalsOf,
+  formatKind,
+  formatWithCode,
+} from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   blankCell,
@@ -20,18 +24,17 @@ import {
   isCalculated,
   valueToText,
 } from "#bridge/shared/office/formula/values.ts";
-import { userForms } from "#bridge/shared/office/local-forms.ts";
-import {
-  type DecimalSign,
-  findDecimalSign,
-  readTypedText,
-} from "#bridge/shared/office/typed-text.ts";
+import { type CountryForms, formsOfLocale, userForms } from "#bridge/shared/office/local-forms.ts";
+import { findForms } from "#bridge/shared/office/typed-columns.ts";
+import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
 
 /** How a file is written, so that saving changes only what was edited. */
 export interface CsvDialect {
   delimiter: string;
-  decimalSign: DecimalSign;
+  forms: CountryForms;
+  /** Undefined for a file without dates. */
+  dateFormat?: string;
   lineEnd: string;
   /** What stands in quotes without need. */
   quoted: ReadonlySet<FieldKind>;
@@ -44,6 +47,13 @@ type FieldKind = "empty" | "number" | "text";
 const kindOf = (field: string): FieldKind =>
   field === "" ? "empty" : /^[^\p{L}]*\d[^\p{L}]*$/u.test(field) ? "number" : "text";
 
+/** A comma is no decimal sign where it stands between the fields, and else mostly is one. */
+function usualForms(delimiter: string): CountryForms {
+  const sign = { ",": ".", ";": "," }[delimiter] ?? userForms.decimalSign;
+  if (sign === userForms.decimalSign) return userForms;
+  return formsOfLocale(sign === "," ? "de-DE" : "en-GB");
+}
+
 /** A file that does not show its ways yet gets those of the user. */
 export function csvDialect(filePath: string, text: string): CsvDialect {
   const usual = userForms.decimalSign === "," ? ";" : ",";
@@ -55,54 +65,67 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
       if (!field.includes(delimiter)) counts[kindOf(field)] += hadQuotes ? 1 : -1;
     },
   });
-  const decimalSign = findDecimalSign(rows.flat());
   const kinds = Object.keys(counts) as FieldKind[];
+  const forms = findForms(rows.flat(), usualForms(delimiter));
   return {
     delimiter,
-    decimalSign:
-      decimalSign ?? (delimiter === ";" ? "," : delimiter === "," ? "." : userForms.decimalSign),
+    forms,
+    dateFormat: findDateFormat(rows.flat(), forms),
     lineEnd: /\r?\n/.exec(text)?.[0] ?? "\n",
     quoted: new Set(kinds.filter((kind) => counts[kind] > 0)),
     isRagged: new Set(rows.map((row) => row.length)).size > 1,
   };
 }
 
+/** The one of the first date. */
+function findDateFormat(fields: string[], forms: CountryForms): string | undefined {
+  for (const field of fields) {
+    const { format } = readTypedText(field, forms);
+    if (format?.includes("y")) return dateFormatLike(format, forms);
+  }
+  return undefined;
+}
+
+const dateFormatLike = (format: string, forms: CountryForms) =>
+  format.startsWith("y") ? "yyyy-mm-dd" : forms.dateFormat;
+
 /** The file has it, though it holds nothing. */
 const emptyField: SheetCell = { text: "", loaded: { text: "" } };
 
 /** A number with the decimal sign of somebody else, and without signs between its thousands. */
-const withSign = (number: string, from: DecimalSign, to: DecimalSign) =>
+const withSign = (number: string, from: CountryForms, to: CountryForms) =>
   number
     .replaceAll(/(?<=\d)[\s'’](?=\d)/g, "")
-    .replaceAll(/[.,]/g, (sign) => (sign === from ? to : ""));
+    .replaceAll(/[.,]/g, (sign) => (sign === from.decimalSign ? to.decimalSign : ""));
 
-/** A number is shown as the user writes it, whatever the file does. */
-function toCell(text: string | undefined, decimalSign: DecimalSign): SheetCell {
+/** A value is shown as the user writes it, whatever the file does. */
+function toCell(text: string | undefined, forms: CountryForms): SheetCell {
   if (text === undefined) return blankCell;
   if (text === "") return emptyField;
   if (isFormulaText(text)) return { text, loaded: { text } };
-  if (decimalSign === userForms.decimalSign) return { text };
-  const { value, format } = readTypedText(text, { ...userForms, decimalSign });
-  const isFigure = typeof value === "number" && !isDateOrTime(format);
-  const shown = isFigure ? withSign(text, decimalSign, userForms.decimalSign) : text;
+  if (forms === userForms && !text.startsWith("'")) return { text };
+  const { value, format } = readTypedText(text, forms);
+  if (typeof value !== "number")
+    return { text, loaded: { text, record: { value }, written: text } };
+  const shown = isDateOrTime(format) ? editTextOf(value, format) : withSign(text, forms, userForms);
   return { text: shown, loaded: { text: shown, record: { value }, written: text } };
 }
 
 const isDateOrTime = (format: string | undefined) =>
   ["date", "datetime", "time"].includes(formatKind(format));
 
-export function readCsvSheet(text: string, { delimiter, decimalSign }: CsvDialect): SheetModel {
+export function readCsvSheet(text: string, { delimiter, forms }: CsvDialect): SheetModel {
   const lines = parseCsvRows(text, { delimiter, keepBlankLines: true });
   const longest = lines.reduce((most, fields) => Math.max(most, fields.length), 0);
   const { rows, cols } = gridSizeFor({ rows: lines.length, cols: longest });
   const grid = Array.from({ length: rows }, (_row, row) =>
-    Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col], decimalSign)),
+    Array.from({ length: cols }, (_cell, col) => toCell(lines[row]?.[col], forms)),
   );
   return { id: "csv", name: "Sheet1", grid };
 }
 
 /** A formula that is not calculated here is kept for the next program. */
-function resultText({ text: formula, style }: SheetCell, value: FormulaValue, sign: DecimalSign) {
+function resultText({ text: formula, style }: SheetCell, value: FormulaValue, sign: string) {
   const format = style?.numberFormat;
   if (!isCalculated(value)) return formula;
   if (typeof value !== "number") return valueToText(value);
@@ -112,24 +135,30 @@ function resultText({ text: formula, style }: SheetCell, value: FormulaValue, si
   return (Number(rounded) === Number(text) ? rounded : text).replace(".", sign);
 }
 
-/** What was typed, with the signs of the file in a number. */
-function writeConstant(cell: SheetCell, decimalSign: DecimalSign): string {
+/** What was typed, with the signs of the file in a number or date. */
+function writeConstant(cell: SheetCell, { forms, dateFormat }: CsvDialect): string {
   const value = constantOf(cell);
-  const isSame = decimalSign === userForms.decimalSign || typeof value !== "number";
-  if (isSame || isDateOrTime(readTypedCell(cell.text).format)) return cell.text;
-  return withSign(cell.text, userForms.decimalSign, decimalSign);
+  if (typeof value !== "number") return typeof value === "string" ? value : cell.text;
+  const { format = "" } = readTypedCell(cell.text);
+  if (format.includes("y"))
+    return !dateFormat || dateFormatLike(format, userForms) === dateFormat
+      ? cell.text
+      : formatWithCode(value % 1 ? `${dateFormat} hh:mm` : dateFormat, value);
+  return format.includes("h") || forms.decimalSign === userForms.decimalSign
+    ? cell.text
+    : withSign(cell.text, userForms, forms);
 }
 
 /** A formula typed in the editor is written as its value; one that the file held stays as it was. */
 export function writeCsvSheet(sheet: SheetModel, values: ValueGrid, dialect: CsvDialect): string {
-  const { decimalSign, delimiter, lineEnd, quoted, isRagged } = dialect;
+  const { forms, delimiter, lineEnd, quoted, isRagged } = dialect;
   const lines = sheet.grid.map((cells, row) =>
     cells.map((cell, col) => {
       const origin = uneditedOrigin(cell);
       if (origin) return origin.written ?? cell.text;
       return isFormula(cell)
-        ? resultText(cell, values[row]?.[col] ?? null, decimalSign)
-        : writeConstant(cell, decimalSign);
+        ? resultText(cell, values[row]?.[col] ?? null, forms.decimalSign)
+        : writeConstant(cell, dialect);
     }),
   );
   const hasText = (field: string) => field.trim() !== "";

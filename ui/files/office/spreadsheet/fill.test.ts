@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
+import { createGrid } from "#bridge/shared/office/formula/sheet.ts";
+import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { fillSeriesCell } from "./fill.ts";
 
+/** As in LibreOffice, but for the second one. */
 test.each([
   [["0.1"], ["1.1", "2.1", "3.1"]],
   [
@@ -13,9 +16,28 @@ test.each([
   ],
   [["Box 008"], ["Box 009", "Box 010", "Box 011"]],
   [["=A1"], ["=A2", "=A3", "=A4"]],
-  [["2026-01-31"], ["2/1/2026", "2/2/2026", "2/3/2026"]],
+  [
+    ["=A1*2", "=A1*3"],
+    ["=A3*2", "=A3*3", "=A5*2"],
+  ],
+  [["1/31/2026"], ["2/1/2026", "2/2/2026", "2/3/2026"]],
+  [
+    ["1/31/2026", "2/28/2026"],
+    ["3/31/2026", "4/30/2026", "5/31/2026"],
+  ],
+  [
+    ["1/15/2026", "4/15/2026"],
+    ["7/15/2026", "10/15/2026", "1/15/2027"],
+  ],
+  [
+    ["1/5/2026", "1/12/2026"],
+    ["1/19/2026", "1/26/2026", "2/2/2026"],
+  ],
+  [["8:00"], ["8:00", "8:00", "8:00"]],
+  [["5%"], ["6%", "7%", "8%"]],
 ])("filling down from %j gives %j", (texts, expected) => {
-  const numberFormat = texts[0]?.startsWith("2026") ? "m/d/yyyy" : undefined;
-  const sources = texts.map((text) => ({ text, style: { numberFormat } }));
-  expect([1, 2, 3].map((step) => fillSeriesCell(sources, step, "row").text)).toEqual(expected);
+  const sources = texts.map((text) => withTypedText({ text: "" }, text, createGrid(1, 1)));
+  const inFile = texts.map((text) => ({ text }));
+  for (const cells of [sources, inFile])
+    expect([1, 2, 3].map((step) => fillSeriesCell(cells, step, "row").text)).toEqual(expected);
 });

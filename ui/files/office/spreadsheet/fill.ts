@@ -14,9 +14,12 @@ import {
   constantOf,
   editTextOf,
   isFormula,
+  readTypedCell,
   shiftCell,
+  shownText,
 } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
+import { addMonths, dateOf } from "#bridge/shared/office/formula/functions/dates.ts";
 
 /** "row" fills down, "col" to the right. */
 type Direction = "row" | "col";
@@ -29,23 +32,29 @@ function numberIn(cell: SheetCell): number | undefined {
   return typeof value === "number" ? value : undefined;
 }
 
-const withNumber = (cell: SheetCell, number: number): SheetCell => ({
-  ...cell,
-  text: editTextOf(withoutNoise(number), cell.style?.numberFormat),
-});
+/** In a text file only what was typed tells of a date. */
+const formatOf = ({ style, text }: SheetCell) => style?.numberFormat ?? readTypedCell(text).format;
 
-/** The next number, percentage or day, or the text with the next number at its end. */
+function withNumber(cell: SheetCell, number: number): SheetCell {
+  const [format, value] = [formatOf(cell), withoutNoise(number)];
+  const text = cell.style?.numberFormat
+    ? editTextOf(value, format)
+    : shownText({ text: editTextOf(value, format), style: { numberFormat: format } }, value);
+  return { ...cell, text };
+}
+
+/** The next number, percentage or day, or the text with the next number at its end. Hours stay. */
 function continueCell(cell: SheetCell, step: number): SheetCell {
   const number = numberIn(cell);
-  if (number !== undefined)
-    return withNumber(
-      cell,
-      number + (formatKind(cell.style?.numberFormat) === "percent" ? step / 100 : step),
+  if (number === undefined) {
+    const text = cell.text.replace(/(?<!\d)\d+$/, (digits) =>
+      String(BigInt(digits) + BigInt(step)).padStart(digits.length, "0"),
     );
-  const text = cell.text.replace(/(?<!\d)\d+$/, (digits) =>
-    String(BigInt(digits) + BigInt(step)).padStart(digits.length, "0"),
-  );
-  return { ...cell, text };
+    return { ...cell, text };
+  }
+  const kind = formatKind(formatOf(cell));
+  if (kind === "time") return cell;
+  return withNumber(cell, number + (kind === "percent" ? step / 100 : step));
 }
 
 /** The cell that stands `step` places beyond the last of a series. */
@@ -54,16 +63,36 @@ export function fillSeriesCell(
   step: number,
   direction: Direction,
 ): SheetCell {
-  const last = sources.at(-1) ?? blankCell;
-  if (sources.length === 1) {
-    if (!isFormula(last)) return continueCell(last, step);
-    return direction === "row" ? shiftCell(last, step, 0) : shiftCell(last, 0, step);
+  const [last = blankCell] = sources.slice(-1);
+  if (sources.length === 1 && !isFormula(last)) return continueCell(last, step);
+  const numbers = sources.map(numberIn).filter((number) => number !== undefined);
+  const [from = 0, to = 0] = [numbers[0], numbers.at(-1)];
+  if (sources.length > 1 && numbers.length === sources.length) {
+    const isDate = formatKind(formatOf(last)).startsWith("date");
+    const next = isDate ? continueMonths(numbers, step) : undefined;
+    return withNumber(last, next ?? to + ((to - from) / (sources.length - 1)) * step);
   }
-  const numbers = sources.map(numberIn);
-  const [from, to] = [numbers[0], numbers.at(-1)];
-  if (from === undefined || to === undefined || numbers.includes(undefined))
-    return sources[(step - 1) % sources.length] ?? blankCell;
-  return withNumber(last, to + ((to - from) / (sources.length - 1)) * step);
+  const source = sources[(step - 1) % sources.length] ?? blankCell;
+  const distance = Math.ceil(step / sources.length) * sources.length;
+  return direction === "row" ? shiftCell(source, distance, 0) : shiftCell(source, 0, distance);
+}
+
+function monthOf(day: number): number {
+  const date = dateOf(day);
+  return date.getUTCFullYear() * 12 + date.getUTCMonth();
+}
+
+/** Goes on with the same day of each month, or with its last one. Undefined for other days. */
+function continueMonths(days: number[], step: number): number | undefined {
+  const [first = 0, second = 0] = days;
+  // A last day is the one before a first.
+  for (const shift of [1, 0]) {
+    const distance = monthOf(second + shift) - monthOf(first + shift);
+    const dayAt = (at: number) => addMonths(first + shift, distance * at) - shift;
+    if (distance !== 0 && days.every((day, at) => day === dayAt(at)))
+      return dayAt(days.length - 1 + step);
+  }
+  return undefined;
 }
 
 /** Grows a range down or to the right, whichever the pointer is further in. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { constantOf, shownText } from "#bridge/shared/office/formula/cell-values.ts";
-import { cellAt, createSheet } from "#bridge/shared/office/formula/sheet.ts";
+import { cellAt, createSheet, placeCells } from "#bridge/shared/office/formula/sheet.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "../csv/csv-sheet.ts";
 import { SpreadsheetSession } from "./session.ts";
 
@@ -40,10 +40,22 @@ test.each([
   ['=IF(A1>1,5;"a;1,5";ROUND(A1;2))', '=IF(A1>1.5,"a;1,5",ROUND(A1,2))'],
   ["=SUM(1,5)", "=SUM(1,5)"],
   ["=SUM({1,2;3,4})", "=SUM({1,2;3,4})"],
+  ["=SUMME (A1:A2)*WENN(A1>1;2;3)", "=SUM(A1:A2)*IF(A1>1,2,3)"],
+  ['=Zählenwenn(A1:A9;">20,5")', '=COUNTIF(A1:A9,">20,5")'],
 ])("the formula %s is stored as %s", (typed, stored) => {
   const session = openSheet();
   session.setText({ row: 1, col: 0 }, typed);
   expect(cellAt(session.grid, { row: 1, col: 0 }).text).toBe(stored);
+});
+
+test("conditions, formats and marks count as the user writes them", () => {
+  const session = openSheet();
+  for (const [row, text] of ["20", "21,5", "'0049", "'12", '=COUNTIF(A1:A4;">20,5")'].entries())
+    session.setText({ row, col: 0 }, text);
+  expect(session.values.slice(2, 5).map(([value]) => value)).toEqual(["0049", "12", 1]);
+  const isText = { text: "", style: { numberFormat: "@" } };
+  const column = ["80333", "1.10"].map((text) => session.typed(isText, text, 0));
+  expect(column.map((cell) => shownText(cell, constantOf(cell)))).toEqual(["80333", "1.10"]);
 });
 
 test("a total shows the cents of all that it adds, with the signs of the country", () => {
@@ -60,19 +72,38 @@ test.each([
   ["a,b\n1.5,x\n", "a,b\n1.5,2.5\n2.5,\n"],
   ["", ";\n;2,5\n2,5;\n"],
   ["a;b\n", "a;b\n;2,5\n2,5;\n"],
-])("what is typed into %j is written as the file writes numbers", async (text, expected) => {
-  const dialect = csvDialect("a.csv", text);
-  const session = new SpreadsheetSession({
-    initialSheets: [readCsvSheet(text, dialect)],
-    allowFormatting: false,
-    allowMultipleSheets: false,
-    onSave: async ([sheet], values) => {
-      written = writeCsvSheet(sheet!, values.get(sheet!.id) ?? [], dialect);
-    },
-  });
-  let written = "";
-  session.setText({ row: 1, col: 1 }, "2,5");
-  session.setText({ row: 2, col: 0 }, "=B2");
-  await session.save();
-  expect(written).toBe(expected);
-});
+])(
+  "a number that is typed into %j is written as the file writes numbers",
+  async (text, expected) => {
+    const dialect = csvDialect("a.csv", text);
+    const session = new SpreadsheetSession({
+      initialSheets: [readCsvSheet(text, dialect)],
+      allowFormatting: false,
+      allowMultipleSheets: false,
+      onSave: async ([sheet], values) => {
+        written = writeCsvSheet(sheet!, values.get(sheet!.id) ?? [], dialect);
+      },
+    });
+    let written = "";
+    session.setText({ row: 1, col: 1 }, "2,5");
+    session.setText({ row: 2, col: 0 }, "=B2");
+    await session.save();
+    expect(written).toBe(expected);
+  },
+);
+
+test.each([
+  ["a.csv", "Due\n12/31/2026\n1/5/2027\n", "Due\n12/31/2026\n1/5/2027\n2/1/2027\n"],
+  ["a.csv", "Due\n2026-12-31\n", "Due\n2026-12-31\n2027-02-01\n"],
+  ["a.csv", "Due\n31.12.2026\n", "Due\n31.12.2026\n1.2.2027\n"],
+])(
+  "a date that is typed into %s with %j is written as the file writes dates",
+  (path, text, expected) => {
+    const dialect = csvDialect(path, text);
+    const sheet = readCsvSheet(text, dialect);
+    const row = text.split("\n").length - 1;
+    const grid = placeCells(sheet.grid, [{ row, col: 0, cell: { text: "1.2.2027" } }]);
+    expect(constantOf(cellAt(grid, { row: 1, col: 0 }))).toBe(46_387);
+    expect(writeCsvSheet({ ...sheet, grid }, [], dialect)).toBe(expected);
+  },
+);

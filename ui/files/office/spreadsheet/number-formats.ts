@@ -1,6 +1,5 @@
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
-import { userForms } from "#bridge/shared/office/local-forms.ts";
-import { localDateFormat } from "#bridge/shared/office/typed-text.ts";
+import { localDateFormat, userForms } from "#bridge/shared/office/local-forms.ts";
 
 export type NumberFormat = "general" | "number" | "integer" | "currency" | "percent" | "date";
 

@@ -18,7 +18,7 @@ function day(args: CallArguments, index: number): number {
 }
 
 /** In UTC, since a date in a cell has no time zone. */
-function dateOf(serial: number): Date {
+export function dateOf(serial: number): Date {
   if (serial < 0 || serial >= lastSerial + 1) raise(formulaErrors.number);
   return new Date(serialEpoch + Math.round(serial * 86_400) * 1000);
 }
@@ -33,7 +33,7 @@ const partOf = (part: (date: Date) => number): FormulaFunction =>
   define(1, 1, (args) => part(dateOf(args.number(0))));
 
 /** The day of the month stays, or becomes the last one of a shorter month. */
-function addMonths(serial: number, months: number): number {
+export function addMonths(serial: number, months: number): number {
   const date = dateOf(serial);
   const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + Math.trunc(months)];
   const lastDay = dateOf(serialOf(year, month + 1, 0)).getUTCDate();

@@ -1,4 +1,4 @@
-import { localDateFormat } from "#bridge/shared/office/typed-text.ts";
+import { localDateFormat } from "#bridge/shared/office/local-forms.ts";
 import type { CellFont, CellStyle } from "#bridge/shared/office/workbook-tree.ts";
 import { namespaces, officeContentType, type OfficePackage } from "../office-package.ts";
 import { hexColor } from "../values.ts";

@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { formsOfLocale } from "./local-forms.ts";
+import { readTypedColumns } from "./typed-columns.ts";
+
+const read = (columns: string[][], locale = "en-US") =>
+  readTypedColumns(columns, formsOfLocale(locale)).map((column) =>
+    column.map(({ value }) => value),
+  );
+
+test.each([
+  ["its other dates", ["07/01/2027", "28/01/2027"], "en-US", [46_394, 46_415]],
+  ["the user's country", ["07/01/2027"], "en-US", [46_569]],
+  ["the user's country", ["07/01/2027"], "de-DE", [46_394]],
+  ["the user's country", ["1.500", "800"], "de-DE", [1500, 800]],
+  ["its amounts", ["$1,250", "$3.50"], "de-DE", [1250, 3.5]],
+  ["its amounts", ["1.500 €"], "en-US", [1500]],
+  ["what is no text", ["5", "n/a", "2026-03-01"], "en-US", [5, "n/a", 46_082]],
+])("%s decides how a column is read: %j in %s", (_, texts, locale, values) => {
+  expect(read([texts], locale)).toEqual([values]);
+});
+
+test("in doubt, a column is read like the others of its table", () => {
+  const columns = [["01.03.2026"], ["-1.450,00"], ["1.500"]];
+  expect(read(columns, "en-GB")).toEqual([[46_082], [-1450], [1500]]);
+});
+
+test.each([
+  [["1.1", "1.2", "1.10"]],
+  [["+15550109999"]],
+  [["5 or 6", "1,234"]],
+  [["12:30", "5"]],
+  [["01067", "80333"]],
+])("%j stay texts", (texts) => expect(read([texts])).toEqual([texts]));

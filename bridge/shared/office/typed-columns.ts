@@ -1,0 +1,72 @@
+// Reads texts that a model or a file holds: it isn't known how they write numbers and dates.
+import { type CountryForms, currencyCode, formsOfLocale, userForms } from "./local-forms.ts";
+import { readTypedText, type TypedText } from "./typed-text.ts";
+
+/** Between them they have each order of a date, and each sign between the digits. */
+const otherForms = ["en-GB", "en-US", "de-DE", "es-ES", "fr-FR", "de-CH"].map(formsOfLocale);
+
+const currencies = new Set(Intl.supportedValuesOf("currency"));
+const hasDigit = (text: string) => /\d/.test(text);
+/** Everybody reads it in the same way. */
+const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
+
+/** A value, or an amount in any currency. */
+function readValue(text: string, forms: CountryForms): TypedText {
+  const mark = /\p{Sc}|(?<!\p{L})\p{Lu}{3}(?!\p{L})/u.exec(text);
+  if (!mark || (mark[0].length > 1 && !currencies.has(mark[0]))) return readTypedText(text, forms);
+  const amount = text.replace(mark[0], "").trim();
+  const { value, format = "" } = readTypedText(amount, forms);
+  // No amount has three decimals: in another country, the sign before them parts the thousands.
+  const decimals = amount.split(forms.decimalSign)[1] ?? "";
+  if (typeof value !== "number" || /[%hy]/.test(format) || /^\d{3}\b/.test(decimals))
+    return { value: text };
+  const isBehind = hasDigit(text.slice(0, mark.index));
+  return { value, format: currencyCode(mark[0], { isBehind }) };
+}
+
+const kindOf = ({ format = "" }: TypedText) =>
+  format.includes("y") ? "date" : format.includes("h") ? "time" : "figure";
+
+/** Undefined unless all are values of one kind. What has no digit, such as "n/a", says nothing. */
+function readWhole(texts: Set<string>, forms: CountryForms): Map<string, TypedText> | undefined {
+  const kinds = new Set<string>();
+  const values = new Map<string, TypedText>();
+  for (const text of texts) {
+    const isClear = !hasDigit(text) || isIsoDate(text);
+    const read = isClear ? readTypedText(text, forms) : readValue(text, forms);
+    if (!isClear && (typeof read.value !== "number" || kinds.add(kindOf(read)).size > 1))
+      return undefined;
+    values.set(text, read);
+  }
+  return values;
+}
+
+/** As in 1.9 and 1.10, which would be less. */
+function isNumbering(texts: string[]): boolean {
+  const decimals = texts.filter(hasDigit).map((text) => /^\d+(?:\.(\d+))?$/.exec(text)?.[1]);
+  const lengths = new Set(decimals.map((digits) => digits?.length ?? 0));
+  lengths.delete(0);
+  return lengths.size > 1 && decimals.some((digits) => digits?.endsWith("0"));
+}
+
+/** How the texts write numbers and dates: as most of them allow, and in doubt in the usual way. */
+export function findForms(texts: Iterable<string>, usual = userForms): CountryForms {
+  const clear = [...new Set(texts)].filter((text) => hasDigit(text) && !/^\d+$/.test(text));
+  const isValue = (text: string, forms: CountryForms) =>
+    typeof readValue(text, forms).value === "number";
+  const candidates = [usual, ...otherForms];
+  const votes = candidates.map((forms) => clear.filter((text) => isValue(text, forms)).length);
+  return candidates[votes.indexOf(Math.max(...votes))] ?? usual;
+}
+
+/** The values of a table's columns. One stays texts unless it is clearly of one kind. */
+export function readTypedColumns(columns: string[][], usual = userForms): TypedText[][] {
+  const candidates = [findForms(columns.flat(), usual), usual, ...otherForms];
+  return columns.map((texts) => {
+    for (const forms of isNumbering(texts) ? [] : candidates) {
+      const values = readWhole(new Set(texts), forms);
+      if (values) return texts.map((text) => values.get(text) ?? { value: null });
+    }
+    return texts.map((text) => ({ value: text || null }));
+  });
+}

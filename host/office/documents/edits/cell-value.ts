@@ -1,0 +1,46 @@
+import { constantOf, editTextOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { textFormat } from "#bridge/shared/office/formula/number-formats.ts";
+import type { SheetCell, SheetModel } from "#bridge/shared/office/formula/sheet.ts";
+import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
+import { readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
+import type { TypedText } from "#bridge/shared/office/typed-text.ts";
+
+export type Value = string | number | boolean | null;
+
+/** The cell with a value that a model or a table of data gives. It is never a formula. */
+export function withValue(
+  cell: SheetCell,
+  value: Value,
+  { grid }: SheetModel,
+  column: number,
+): SheetCell {
+  const typed = typeof value === "string" ? readText(value, cell, grid, column) : { value };
+  const code = cell.style?.numberFormat ?? typed.format;
+  const style = code ? { ...cell.style, numberFormat: code } : cell.style;
+  const text = editTextOf(typed.value, code);
+  const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };
+  return { text, style, loaded: { text, style: cell.loaded?.style, record } };
+}
+
+function readText(
+  text: string,
+  { style }: SheetCell,
+  grid: SheetModel["grid"],
+  column: number,
+): TypedText {
+  const [[read] = []] = readTypedColumns([[text.trim()]]);
+  const isText =
+    style?.numberFormat === textFormat || (/^\d+$/.test(text.trim()) && hasCodes(grid, column));
+  return isText || typeof read?.value === "string" ? { value: text } : (read ?? { value: null });
+}
+
+/** Among customer numbers that are texts, a number would not be found. */
+function hasCodes(grid: SheetModel["grid"], column: number): boolean {
+  const values = grid.flatMap((cells) => {
+    const cell = cells[column];
+    return cell && cell.text !== "" && !isFormula(cell) ? [constantOf(cell)] : [];
+  });
+  const isCode = (value: unknown) => typeof value === "string" && /\d/.test(value);
+  // The first is a heading.
+  return !values.some((value) => typeof value === "number") && values.slice(1).some(isCode);
+}

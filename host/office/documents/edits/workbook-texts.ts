@@ -1,0 +1,29 @@
+import { constantOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { computeWorkbook, openWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
+import { type PlacedCell, placeCells } from "#bridge/shared/office/formula/sheet.ts";
+import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
+import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
+import { withValue } from "./cell-value.ts";
+import type { ChangeParagraphs } from "./replace-text.ts";
+
+/** Opens a workbook once for many copies with other texts. Formulas count with what the texts became. */
+export function openWorkbookTexts(tree: WorkbookTree) {
+  const loaded = readSheets(tree);
+  const opened = openWorkbook(loaded);
+  return (change: ChangeParagraphs): WorkbookTree => {
+    const changed = loaded.map((sheet) => {
+      const cells = sheet.grid.flatMap((line, row) =>
+        line.flatMap((cell, col): PlacedCell[] => {
+          const old = cell.text === "" || isFormula(cell) ? null : constantOf(cell);
+          if (typeof old !== "string") return [];
+          const lines = change(old.split("\n"))?.map(({ text }) => text);
+          const text = lines?.join("\n") ?? old;
+          return text === old ? [] : [{ row, col, cell: withValue(cell, text, sheet, col) }];
+        }),
+      );
+      return cells.length > 0 ? { ...sheet, grid: placeCells(sheet.grid, cells) } : sheet;
+    });
+    const { workbook, values } = computeWorkbook(changed, opened);
+    return writeSheets(tree, loaded, workbook, values);
+  };
+}
