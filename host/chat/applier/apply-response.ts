@@ -18,7 +18,7 @@ import { noteAppliedChanges } from "../known-files/known-files.ts";
 import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import * as tags from "../response-tags/parsers.ts";
-import { assertKeepsMissions, changeFiles, listReplacedPaths } from "./change-files.ts";
+import { assertSparesMissions, changeFiles, listReplacedPaths } from "./change-files.ts";
 import { type Commit, commitChanges } from "./commit.ts";
 import { EdgeFunctionSync } from "./edge-functions.ts";
 import { installDependencies } from "./install-dependencies.ts";
@@ -113,7 +113,7 @@ async function refuseUnsafeChanges(response: string, appPath: string): Promise<s
   try {
     for (const path of tags.parseDeleteTags(response)) await locateUndoable(appPath, path);
     for (const { from } of tags.parseRenameTags(response)) await locateUndoable(appPath, from);
-    await assertKeepsMissions(response, appPath);
+    await assertSparesMissions(response, appPath);
     return undefined;
   } catch (error) {
     logger.error("Refusing an unsafe answer:", error);

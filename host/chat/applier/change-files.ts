@@ -57,7 +57,7 @@ export async function changeFiles(response: string, context: Context): Promise<F
 }
 
 /** Other paths that no answer may change fail at their own step. */
-export async function assertKeepsMissions(response: string, appPath: string): Promise<void> {
+export async function assertSparesMissions(response: string, appPath: string): Promise<void> {
   // An answer may write thousands of files, and few apps have a mission.
   if (!(await hasMissions(appPath))) return;
   for (const path of listReplacedPaths(response)) {

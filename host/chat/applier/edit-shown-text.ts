@@ -35,7 +35,7 @@ interface HiddenValue {
 function withHiddenValues(edited: string, shown: string, text: string): string | null {
   const lines = text.split("\n");
   const result: string[] = [];
-  /** Those of the lines that the edit replaces. */
+  /** The hidden values of the lines that the edit replaces. */
   let values: HiddenValue[] = [];
   for (const { added, removed, value } of diffArrays(shown.split("\n"), edited.split("\n"))) {
     if (added) {

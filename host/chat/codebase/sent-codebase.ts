@@ -1,7 +1,7 @@
 import { formatFiles, type ShownFile } from "./extract-codebase.ts";
 
 /** What a chat's requests hold of its app's files. */
-interface KnownFiles {
+interface SentFiles {
   files: Map<string, string>;
   /** The prompt with which these files were sent. */
   since: number;
@@ -21,16 +21,16 @@ interface TurnPrompts {
   own: number;
 }
 
-const maxKept = 20;
+const maxChats = 20;
 /** Texts that later changes replace cost tokens too. */
 const outdatedLimit = { share: 0.25, characters: 40_000 };
 
-const kept = new Map<string, KnownFiles>();
+const sentByChat = new Map<string, SentFiles>();
 
 /**
  * The codebase as the chat's first request has sent it, and for each later prompt the files that had
  * changed by then. So a request repeats the one before it, and providers serve that from their cache.
- * They keep it for minutes, so nothing is stored. `key` stands for the chat and its choice of files.
+ * Their caches last for minutes, so nothing is stored. `key` stands for the chat and its choice of files.
  */
 export function continueCodebase(
   key: string,
@@ -38,14 +38,14 @@ export function continueCodebase(
   { ids, own }: TurnPrompts,
 ): SentCodebase {
   const now = new Map(files.map(({ path, content }) => [path, content]));
-  const sent = continueSent(kept.get(key), now, { ids, own }) ?? {
+  const sent = continueSent(sentByChat.get(key), now, { ids, own }) ?? {
     files: now,
     since: own,
     changes: new Map(),
   };
-  kept.delete(key);
-  kept.set(key, sent);
-  if (kept.size > maxKept) kept.delete(kept.keys().next().value!);
+  sentByChat.delete(key);
+  sentByChat.set(key, sent);
+  if (sentByChat.size > maxChats) sentByChat.delete(sentByChat.keys().next().value!);
   const changes = new Map(
     Array.from(sent.changes, ([id, changed]) => [id, describeChanges(changed)]),
   );
@@ -61,10 +61,10 @@ const holdsChanges =
 
 /** Nothing when too much of it would be outdated. */
 function continueSent(
-  before: KnownFiles | undefined,
+  before: SentFiles | undefined,
   now: Map<string, string>,
   { ids, own }: TurnPrompts,
-): KnownFiles | undefined {
+): SentFiles | undefined {
   if (!before) return undefined;
   // An undone prompt, or one that is no longer sent, has told nothing.
   const changes = new Map([...before.changes].filter(([id]) => id !== own && ids.includes(id)));

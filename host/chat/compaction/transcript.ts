@@ -39,7 +39,7 @@ function rewriteToolTags(content: string): string {
   );
 }
 
-/** Keeps the messages where the agent can search them. Returns its path within the app. */
+/** Writes the messages to where the agent can search them. Returns its path within the app. */
 export async function storeCompactionBackup(
   appPath: string,
   chatId: number,

@@ -11,7 +11,7 @@ export interface CallStep {
   id: string;
   tool: string;
   input: JSONObject;
-  /** Its answer ended, or the call was refused, before it could do anything. */
+  /** The answer ended, or the call was refused, before the tool could do anything. */
   hasNotBegun?: true;
 }
 

@@ -51,13 +51,13 @@ export function readAnswerTags(
     return String(mark);
   });
   if (closed === "") return { text: rest, outcomes: failures };
-  const kept = closed
+  const shown = closed
     .replace(changes, (whole, kind: string, attributes: string, body: string) => {
       const maxLength = kind === "write" ? maxRepeatedFile : maxRepeatedText;
-      const isKept = writesTags && whole.length <= maxLength;
-      if (!isKept || verdict !== "approved") told.push(describeChange(kind, attributes, body));
-      if (!isKept) return "";
-      // Its text is what the package manager has printed.
+      const isShown = writesTags && whole.length <= maxLength;
+      if (!isShown || verdict !== "approved") told.push(describeChange(kind, attributes, body));
+      if (!isShown) return "";
+      // The text of an install is what the package manager has printed.
       return kind === "add-dependency" ? whole.replace(/>.*(?=<\/)/s, ">") : whole;
     })
     .replace(reports, (_, _kind, attributes: string, body: string) => {
@@ -69,7 +69,7 @@ export function readAnswerTags(
     .replace(cards, "");
   const outcome = verdict === "approved" && failures.length > 0 ? "partly" : verdict;
   const changed = told.length > 0 ? [`${verdicts[outcome]}: ${told.join("; ")}.`] : [];
-  const all = kept + rest;
+  const all = shown + rest;
   const prose = () => stripVelkrinTags(all).replaceAll(/\n{3,}/g, "\n\n");
   return { text: writesTags ? all : prose(), outcomes: [...changed, ...failures] };
 }

@@ -74,7 +74,7 @@ export function viewEarlierAnswer(
   const resultOf = pairCalls(steps);
   const ids = new Map<ResultStep, string>();
 
-  const kept = steps.flatMap((step, index): AnswerStep[] => {
+  const shown = steps.flatMap((step, index): AnswerStep[] => {
     if (step.type === "text") {
       const { text, outcomes: told } = readAnswerTags(step.text, answer.verdict, reader);
       outcomes.push(...told);
@@ -110,11 +110,11 @@ export function viewEarlierAnswer(
   });
   if (toldCalls.length > 0) outcomes.unshift(`Done in your last answer: ${toldCalls.join(" ")}`);
   const didSomething = outcomes.length > 0 || resultOf.size > 0;
-  if (kept.length === 0 && didSomething) kept.push({ type: "text", text: "Done." });
+  if (shown.length === 0 && didSomething) shown.push({ type: "text", text: "Done." });
   for (const [end, calls] of Map.groupBy(openCalls, describeOpenEnd))
     if (end) outcomes.push(`${end}: ${calls.map(name).join(" ")}`);
   if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));
-  return { messages: toModelMessages(kept), outcomes };
+  return { messages: toModelMessages(shown), outcomes };
 }
 
 export const mayHaveChanged = (steps: readonly AnswerStep[]): boolean =>
@@ -153,7 +153,7 @@ function tell({ tool, input }: CallStep, { output, failure }: ResultStep): strin
 
 function shorten({ tool, output }: ResultStep): string {
   const { length, head, tail } = toolResultLimit;
-  // It would be read again.
+  // A file would be read again.
   if (output.length <= length || tool === "read_file") return output;
   const note = `[… ${output.length - head - tail} chars from earlier turn omitted …]`;
   // Providers refuse a text with half a character.

@@ -42,8 +42,8 @@ export function repairToolCallPairs(messages: ModelMessage[]): ModelMessage[] {
     });
     const content = sanitizeAssistantParts(answered);
     if (content.length === 0) return [];
-    const kept = { ...message, content };
-    return results.length > 0 ? [kept, { role: "tool", content: results }] : [kept];
+    const answer = { ...message, content };
+    return results.length > 0 ? [answer, { role: "tool", content: results }] : [answer];
   });
 }
 
@@ -59,8 +59,8 @@ function sanitizeAssistantParts(parts: AssistantPart[]): AssistantPart[] {
   return parts.slice(0, parts.findLastIndex(({ type }) => type !== "reasoning") + 1).map((part) => {
     const copy: AssistantPart & ProviderFields = { ...part };
     for (const field of ["providerOptions", "providerMetadata"] as const) {
-      const kept = withoutItemIds(copy[field] ?? {});
-      if (Object.keys(kept).length > 0) copy[field] = kept;
+      const fields = withoutItemIds(copy[field] ?? {});
+      if (Object.keys(fields).length > 0) copy[field] = fields;
       else delete copy[field];
     }
     if (copy.type === "tool-call" && !isRecord(copy.input)) copy.input = {};

@@ -6,7 +6,7 @@ import { readAnswerTags } from "./answer-tags.ts";
 const maxResultLength = 1000;
 const leftOut = "[This answer is left out.]";
 
-/** They read or write texts of files, which the project still holds. */
+/** Tools that read or write texts of files, which the project still holds. */
 const fileTools = new Set([
   "read_file",
   "write_file",

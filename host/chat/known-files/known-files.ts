@@ -1,8 +1,9 @@
 import { and, asc, eq, isNotNull } from "drizzle-orm";
 import { type EntryChange, isFolder } from "#host/apps/changes/entries.ts";
+import type { InFolder } from "#host/apps/work-in-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, type FileNews, messages } from "#host/core/database/index.ts";
-import { type Turn, updateMessage } from "../stream/turn.ts";
+import { updateMessage } from "../records/update-message.ts";
 import { findFileNews } from "./file-news.ts";
 import { repeatEdit } from "./replaced-texts.ts";
 
@@ -89,16 +90,20 @@ export class KnownFiles {
 /** What a model knows of the texts that a tool leaves, since it has given all or a part of them. */
 export type KnownResult = "the text" | "the change" | "nothing new";
 
+interface TurnPrompt {
+  chatId: number;
+  userMessageId: number;
+  inFolder: InFolder;
+}
+
 /**
  * What the model of a turn knows of the files. The turn's prompt tells it what others have changed since
  * its last answer. All is kept with the messages, so what an undo takes out of a chat is not known.
  */
-export async function openKnownFiles({
-  chatId,
-  userMessageId,
-  inFolder,
-  toolReports,
-}: Turn): Promise<KnownFiles> {
+export async function openKnownFiles(
+  { chatId, userMessageId, inFolder }: TurnPrompt,
+  store: (learned: FileNews) => void,
+): Promise<KnownFiles> {
   const earlier = loadFileNews(chatId);
   const { texts } = new KnownFiles(earlier);
   const news = await inFolder((folder) => findFileNews(folder, texts)).catch((error: unknown) => {
@@ -106,10 +111,7 @@ export async function openKnownFiles({
     return null;
   });
   if (news) updateMessage(userMessageId, { knownFiles: news });
-  return new KnownFiles(
-    news ? [...earlier, news] : earlier,
-    (learned) => void (toolReports.knownFiles = learned),
-  );
+  return new KnownFiles(news ? [...earlier, news] : earlier, store);
 }
 
 /** The tags of an answer have changed these files. */

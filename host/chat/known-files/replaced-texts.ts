@@ -4,7 +4,7 @@ import { keepBytes } from "#host/apps/changes/contents.ts";
 import type { FileNews } from "#host/core/database/index.ts";
 import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-codebase.ts";
 import { parseFileChanges } from "../response-tags/parsers.ts";
-import { type Turn, updateMessage } from "../stream/turn.ts";
+import { updateMessage } from "../records/update-message.ts";
 import { readPlainText } from "./difference.ts";
 
 /**
@@ -12,7 +12,7 @@ import { readPlainText } from "./difference.ts";
  * much later, and the user goes on editing.
  */
 export async function noteReplacedTexts(
-  { assistantMessageId, answer }: Pick<Turn, "assistantMessageId" | "answer">,
+  answer: { id: number; text: string },
   shown: readonly CodebaseFile[],
 ): Promise<void> {
   const written = new Set(parseFileChanges(answer.text).writes.map(({ path }) => path));
@@ -20,7 +20,7 @@ export async function noteReplacedTexts(
   for (const { path, content } of shown)
     if (written.has(path) && content !== OMITTED_CONTENT_MARKER)
       texts[path] = await keepBytes(Buffer.from(content));
-  if (Object.keys(texts).length > 0) updateMessage(assistantMessageId, { knownFiles: { texts } });
+  if (Object.keys(texts).length > 0) updateMessage(answer.id, { knownFiles: { texts } });
 }
 
 /**

@@ -49,13 +49,13 @@ export async function describeUnseenText(
     return `${path} has a text that you have not seen, so nothing was written. Read it first.`;
   const refusal = `${path} has changed since you last saw it, so nothing was written.`;
   if (difference === null) return `${refusal} Read it again, and keep what others have changed.`;
-  if (written !== undefined && keepsChanges(written, difference, text)) return undefined;
+  if (written !== undefined && respectsChanges(written, difference, text)) return undefined;
   known.learn(path, present);
   return `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
 }
 
 /** Whether a text has the lines that others have added, and none of those that they have removed. */
-function keepsChanges(written: string, difference: string, present: string): boolean {
+function respectsChanges(written: string, difference: string, present: string): boolean {
   const [own, others] = [written, present].map(
     (text) => new Set(text.split("\n").map((line) => line.trim())),
   ) as [Set<string>, Set<string>];

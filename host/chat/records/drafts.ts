@@ -67,7 +67,7 @@ export function forgetStoredPrompt(chatId: number, prompt: string): void {
 }
 
 /** A prompt that waits for its turn is in memory; if this run ends before, the next one finds it. */
-export function keepQueuedPrompt({ chatId, intentId, prompt, attachments }: QueuedPrompt): void {
+export function storeQueuedPrompt({ chatId, intentId, prompt, attachments }: QueuedPrompt): void {
   saveDraft(`${queueSession}-${intentId}`, { chatId, text: prompt, attachments });
 }
 

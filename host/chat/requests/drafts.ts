@@ -4,7 +4,7 @@ import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { getWindowInfrastructure } from "#host/core/windows/window-infrastructure.ts";
 import { saveDraft, takeDrafts } from "../records/drafts.ts";
 
-/** Keeps what the user has written and not sent, over reloads, crashes and restarts. */
+/** Stores what the user has written and not sent, over reloads, crashes and restarts. */
 export function registerDraftHandlers(): void {
   registerContractHandler(chatContracts.getDrafts, ({ sender }) =>
     takeDrafts(

@@ -5,7 +5,7 @@ const unfinishedMark = /(?:`+|~+)$/;
 const blockPrefix = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)*$/;
 const closingLine = /^[\s>]*(`{3,}|~{3,})\s*$/;
 /** Enough to tell those; some lines are long. */
-const keptLineLength = 200;
+const lineStartLength = 200;
 
 interface Code {
   mark: string;
@@ -74,6 +74,6 @@ export class MarkdownCode {
 
   #extendLine(text: string): void {
     this.#line += text;
-    if (this.#line.length > keptLineLength) this.#line = `x${this.#line.slice(-1)}`;
+    if (this.#line.length > lineStartLength) this.#line = `x${this.#line.slice(-1)}`;
   }
 }

@@ -22,7 +22,7 @@ export interface UnreadTag {
 /** An element whose closing tag has not arrived. */
 interface OpenElement {
   name: string;
-  /** Its text is code, which quotes no tags of ours as they are. */
+  /** The text of the element is code, which quotes no tags of ours as they are. */
   isCode: boolean;
   /** All of it that has been written. */
   written: string;

@@ -71,7 +71,7 @@ export interface TurnToolContext {
   onToolCallFailed(toolCallId: string, reason: CallFailure): void;
   /** A tool has called a model of its own; the tokens are added to those of the turn. */
   onTokensUsed(tokens: TokenCounts): void;
-  /** Both wait for the user, and end with the turn's abort signal when they are given none. */
+  /** This request and the next wait for the user, and end with the turn's abort signal when they are given none. */
   requestToolConsent(request: ToolConsentRequest): Promise<boolean | null>;
   requestQuestionnaire(
     questions: UserInputQuestion[],

@@ -57,7 +57,10 @@ export async function assembleContext(
   const client = await getModelClient(model, settings, model);
   const { modelClient, isEngineEnabled } = client;
 
-  const knownFiles = await openKnownFiles(turn);
+  const knownFiles = await openKnownFiles(
+    turn,
+    (learned) => void (turn.toolReports.knownFiles = learned),
+  );
   const tools = await buildTools(services.agent, { ...turn, knownFiles }, modelClient, writer);
   const mentionedApps = usesTools ? [] : await getMentionedAppCodebases(request.prompt, app.id);
   const referencedAppIds = usesTools ? updateReferencedApps(chatId, request.prompt) : [];

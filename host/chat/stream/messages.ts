@@ -13,10 +13,11 @@ import { formatTranscript } from "../history/transcript.ts";
 import { formatMentionedApps, type MentionedAppCodebase } from "../mentions/apps.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import { messagesOf } from "../records/load-messages.ts";
+import { updateMessage } from "../records/update-message.ts";
 import { readStoredPrompt } from "./input/attachments.ts";
 import { buildUserMessage } from "./input/presentation.ts";
 import { takesPictures } from "./refused-pictures.ts";
-import { type Turn, updateMessage } from "./turn.ts";
+import type { Turn } from "./turn.ts";
 
 /** Begins the prompt that asks for a summary of another chat, whose id follows. */
 export const CHAT_SUMMARY_COMMAND = "Summarize from chat-id=";

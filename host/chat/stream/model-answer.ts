@@ -21,7 +21,7 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   let end = await model.call();
   for (const repair of repairs)
     if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup }, end);
-  await noteReplacedTexts(turn, context.files);
+  await noteReplacedTexts({ id: turn.assistantMessageId, text: answer.text }, context.files);
 
   if ("error" in end) return { error: end.error };
   if (end.kind === "step-limit") {

@@ -104,7 +104,7 @@ export class ResponseWriter {
   }
 
   #writeReasoning(text: string): void {
-    // It would become part of the file.
+    // Thoughts would become part of the file.
     if (this.markup.isCut) return;
     if (!this.#isReasoning) {
       this.markup.pause();
@@ -148,7 +148,7 @@ const formatAttributes = (attributes: Record<string, string>) =>
     .map(([name, value]) => ` ${name}="${escapeXmlAttribute(value)}"`)
     .join("");
 
-/** It stays readable JSON, so it is not escaped like the body of other tags. */
+/** The input stays readable JSON, so it is not escaped like the body of other tags. */
 const formatInput = ({ input }: PartOf<"tool-call">) =>
   `${escapeVelkrinTags(JSON.stringify(input ?? {}))}\n</velkrin-studio-mcp-tool-call>\n`;
 

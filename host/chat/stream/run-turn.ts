@@ -23,6 +23,7 @@ import { loadChat, loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
 import { nextMessageTime } from "../records/next-message-time.ts";
 import type { ChatServices } from "../records/services.ts";
+import { updateMessage } from "../records/update-message.ts";
 import { waitForStreamStartHolds } from "../turns/holds.ts";
 import { beginStream, type RunningStream, streamsOfChat } from "../turns/running-streams.ts";
 import { userInputService } from "../user-input/index.ts";
@@ -41,7 +42,7 @@ import {
   type TurnOutcome,
   type TurnResult,
 } from "./turn-events.ts";
-import { type Turn, updateMessage } from "./turn.ts";
+import type { Turn } from "./turn.ts";
 import { forgetUnfinishedAnswer, recordUnfinishedAnswer } from "./unfinished-answers.ts";
 
 const logger = createLogger("chat_stream_handlers");

@@ -12,7 +12,7 @@ import { securityReviewCommand } from "../security/findings.ts";
 import { CHAT_SUMMARY_COMMAND } from "./messages.ts";
 import type { Turn } from "./turn.ts";
 
-/** It is the same in every turn of a chat, so that providers serve it from their cache. */
+/** The system prompt is the same in every turn of a chat, so that providers serve it from their cache. */
 export async function buildTurnSystemPrompt(
   turn: Turn,
   { toolNames, usesGateway }: Pick<SystemPromptOptions, "toolNames" | "usesGateway">,

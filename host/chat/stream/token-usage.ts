@@ -1,7 +1,7 @@
+import type { TextStreamPart, ToolSet } from "ai";
 import { createLogger } from "#host/base/logging.ts";
 import { estimateTokens } from "#host/models/limits.ts";
-import type { ModelStreamPart } from "./response-writer.ts";
-import { updateMessage } from "./turn.ts";
+import { updateMessage } from "../records/update-message.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
@@ -20,7 +20,7 @@ export class TokenUsage {
   /** What the current step has written. One that is cut off never reports its tokens. */
   #unreported = "";
 
-  count(part: ModelStreamPart): void {
+  count(part: TextStreamPart<ToolSet>): void {
     if (part.type === "text-delta" || part.type === "reasoning-delta")
       this.#unreported += part.text;
     if (part.type === "tool-input-delta") this.#unreported += part.delta;

@@ -12,9 +12,9 @@ import { writeSettings } from "#host/core/settings/index.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { hang } from "#testing/services/server.ts";
 import { loadChatBacklog } from "../records/load-messages.ts";
+import { updateMessage } from "../records/update-message.ts";
 import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
 import { TokenUsage } from "./token-usage.ts";
-import { updateMessage } from "./turn.ts";
 import {
   markInterruptedAnswers,
   noteBegunCall,

@@ -1,4 +1,3 @@
-import { eq } from "drizzle-orm";
 import type { AgentTodo } from "#bridge/contracts/agent.ts";
 import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
 import type {
@@ -7,7 +6,7 @@ import type {
   UserSettings,
 } from "#bridge/shared/settings-record.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
-import { type AppRecord, db, type FileNews, messages } from "#host/core/database/index.ts";
+import type { AppRecord, FileNews } from "#host/core/database/index.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import type { TurnInput } from "./input/turn-input.ts";
 import type { ToolImage } from "./agent-tools.ts";
@@ -48,8 +47,4 @@ export interface Turn {
     knownFiles?: FileNews;
     endedTurn: boolean;
   };
-}
-
-export function updateMessage(id: number, fields: Partial<typeof messages.$inferInsert>): void {
-  db.update(messages).set(fields).where(eq(messages.id, id)).run();
 }

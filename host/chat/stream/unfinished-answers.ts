@@ -18,8 +18,8 @@ import { readRecord } from "#host/apps/changes/record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, messages } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
+import { updateMessage } from "../records/update-message.ts";
 import { tellBegun } from "./response-writer.ts";
-import { updateMessage } from "./turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
 

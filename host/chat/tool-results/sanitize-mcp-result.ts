@@ -30,9 +30,9 @@ interface Measured {
 /** Turns any result of a tool into JSON data of at most 128 KiB that says what was cut and why. */
 export function sanitizeMcpResult(result: unknown): BudgetedResult {
   const state: State = { omittedItems: 0, reasons: new Set(), ancestors: new Set() };
-  const kept = sanitizeMcpValue(result, state, TOOL_RESULT_VALUE_BUDGET).value;
+  const fitting = sanitizeMcpValue(result, state, TOOL_RESULT_VALUE_BUDGET).value;
   const truncated = state.reasons.size > 0;
-  const value = truncated ? withTruncationRecord(kept, state) : kept;
+  const value = truncated ? withTruncationRecord(fitting, state) : fitting;
   const serialized = typeof value === "string" ? value : JSON.stringify(value);
   if (Buffer.byteLength(serialized) > TOOL_RESULT_MAX_BYTES) return previewOf(serialized);
   return { value, serialized, truncated };
@@ -97,19 +97,19 @@ function sanitizeMcpValue(value: unknown, state: State, budget: number): Measure
 }
 
 function sanitizeArray(items: unknown[], state: State, budget: number): Measured {
-  const kept: JsonValue[] = [];
+  const fitting: JsonValue[] = [];
   let jsonBytes = 2;
   for (const item of items) {
-    const used = jsonBytes + (kept.length > 0 ? 1 : 0);
+    const used = jsonBytes + (fitting.length > 0 ? 1 : 0);
     const element = fitInto(budget - used, () => item, state);
     if (!element) {
-      omit(items.length - kept.length, state);
+      omit(items.length - fitting.length, state);
       break;
     }
-    kept.push(element.value);
+    fitting.push(element.value);
     jsonBytes = used + element.jsonBytes;
   }
-  return { value: kept, jsonBytes };
+  return { value: fitting, jsonBytes };
 }
 
 function sanitizeObject(object: object, state: State, budget: number): Measured {
@@ -122,11 +122,11 @@ function sanitizeObject(object: object, state: State, budget: number): Measured 
     return { value, jsonBytes: JSON.stringify(value).length };
   }
 
-  const kept: [string, JsonValue][] = [];
+  const fitting: [string, JsonValue][] = [];
   let jsonBytes = 2;
   for (const key of keys) {
     // The comma before the key and the colon after it.
-    const used = jsonBytes + (kept.length > 0 ? 2 : 1);
+    const used = jsonBytes + (fitting.length > 0 ? 2 : 1);
     const name = truncateStringToJsonBudget(key, budget - used);
     const room = name.truncated ? 0 : budget - used - name.jsonBytes;
     const property = fitInto(room, () => readProperty(object, key, state), state);
@@ -134,11 +134,11 @@ function sanitizeObject(object: object, state: State, budget: number): Measured 
       omit(1, state);
       break;
     }
-    kept.push([key, property.value]);
+    fitting.push([key, property.value]);
     jsonBytes = used + name.jsonBytes + property.jsonBytes;
   }
   // Unlike an assignment, this keeps "__proto__" a plain key.
-  return { value: Object.fromEntries(kept), jsonBytes };
+  return { value: Object.fromEntries(fitting), jsonBytes };
 }
 
 function fitInto(room: number, read: () => unknown, state: State): Measured | undefined {

@@ -9,7 +9,7 @@ import type {
 import { canonicalChatTurnPayload, type ChatTurnIntent } from "#bridge/shared/chat-turns/intent.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { fitsStructuredByteBudget } from "#bridge/shared/remote-protocol/byte-budget.ts";
-import { forgetQueuedPrompt, keepQueuedPrompt } from "../records/drafts.ts";
+import { forgetQueuedPrompt, storeQueuedPrompt } from "../records/drafts.ts";
 import { userInputService } from "../user-input/index.ts";
 
 /** What a turn that is delivered again is answered with. */
@@ -23,7 +23,7 @@ interface ChatTurnRecord {
   chatId: number;
   payloadHash: string;
   outcome: TurnReplay;
-  /** It was in the queue. Then no window holds its prompt any more. */
+  /** The turn was in the queue, so no window holds its prompt any more. */
   hasWaited: boolean;
 }
 
@@ -74,7 +74,7 @@ export function persistQueuedTurn(
   const intents = [...queueOf(intent.chatId).intents, intent];
   assertQueueFits(intents);
   record(intent, { hasWaited: true });
-  keepPrompts([intent]);
+  storePrompts([intent]);
   return {
     entry: toQueuedChatTurn(intent),
     queueRevision: changeQueue(intent.chatId, { intents }),
@@ -140,7 +140,7 @@ export function mutateChatQueue(
       const changed = intents.with(index, edited);
       assertQueueFits(changed);
       record(edited, { hasWaited: true });
-      keepPrompts(changed);
+      storePrompts(changed);
       changeQueue(chatId, { intents: changed });
       break;
     }
@@ -151,7 +151,7 @@ export function mutateChatQueue(
           ErrorKind.Validation,
         );
       const changed = intents.toSpliced(index, 1).toSpliced(mutation.toIndex, 0, target);
-      keepPrompts(changed);
+      storePrompts(changed);
       changeQueue(chatId, { intents: changed });
       break;
     }
@@ -169,8 +169,8 @@ export function mutateChatQueue(
 }
 
 /** If this run ends before their turns, the user finds them in this order. */
-function keepPrompts(intents: readonly ChatTurnIntent[]): void {
-  for (const intent of intents) if (!intent.owner) keepQueuedPrompt(intent);
+function storePrompts(intents: readonly ChatTurnIntent[]): void {
+  for (const intent of intents) if (!intent.owner) storeQueuedPrompt(intent);
 }
 
 /** A turn whose owner could not be told keeps its place. */

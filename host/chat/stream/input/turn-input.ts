@@ -18,7 +18,7 @@ import {
 } from "./prompt-additions.ts";
 
 export interface TurnInput {
-  /** The user's message as the chat keeps and shows it. */
+  /** The user's message as the chat stores and shows it. */
   storedText: string;
   /** What the model reads, with every reference expanded. */
   prompt: string;
