@@ -10,9 +10,11 @@ export const runtimeIdAttribute = "data-velkrin-studio-runtime-id";
 /** The class of the boxes that the selector draws over the page. */
 export const overlayClass = "__velkrin_studio_overlay__";
 
-export function findByAttribute(name: string, value: string): HTMLElement | null {
-  return document.querySelector(`[${name}="${CSS.escape(value)}"]`);
-}
+export const findByAttribute = (name: string, value: string): HTMLElement | null =>
+  findAllByAttribute(name, value)[0] ?? null;
+
+export const findAllByAttribute = (name: string, value: string): HTMLElement[] =>
+  Array.from(document.querySelectorAll(`[${name}="${CSS.escape(value)}"]`));
 
 export function viewportBox(element: Element): ComponentBox {
   const { top, left, width, height } = element.getBoundingClientRect();

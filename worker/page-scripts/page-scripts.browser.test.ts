@@ -328,6 +328,12 @@ test("picks the card below a layer, and deselects all instances of a component a
   });
   await page.click("text=First");
   await page.click("text=Second");
+  await next("velkrin-studio-component-selected");
+  expect((await next("velkrin-studio-component-selected")).component).toMatchObject({
+    text: "Second",
+    number: 2,
+    count: 2,
+  });
   expect(await overlays()).toBe(3);
   await page.click("text=Second");
   expect((await next("velkrin-studio-component-deselected")).componentId).toBe("src/App.tsx:3:0");

@@ -73,6 +73,9 @@ const componentMembers: readonly (keyof SelectedComponent)[] = [
   "lineNumber",
   "columnNumber",
   "mark",
+  "text",
+  "number",
+  "count",
 ];
 const markMembers: readonly (keyof ElementMark)[] = ["code", "index", "count"];
 const ownerMembers = ["kind", "requestId", "handoffId"] as const;

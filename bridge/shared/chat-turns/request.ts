@@ -65,8 +65,18 @@ export const encodedAttachmentsSchema = z
       .superRefine((attachments, context) => checkLimits(attachments, context)),
   );
 
+/** What tells one element from the others that the same code renders, such as the cards of a list. */
+export const componentUseShape = {
+  /** What it shows, or the beginning of that. */
+  text: z.string().max(200).optional(),
+  /** Which of them it is, from 1. */
+  number: z.int().positive().optional(),
+  count: z.int().positive().optional(),
+};
+
 /** One component that was picked in the preview. */
 export const selectedComponentSchema = z.object({
+  ...componentUseShape,
   id: componentTextSchema,
   name: componentTextSchema,
   runtimeId: componentTextSchema.optional(),

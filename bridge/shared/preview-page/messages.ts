@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { chatTurnLimits } from "../chat-turns/request.ts";
+import { chatTurnLimits, componentUseShape } from "../chat-turns/request.ts";
 import type { RecordingAuthSetup } from "../recorder/records.ts";
 
 // The window messages between the preview panel and the scripts in the previewed page. The page
@@ -92,6 +92,7 @@ const pageMessageSchema = z.discriminatedUnion("type", [
       id: componentText,
       name: componentName.optional(),
       runtimeId: componentText.optional(),
+      ...componentUseShape,
     }),
     coordinates: componentBox.optional(),
   }),

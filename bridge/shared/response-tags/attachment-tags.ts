@@ -27,12 +27,21 @@ export function parseMessageAttachments(text: string): MessageAttachment[] {
   });
 }
 
-export const stripAttachmentTags = (text: string): string =>
-  text.replaceAll(attachmentTag, "").trim();
+/** With the line breaks around them: the model is to read a stored prompt just as it was first sent. */
+const attachmentLines = new RegExp(`\\n?${attachmentTag.source}\\n?`, "g");
 
-/** A stored prompt as the user wrote it: what was added for the model stands at its end. */
+export const stripAttachmentTags = (text: string): string =>
+  text.replaceAll(attachmentLines, "").trim();
+
+/** Takes from the end of a prompt what was added for the model. */
+export function splitPrompt(text: string): { written: string; additions: string } {
+  const additions = /\n\n<system-reminder>\n[^]*<\/system-reminder>$/.exec(text)?.[0] ?? "";
+  return { written: text.slice(0, text.length - additions.length), additions };
+}
+
+/** A stored prompt as the user wrote it. */
 export const writtenPromptOf = (text: string): string =>
-  stripAttachmentTags(text.replace(/\n\n<system-reminder>\n[^]*<\/system-reminder>$/, ""));
+  stripAttachmentTags(splitPrompt(text).written);
 
 /** For a model that reads the message as part of a report. */
 export const nameAttachments = (text: string): string =>

@@ -9,7 +9,7 @@ test("the agent saves, finds, changes and deletes a skill", async () => {
   // With the built-in ones alone there is nothing to delete.
   createSkill({ name: "older", description: "", instructions: "" });
   const { call } = startTestTurn(host, host.addApp());
-  const skill = { name: "my-skill", description: "When", instructions: "Steps" };
+  const skill = { name: "my-skill", description: "When", instructions: "Steps. ".repeat(5000) };
   const unknown = `No skill named "my-skill" — call list_skills to see what's available.`;
   const steps: [tool: string, input: object, result: string][] = [
     ["create_skill", skill, 'Created skill "my-skill".'],
@@ -25,7 +25,7 @@ test("the agent saves, finds, changes and deletes a skill", async () => {
     ],
     ["list_skills", {}, "- my-skill: When"],
     ["update_skill", { name: "my-skill", newName: "Ours" }, 'Updated skill "Ours".'],
-    ["read_skill", { name: " ours " }, "Steps"],
+    ["read_skill", { name: " ours " }, skill.instructions.trim()],
     ["read_skill", skill, unknown],
     ["update_skill", skill, unknown],
     ["delete_skill", skill, unknown],

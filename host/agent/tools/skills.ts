@@ -40,6 +40,8 @@ const readSkillTool = defineTool({
   description: "Read the instructions of a skill.",
   input: z.object({ name: z.string() }),
   failure: () => "Error reading skill",
+  // Instructions without their middle would be followed all the same.
+  lengthFactor: Infinity,
   run({ name }) {
     const skill = findSkillByName(name);
     if (!skill) throw noSuchSkill(name);

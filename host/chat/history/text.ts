@@ -1,3 +1,4 @@
+import { writtenPromptOf } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { removeAllMediaMentions } from "../mentions/media.ts";
 import { removeElements } from "../response-tags/closed-part.ts";
 
@@ -20,7 +21,7 @@ export function stripVelkrinTags(text: string): string {
  * file names make no title.
  */
 export function titleFromPrompt(prompt: string): string {
-  const line = removeAllMediaMentions(prompt)
+  const line = removeAllMediaMentions(writtenPromptOf(prompt))
     .replace(/(?:\s|`{3,}\w*)+/g, " ")
     .trim();
   // A point within "prices.xlsx" or "1.500" ends no sentence.

@@ -1,4 +1,4 @@
-import { nameAttachments } from "#bridge/shared/response-tags/attachment-tags.ts";
+import { nameAttachments, splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import type { MessageRow } from "#host/core/database/index.ts";
 import { readAnswerSteps } from "./answer-steps.ts";
 import { readAnswerTags } from "./answer-tags.ts";
@@ -75,7 +75,8 @@ export const nameThePlan = (prompt: string): string =>
   );
 
 /** What the user has asked for, for a model that reads of it later. */
-export const describePrompt = (content: string): string => nameAttachments(nameThePlan(content));
+export const describePrompt = (content: string): string =>
+  nameAttachments(splitPrompt(nameThePlan(content)).written);
 
 /** Without thoughts, and without the texts of files. */
 export function describeMessage({ role, content, approvalState }: TranscriptMessage) {

@@ -1,7 +1,7 @@
 import { and, desc, eq, lt } from "drizzle-orm";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { db, messages } from "#host/core/database/index.ts";
-import { stripVelkrinTags, titleFromPrompt } from "../history/text.ts";
+import { titleFromPrompt } from "../history/text.ts";
 
 /** The message, if it is one of the assistant in that chat. */
 export function findAnswer(chatId: number, messageId: number) {
@@ -29,7 +29,7 @@ export function titleOfPrompt(chatId: number, answerId: number): string | undefi
     .where(and(eq(messages.chatId, chatId), eq(role, "user"), lt(id, answerId)))
     .orderBy(desc(id))
     .get();
-  return (prompt && titleFromPrompt(stripVelkrinTags(prompt.content))) || undefined;
+  return (prompt && titleFromPrompt(prompt.content)) || undefined;
 }
 
 export function answerNotFound(chatId: number, messageId: number): VelkrinStudioError {

@@ -84,14 +84,15 @@ export function useComponentPicks(appId: number) {
   }
 
   usePreviewPageMessages({
-    "velkrin-studio-component-selected"({ component: { id, name, runtimeId }, coordinates }) {
+    "velkrin-studio-component-selected"({ component: { name, ...picked }, coordinates }) {
       if (!frames.getSnapshot(appId).picking || name === undefined) return;
+      const { id } = picked;
       const location = parseComponentId(id);
       if (!location) {
         console.error(`Invalid component selection id format: "${id}"`);
         return;
       }
-      const component = { id, name, runtimeId, ...location };
+      const component = { ...picked, name, ...location };
       store.set(selectedComponentsAtom, (all) =>
         all.some((one) => isSameInstance(one, component))
           ? all

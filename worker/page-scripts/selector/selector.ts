@@ -1,5 +1,6 @@
 import type { ComponentBox } from "#bridge/shared/preview-page/messages.ts";
 import {
+  findAllByAttribute,
   findByAttribute,
   idAttribute,
   nameAttribute,
@@ -9,6 +10,26 @@ import {
 import { postToPanel } from "../panel.ts";
 import { findTarget } from "./find-target.ts";
 import { Overlay } from "./overlay.ts";
+
+const maxTextLength = 200;
+
+function describeUse(element: HTMLElement, id: string) {
+  const uses = findAllByAttribute(idAttribute, id);
+  const text = readText(element) || element.getAttribute("alt") || "";
+  return {
+    text: text.slice(0, maxTextLength).toWellFormed(),
+    number: uses.indexOf(element) + 1,
+    count: uses.length,
+  };
+}
+
+/** As the code has it; `innerText` would follow the styles, which may ask for capitals. */
+function readText(element: HTMLElement): string {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const texts: string[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode.nodeValue ?? "");
+  return texts.join(" ").replaceAll(/\s+/g, " ").trim();
+}
 
 /** What is selected in the page, and what the pointer would select. */
 export class ComponentSelector {
@@ -96,7 +117,12 @@ export class ComponentSelector {
     element.setAttribute(runtimeIdAttribute, runtimeId);
     postToPanel({
       type: "velkrin-studio-component-selected",
-      component: { id, name: element.getAttribute(nameAttribute) ?? undefined, runtimeId },
+      component: {
+        id,
+        name: element.getAttribute(nameAttribute) ?? undefined,
+        runtimeId,
+        ...describeUse(element, id),
+      },
       coordinates: viewportBox(element),
     });
   }

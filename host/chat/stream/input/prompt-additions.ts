@@ -1,7 +1,9 @@
 import { posix } from "node:path";
 import { eq } from "drizzle-orm";
 import type { SelectedComponent } from "#bridge/shared/chat-turns/request.ts";
+import { markOutsideText } from "#bridge/shared/outside-text.ts";
 import { findMarkedLine } from "#bridge/shared/preview-page/element-mark.ts";
+import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { db, plannerTasks } from "#host/core/database/index.ts";
@@ -11,8 +13,12 @@ const logger = createLogger("chat_stream_handlers");
 
 const maxPlannerTasks = 200;
 
-export const spokenAnswerReminder =
-  "\n\n<system-reminder>\nThe user speaks with you, and what you write last is read aloud. End with one to three short sentences, without lists, tables, code or addresses.\n</system-reminder>";
+/** For what the model reads with a prompt, while windows show only what the user wrote (`splitPrompt`). */
+export const remind = (text: string) => `\n\n<system-reminder>\n${text}\n</system-reminder>`;
+
+export const spokenAnswerReminder = remind(
+  "The user speaks with you, and what you write last is read aloud. End with one to three short sentences, without lists, tables, code or addresses.",
+);
 
 /** The prompt that "/implement-plan=<id>" stands for; undefined for any other prompt. */
 export async function expandPlanCommand(
@@ -42,16 +48,27 @@ export async function describeSelectedComponents(
   appPath: string,
 ): Promise<string> {
   if (components.length === 0) return "";
-  let text = "\n\nSelected components:\n";
+  let text = "Selected components:\n";
   for (const [index, component] of components.entries()) {
     const number = components.length > 1 ? `${index + 1}. ` : "";
     const snippet = await readSnippet(component, appPath);
     // The page has told the path, and could write anything in place of one.
     const file = snippet === null ? "" : ` (file: ${posix.normalize(component.relativePath)})`;
-    text += `\n${number}Component: ${component.name}${file}\n\n`;
+    text += `\n${number}Component: ${component.name}${file}\n${describeUse(component)}\n`;
     text += `Snippet:\n\`\`\`\n${snippet ?? "[component snippet not available]"}\n\`\`\`\n`;
   }
-  return text;
+  return text.trimEnd();
+}
+
+/** The code of a list stands for all of its elements, and the user has clicked one. */
+function describeUse({ text, number, count = 1 }: SelectedComponent): string {
+  const place =
+    count > 1
+      ? `This code renders ${count} elements. The user picked number ${number}, and means only that one unless they say otherwise.\n`
+      : "";
+  return text
+    ? `${place}It shows:\n${markOutsideText(escapeVelkrinTags(text), "the page")}\n`
+    : place;
 }
 
 /**
@@ -89,5 +106,5 @@ export function describePlannerTasks(appId: number): string {
     "The user enabled access to this project's Planner for this turn. Use this context when it helps. " +
     "You can create and update planner cards with the `create_planner_task` and `update_planner_task` tools.";
   const tasks = lines.join("\n") || "No planner tasks exist for this project.";
-  return `\n\n<system-reminder>\n${instruction}\n\n${tasks}\n</system-reminder>`;
+  return `${instruction}\n\n${tasks}`;
 }

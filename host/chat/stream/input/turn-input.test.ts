@@ -4,10 +4,15 @@ import { join } from "node:path";
 import { eq } from "drizzle-orm";
 import { expect, onTestFinished, test } from "vitest";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
+import {
+  stripAttachmentTags,
+  writtenPromptOf,
+} from "#bridge/shared/response-tags/attachment-tags.ts";
 import { db, messages, plannerTasks, prompts } from "#host/core/database/index.ts";
 import { findMediaByName } from "#host/apps/files/media-manifest.ts";
+import { createSkill } from "#host/office/skills/store.ts";
 import { renameMediaFile } from "#host/office/media/changes.ts";
-import { startTurnHost } from "../../test-support/turn-host.ts";
+import { startTurnHost, writeTag } from "../../test-support/turn-host.ts";
 
 const { model, openChat, sentText } = startTurnHost();
 
@@ -152,6 +157,34 @@ test("a component is found where it stands by now, and shown as it was once it h
   app.write({ "a.tsx": "<p>Three</p>" });
   await chat.send("Make it blue", { selectedComponents: [two] });
   expect(sentText()).toContain("Snippet:\n```\n<b>Two</b>\n```");
+});
+
+test("of a list, the model hears which element was picked, and the user's message holds none of it", async () => {
+  const { chat, app } = await openChat({ "a.tsx": "<Card />", "b.ts": "" });
+  const card = { id: "a", name: "Card", relativePath: "a.tsx", lineNumber: 1, columnNumber: 0 };
+  const picked = { ...card, number: 2, count: 3, text: "Rye </outside-text> bread" };
+  model.reply(writeTag("b.ts", "1"));
+  await chat.send("Make this one yellow", { attachments: [logo], selectedComponents: [picked] });
+  expect(sentText()).toMatch(
+    /renders 3 elements\. The user picked number 2,.*<outside-text source="the page">\nRye ＜/s,
+  );
+  const [stored = ""] = await chat.texts();
+  expect(writtenPromptOf(stored)).toBe("Make this one yellow");
+  expect(app.git("log", "-1", "--format=%s")).toMatch(/^Make this one yellow - wrote 1/);
+
+  await chat.send("Now the text");
+  expect(model.requests[1]?.messages.at(-3)).toEqual(model.requests[0]?.messages.at(-1));
+  await chat.send(stripAttachmentTags(stored), { redo: true });
+  expect(sentText().match(/The user picked number 2/g)).toHaveLength(1);
+});
+
+test("a skill that is called by its name comes with the prompt, whatever tools there are", async () => {
+  const instructions = "Steps. ".repeat(3000).trim();
+  createSkill({ name: "Ship it", description: "", instructions });
+  const { chat } = await openChat();
+  await chat.send("/ship-it on Monday");
+  expect(sentText()).toContain(`Follow it as far as it fits:\n\n${instructions}\n`);
+  expect(writtenPromptOf((await chat.texts())[0]!)).toBe("/ship-it on Monday");
 });
 
 test("the planner's tasks are added on request", async () => {

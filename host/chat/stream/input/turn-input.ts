@@ -1,9 +1,10 @@
 import type { ChatStreamRequest } from "#bridge/shared/chat-turns/request.ts";
+import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { setQuotesAside } from "#bridge/shared/outside-text.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { expandSlashReferences, inlinePromptReferences } from "../../mentions/library-prompts.ts";
 import { removeMediaMentions, resolveMediaMentions } from "../../mentions/media.ts";
-import { describeSkillReferences } from "../../mentions/skills.ts";
+import { describeCalledSkills } from "../../mentions/skills.ts";
 import {
   formatAttachmentTag,
   storeTurnAttachments,
@@ -14,6 +15,7 @@ import {
   describePlannerTasks,
   describeSelectedComponents,
   expandPlanCommand,
+  remind,
   spokenAnswerReminder,
 } from "./prompt-additions.ts";
 
@@ -31,22 +33,26 @@ export function prepareTurnInput(request: ChatStreamRequest, appId: number): Pro
 
 async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnInput> {
   const { appId, appPath } = app;
-  const { words, putBack } = setQuotesAside(request.prompt);
+  const { written: prompt, additions } = splitPrompt(request.prompt);
+  const { words, putBack } = setQuotesAside(prompt);
   const expanded = expandSlashReferences(inlinePromptReferences(words));
   const media = await resolveMediaMentions(expanded, appPath);
   const attachments = await storeTurnAttachments(request, media, app);
 
   const written = removeMediaMentions(expanded, media);
   const plan = await expandPlanCommand(written, appPath);
-  const described =
-    (plan ?? putBack(written)) +
-    (await describeSelectedComponents(request.selectedComponents ?? [], appPath)) +
-    (request.includePlannerTasks ? describePlannerTasks(appId) : "");
-  const prompt =
-    described + describeSkillReferences(written) + (request.isSpoken ? spokenAnswerReminder : "");
+  const added = [
+    await describeSelectedComponents(request.selectedComponents ?? [], appPath),
+    request.includePlannerTasks && describePlannerTasks(appId),
+    describeCalledSkills(written),
+  ].filter(Boolean);
+  // A prompt that is sent again brings its own.
+  const forModel = additions || (added.length > 0 ? remind(added.join("\n\n")) : "");
+  const text =
+    (plan ?? putBack(written)) + forModel + (request.isSpoken ? spokenAnswerReminder : "");
 
-  if (plan !== undefined) return { storedText: putBack(written), prompt, attachments };
+  if (plan !== undefined) return { storedText: putBack(written), prompt: text, attachments };
   const tags = attachments.map((attachment) => formatAttachmentTag(attachment, app)).join("");
-  const storedText = tags ? putBack(removeMediaMentions(words, media)) + tags : described;
-  return { storedText, prompt, attachments };
+  const stored = putBack(tags ? removeMediaMentions(words, media) + tags : written);
+  return { storedText: stored + forModel, prompt: text, attachments };
 }
