@@ -14,6 +14,7 @@ import type { EdgeFunctionSync } from "./edge-functions.ts";
 import { createFileLocator, locateFile, locateRemovable } from "./locate.ts";
 import { assertHoldsNoMission, hasMissions } from "./mission-ledgers.ts";
 import { type ApplyReport, logger } from "./report.ts";
+import { findOmission } from "./omitted-code.ts";
 import { writeModelText } from "./write-text.ts";
 
 const writesAtOnce = 32;
@@ -175,8 +176,15 @@ async function writeFiles(
   }));
   // When several tags write one file, the last one counts.
   const last = [...new Map(located.map((file) => [file.fullPath, file])).values()];
-  const files = last.filter(({ relativePath, content }) => {
-    const problem = describeHiddenValues(relativePath, content);
+  const problems = await mapConcurrently(
+    last,
+    writesAtOnce,
+    async ({ relativePath: path, content: written }) =>
+      describeHiddenValues(path, written) ??
+      (await findOmission(appPath, { path, written }))?.problem,
+  );
+  const files = last.filter(({ relativePath }, index) => {
+    const problem = problems[index];
     if (problem) report.add("error", `Skipped writing ${relativePath}`, problem);
     return !problem;
   });

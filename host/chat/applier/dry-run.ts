@@ -5,28 +5,36 @@ import { maskSecrets } from "#host/base/secret-files.ts";
 import { type FileTag, parseFileChanges, parseRenameTags } from "../response-tags/parsers.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
+import { findOmission } from "./omitted-code.ts";
 import { logger } from "./report.ts";
 
-export interface SearchReplaceIssue {
+export interface ChangeIssue {
   tag: FileTag;
   error: string;
   /** What the model may see of the file after all that fits. Absent when it could not be read. */
   fileText: string | undefined;
 }
 
-/** Tries the edits of an answer, part by part, and writes nothing. */
+/** Tries the changes of an answer to the texts of files, part by part, and writes nothing. */
 export class DryRun {
   /** The files that the parts before this one change, as these leave them. */
   readonly #texts = new Map<string, string>();
   readonly #presentPaths = new Map<string, string>();
   readonly #fitting: FileTag[] = [];
 
-  async try(appPath: string, text: string): Promise<SearchReplaceIssue[]> {
+  async try(appPath: string, text: string): Promise<ChangeIssue[]> {
     for (const { from, to } of parseRenameTags(text)) this.#presentPaths.set(to, from);
     const { writes, edits } = parseFileChanges(text);
-    for (const { path, content } of writes) this.#texts.set(this.#presentPath(path), content);
-
     const unfit: (Unfit & { tag: FileTag })[] = [];
+    for (const { path, content } of writes) {
+      const presentPath = this.#presentPath(path);
+      const file = await locateFile(appPath, presentPath).catch(() => null);
+      const present = this.#texts.get(presentPath);
+      const written = { path: file?.relativePath ?? "", written: content, present };
+      const omission = file && (await findOmission(appPath, written));
+      if (omission) unfit.push({ ...omission, tag: { path, content, isWhole: true } });
+      else this.#texts.set(presentPath, content);
+    }
     for (const tag of edits) {
       if (this.#fitting.some(({ path, content }) => path === tag.path && content === tag.content))
         continue;

@@ -1,6 +1,7 @@
 import { diffArrays } from "diff";
 import type { BlockResult, BlocksResult } from "#bridge/shared/response-tags/search-replace.ts";
 import { maskSecrets, redacted } from "#host/base/secret-files.ts";
+import { describeOmission } from "./omitted-code.ts";
 
 /**
  * Applies an edit of a model to what it is shown of a file. On the whole text it could guess a secret by
@@ -14,6 +15,8 @@ export function editShownText(
 ): BlocksResult {
   const shown = maskSecrets(text, path);
   const result = { content: shown, error: "", ...edit(shown) };
+  const omission = result.success && describeOmission(path, shown, result.content);
+  if (omission) return { success: false, content: shown, error: omission };
   if (!result.success || shown === text) return result;
   const content = withHiddenValues(result.content, shown, text);
   if (content !== null && maskSecrets(content, path) === maskSecrets(result.content, path))

@@ -23,6 +23,8 @@ export interface FileTag {
   path: string;
   content: string;
   description?: string;
+  /** The content is that of the whole file. */
+  isWhole?: true;
 }
 
 export interface RenameTag {
@@ -92,15 +94,20 @@ export function parseFileChanges(text: string): { writes: FileTag[]; edits: File
   return { writes: [...writes.values()], edits };
 }
 
-const editElement = /<(velkrin-studio-search-replace)\s([^>]*)>(.*?)<\/\1>\n*/gs;
+const fileElement = /<(velkrin-studio-(?:write|search-replace))\s([^>]*)>(.*?)<\/\1>\n*/gs;
 
-/** The text without these edits, as `parseFileChanges` has read them. */
-export function removeEdits(text: string, edits: readonly FileTag[]): string {
-  return text.replace(editElement, (whole, tag: string, attributeText: string, raw: string) => {
+/**
+ * The text without these changes, as `parseFileChanges` has read them: a whole file with all that was
+ * edited in it.
+ */
+export function removeFileChanges(text: string, changes: readonly FileTag[]): string {
+  return text.replace(fileElement, (whole, tag: string, attributeText: string, raw: string) => {
     const attributes = parseTagAttributes(attributeText);
     const path = readPath(attributes.path);
     const content = readTagContent(tag, raw, attributes);
-    return edits.some((edit) => edit.path === path && edit.content === content) ? "" : whole;
+    const isRemoved = (change: FileTag) =>
+      change.path === path && (change.isWhole || change.content === content);
+    return changes.some(isRemoved) ? "" : whole;
   });
 }
 

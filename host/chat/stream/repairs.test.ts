@@ -96,6 +96,30 @@ test("an edit that is not written again is reported, also beside another of its 
   expect(await chat.answer()).toContain("Skipped the edit of a.ts");
 });
 
+const lazy = writeTag("a.ts", "1\n// ... rest unchanged");
+
+test.each([
+  ["is written again as a whole", writeTag("a.ts", "1\ntwo")],
+  ["becomes an edit", searchReplaceTag("a.ts", "one", "1")],
+])("a file that leaves code out %s", async (_, second) => {
+  const { app, chat } = await openChat({ "a.ts": "one\ntwo\n" });
+  const edit = searchReplaceTag("a.ts", "1", "3");
+  model.reply(lazy + writeTag("b.ts", "// ...") + edit, second, "Never asked for");
+  await chat.send("Edit");
+  expect(model.requests).toHaveLength(2);
+  expect(sentText()).toMatch(/rest unchanged" stands in place of code.*```\none\ntwo\n/s);
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("1\ntwo\n// ...");
+  expect(await chat.answer()).not.toContain(lazy);
+});
+
+test("a file that leaves code out again stays as it is, and the user is told", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\ntwo\n" });
+  model.reply(lazy, lazy, lazy);
+  await chat.send("Edit");
+  expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("one\ntwo\n");
+  expect(await chat.answer()).toContain("Skipped writing a.ts");
+});
+
 const rename = '<velkrin-studio-rename from="a.ts" to="b.ts"></velkrin-studio-rename>';
 
 test.each([

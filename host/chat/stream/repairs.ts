@@ -7,7 +7,7 @@ import {
 } from "#bridge/shared/response-tags/search-replace.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { DryRun, type SearchReplaceIssue } from "../applier/dry-run.ts";
+import { DryRun, type ChangeIssue } from "../applier/dry-run.ts";
 import { overfullChats } from "../compaction/threshold.ts";
 import { readAnswerSteps, toModelMessages } from "../history/answer-steps.ts";
 import { RETRIED_EDIT } from "../history/answer-tags.ts";
@@ -18,7 +18,7 @@ import type { ModelMarkup } from "../response-tags/model-markup.ts";
 import {
   type FileTag,
   parseFileChanges,
-  removeEdits,
+  removeFileChanges,
   summarizeResponseActions,
 } from "../response-tags/parsers.ts";
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
@@ -116,7 +116,7 @@ const searchReplaceInstructions = [
   "Write the whole file with `velkrin-studio-write` instead, unless it has [redacted] values: those would be lost.",
 ];
 
-const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
+const repairFileChanges: Repair = async ({ turn, model, markup }, end) => {
   const { answer, inFolder } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
   const files = new DryRun();
@@ -130,7 +130,7 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
 
   const conversation = [assistant(answer.text)];
   let issues = await dryRun(answer.text, 0);
-  let asked: SearchReplaceIssue[] = [];
+  let asked: ChangeIssue[] = [];
   for (const [index, instruction] of searchReplaceInstructions.entries()) {
     if (issues.length === 0) break;
     const errors = issues.map(({ error }) => error).join(", ");
@@ -141,14 +141,15 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
     const notice = { type: "warning", message: RETRIED_EDIT };
     answer.append(formatResponseTag("output", notice, details));
 
-    const issue = "There was an issue with the following `velkrin-studio-search-replace` tags.";
+    const hasEdits = issues.some(({ tag }) => !tag.isWhole);
+    const issue = `There was an issue with the following tags.${hasEdits ? ` ${instruction}` : ""}`;
     const rest =
       "Nothing of these tags was done, so include all their blocks. All other changes of your answer are kept: do not write them again.";
     const texts = new Map(issues.map(({ tag, fileText }) => [tag.path, fileText]));
     const present = Array.from(texts, ([path, text]) =>
       text === undefined ? "" : `\n\nThe present text of ${path}:\n\`\`\`\n${text}\n\`\`\``,
     );
-    conversation.push(user(`${issue} ${instruction} ${rest}\n\n${details}${present.join("")}`));
+    conversation.push(user(`${issue} ${rest}\n\n${details}${present.join("")}`));
     const start = answer.text.length;
     end = await model.call(conversation);
     if (!canGoOn(end)) break;
@@ -159,7 +160,7 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
     // What was not written again stays, and is reported when the answer is applied. What was may be the
     // same tag, which fits after the other changes.
     if (repeated.length > 0)
-      answer.edit((text) => removeEdits(text.slice(0, start), repeated) + text.slice(start));
+      answer.edit((text) => removeFileChanges(text.slice(0, start), repeated) + text.slice(start));
     asked = asked.filter(({ tag }) => !repeated.includes(tag));
     issues = await dryRun(repaired, index + 1);
   }
@@ -167,14 +168,14 @@ const repairSearchReplace: Repair = async ({ turn, model, markup }, end) => {
 };
 
 /** The edits that the model has written again, whether they fit now or not. */
-function findRepeated(asked: readonly SearchReplaceIssue[], repaired: string): FileTag[] {
+function findRepeated(asked: readonly ChangeIssue[], repaired: string): FileTag[] {
   const { writes, edits } = parseFileChanges(repaired);
   const tags = asked.map(({ tag }) => tag);
   // An edit of a file that does not exist comes again for another one.
   const hasOtherFile = [...writes, ...edits].some(
     ({ path }) => !tags.some((tag) => tag.path === path),
   );
-  const isRepeated = ({ tag, fileText }: SearchReplaceIssue) => {
+  const isRepeated = ({ tag, fileText }: ChangeIssue) => {
     const ofFile = ({ path }: FileTag) => path === tag.path;
     if (writes.some(ofFile) || (!fileText && hasOtherFile)) return true;
     const blocks = edits.filter(ofFile).flatMap(blocksOf);
@@ -274,6 +275,6 @@ export const repairs: readonly Repair[] = [
   continueCutAnswer,
   continueAnnounced,
   repeatUnreadTags,
-  repairSearchReplace,
+  repairFileChanges,
   continueTodos,
 ];

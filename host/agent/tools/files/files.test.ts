@@ -157,6 +157,17 @@ test("a file from a Mac is found by its name, and keeps it", async () => {
   expect(readdirSync(app.folder).filter((name) => name.startsWith("B"))).toHaveLength(1);
 });
 
+test("a text that leaves code out replaces none", async () => {
+  const { call, read } = open({ "a.ts": "one\ntwo\n" });
+  const file_path = "a.ts";
+  const lazy = "1\n// ... existing code ...";
+  expect(await call("write_file", { file_path, content: lazy })).toContain("in place of code");
+  expect(await call("search_replace", { file_path, search: "one\ntwo", replace: lazy })).toContain(
+    "in place of code",
+  );
+  expect(read("a.ts")).toBe("one\ntwo\n");
+});
+
 test("what a turn writes goes wherever the app is by then", async () => {
   const { app, call } = open({ "a.txt": "a" });
   const names = Array.from({ length: 40 }, (_, n) => `${n}.txt`);

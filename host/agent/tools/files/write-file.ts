@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { describeHiddenValues } from "#host/base/secret-files.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
+import { findOmission } from "#host/chat/applier/omitted-code.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
 import { writeModelText } from "#host/chat/applier/write-text.ts";
 import { assertKeepsMission } from "../../missions/guard-ledger.ts";
@@ -25,7 +26,8 @@ export const writeFileTool = defineTool({
       const text = { path: relativePath, written: content };
       const refusal =
         (await describeUnseenText(call.knownFiles, folder, text)) ??
-        describeHiddenValues(relativePath, content);
+        describeHiddenValues(relativePath, content) ??
+        (await findOmission(folder, text))?.problem;
       if (refusal) throw new ToolFailure(refusal);
       await writeModelText(folder, relativePath, content);
       return {
