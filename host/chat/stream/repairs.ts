@@ -252,6 +252,27 @@ const continueTodos: Repair = async ({ turn, model }, end) => {
   return end;
 };
 
+/** An answer that ends after a tool's result, or has only thoughts, would look complete. */
+const askForWords: Repair = async ({ turn, model, markup }, end) => {
+  const isSilent = () => end.kind === "finished" && !markup.isCut && endsSilently(turn.answer.text);
+  if (!isSilent()) return end;
+  logger.warn("The model ended without a word; asking it to go on");
+  const hasCalledTools = readAnswerSteps(turn.answer.text).some(({ type }) => type === "result");
+  const instruction =
+    "You have ended without a word to the user. Go on with the task. If it is done, say shortly what you did.";
+  // To a prompt alone, the same request once more is the better question.
+  end = await model.call(hasCalledTools ? [...answered(turn), user(instruction)] : []);
+  return isSilent() ? { kind: "failed", error: "The model ended without an answer." } : end;
+};
+
+function endsSilently(answer: string): boolean {
+  const steps = readAnswerSteps(answer);
+  const lastNews = steps.findLastIndex(
+    (step) => step.type === "result" && !toolsWithoutNews.has(step.tool),
+  );
+  return !steps.slice(lastNews + 1).some(({ type }) => type === "text");
+}
+
 /** The user is to decide, and not to be overruled. */
 function endsWithQuestion(answer: string): boolean {
   const lastParagraph =
@@ -277,4 +298,5 @@ export const repairs: readonly Repair[] = [
   repeatUnreadTags,
   repairFileChanges,
   continueTodos,
+  askForWords,
 ];

@@ -103,6 +103,21 @@ test.each([
   expect(await chat.answer()).toMatch(end);
 });
 
+const look = { tools: { list_files: {} } };
+
+test.each([
+  ["after a tool's result and goes on", [look, "", look, "Done."], "completed", /Done\.$/],
+  ["after a tool's result again", [look, "", ""], "errored", /ended without an answer\.$/],
+  ["with thoughts alone", [{ reasoning: "Hm" }, "Done."], "completed", /Done\.$/],
+  ["without anything", ["", ""], "errored", /^\[No response\] .*ended without an answer/],
+])("a model that ends without a word is asked once: %s", async (_, replies, outcome, end) => {
+  const { chat } = await openChat();
+  model.reply(...replies, "Never asked for");
+  expect(await chat.send("Look")).toMatchObject({ outcome });
+  expect(model.requests).toHaveLength(replies.length);
+  expect(await chat.answer()).toMatch(end);
+});
+
 test("a turn whose tools changed files says so, and counts every step", async () => {
   const { app, chat } = await openChat();
   model.reply(
