@@ -1,7 +1,7 @@
 import { readOpeningTag } from "./opening-tag.ts";
 
 /** How far into a continuation its first words are looked at. */
-export const continuationStart = 2000;
+export const continuationStart = { ofElement: 2000, ofProse: 300 };
 
 const markdownFile = /\.mdx?$/i;
 /** With what models say before it. */
@@ -23,6 +23,12 @@ export function joinContinuation(cut: string, more: string): { restarts: boolean
   return { restarts: false, text: withoutOverlap(cut, code) };
 }
 
+/** As `joinContinuation`, for what is no element. */
+export function joinProse(cut: string, more: string, isInCode: boolean): string {
+  return withoutOverlap(cut, isInCode ? more.replace(openingFence, "") : more);
+}
+
+/** Models begin again with the line, the sentence or the word in which they were cut off. */
 function withoutOverlap(cut: string, more: string): string {
   const cutLine = cut.slice(cut.lastIndexOf("\n") + 1).trimStart();
   // Whole lines may well follow each other twice, such as closing tags.
@@ -31,5 +37,20 @@ function withoutOverlap(cut: string, more: string): string {
     for (let length = Math.min(cut.length, text.length); length >= least; length--)
       if (cut.endsWith(text.slice(0, length))) return text.slice(length);
   }
+  for (let length = Math.min(cutLine.length, more.length); length >= 3; length--)
+    if (cut.endsWith(more.slice(0, length)) && isRepeated(cut, length)) return more.slice(length);
   return more;
+}
+
+const word = /[\p{L}\p{N}_]/u;
+
+/** Whether the end of a text that comes once more is a slip, and not the second of two equal things. */
+function isRepeated(cut: string, length: number): boolean {
+  const before = cut.slice(0, -length);
+  const end = cut.slice(-length);
+  if (word.test(before.slice(-1)) && word.test(end.slice(0, 1))) return false;
+  if (before.endsWith(end)) return false;
+  const words = new Set(end.replaceAll(/<\/[^>]*>/g, "").match(/\p{L}{3,}/gu));
+  // Nothing else than the rest of a word can follow a part of one.
+  return words.size >= (word.test(end.slice(-1)) ? 1 : 2);
 }

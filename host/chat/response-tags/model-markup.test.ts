@@ -181,6 +181,33 @@ test.each([
     "</div>\n</p>",
     "</div>\n</div>\n</p>",
   ],
+  [
+    "repeats the word of the cut",
+    '<p className="text-muted-fore',
+    'text-muted-foreground">',
+    '<p className="text-muted-foreground">',
+  ],
+  [
+    "repeats a part of that word",
+    '<p className="text-muted-fore',
+    'foreground">',
+    '<p className="text-muted-foreground">',
+  ],
+  [
+    "repeats the last words",
+    'a <p title="One bread, ',
+    'One bread, two">',
+    'a <p title="One bread, two">',
+  ],
+  ["goes on with a syllable", "let bana", "na", "let banana"],
+  ["closes a second element", "<b><b>1</b>", "</b>", "<b><b>1</b></b>"],
+  [
+    "closes a second long one",
+    "a <span><span>1</span>",
+    "</span>",
+    "a <span><span>1</span></span>",
+  ],
+  ["goes on with a list", 'a = ["red", ', '"red", "blue"]', 'a = ["red", "red", "blue"]'],
   ["opens a code block", "const a", `Here is the rest:\n\n${fence}tsx\n = 1;`, "const a = 1;"],
   ["writes the file again", "const a", `Once more:\n${opened}const a = 1;`, "const a = 1;"],
 ])("joins a continuation that %s", (_, cut, more, whole) => {
@@ -192,4 +219,21 @@ test.each([
     write(markup, full(`${more}</v-write>`), size);
     expect(short(answer.text)).toBe(`${opened}${whole}</v-write>`);
   }
+});
+
+test.each([
+  ["The shop opens at ni", "The shop opens at nine.", "The shop opens at nine."],
+  ["Hello. It opens at ni", "opens at nine.", "Hello. It opens at nine."],
+  ["Hello. It opens", " at nine.", "Hello. It opens at nine."],
+  [`Run:\n${fence}\nnpm install`, `${fence}\nnpm install x`, `Run:\n${fence}\nnpm install x`],
+])("joins prose that was cut off after %j", (cut, more, whole) => {
+  const answer = new Answer();
+  const markup = new ModelMarkup(answer);
+  write(markup, cut, 7);
+  markup.pause();
+  markup.resume();
+  markup.pause();
+  write(markup, more, 7);
+  markup.pause();
+  expect(answer.text).toBe(whole);
 });

@@ -3,7 +3,7 @@ import { escapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { MODEL_TAGS } from "#bridge/shared/response-tags/model-tags.ts";
 import type { ResponseTagKind } from "#bridge/shared/response-tags/vocabulary.ts";
-import { continuationStart, joinContinuation } from "./continuation.ts";
+import { continuationStart, joinContinuation, joinProse } from "./continuation.ts";
 import { MarkdownCode } from "./markdown-code.ts";
 import { type OpeningTag, readOpeningTag } from "./opening-tag.ts";
 
@@ -67,6 +67,8 @@ export class ModelMarkup {
   #code = new MarkdownCode();
   /** Since the last interruption. */
   #written = "";
+  /** What was written before the last pause, for a continuation. */
+  #cut: { written: string; code: MarkdownCode } | undefined;
 
   constructor(target: Target) {
     this.#target = target;
@@ -89,6 +91,7 @@ export class ModelMarkup {
     this.#read(true);
     if (this.#isThought) this.#put("</think>");
     this.#isThought = false;
+    if (this.#written !== "") this.#cut = { written: this.#written, code: this.#code };
     this.#code = new MarkdownCode();
     this.#written = "";
     this.#send();
@@ -97,6 +100,7 @@ export class ModelMarkup {
   /** Something else follows, which must not land inside an element. */
   interrupt(): void {
     this.pause();
+    this.#cut = undefined;
     if (!this.#element) return;
     const { name, written } = this.#element;
     this.#element = undefined;
@@ -104,15 +108,17 @@ export class ModelMarkup {
     this.#send();
   }
 
-  /** What is written next was asked for as the rest of the open element. */
+  /** What is written next was asked for as the rest of what was written last. */
   resume(): void {
-    this.#isResumed = this.#element !== undefined;
+    this.#isResumed = true;
     this.#held = "";
   }
 
   #read(isWhole: boolean): void {
-    if (this.#isResumed && !isWhole && this.#held.length < continuationStart) return;
-    if (this.#isResumed && this.#element) this.#join(this.#element);
+    const start = continuationStart[this.#element ? "ofElement" : "ofProse"];
+    if (this.#isResumed && !isWhole && this.#held.length < start) return;
+    // The model may think first.
+    if (this.#isResumed && this.#held !== "") this.#join();
     const readNext = () => {
       if (this.#element) return this.#readElement(this.#element);
       return this.#isThought ? this.#readThought() : this.#readProse(isWhole);
@@ -121,8 +127,16 @@ export class ModelMarkup {
     if (isWhole && !this.#element) this.#take(this.#held.length, escapeVelkrinTags);
   }
 
-  #join({ written }: OpenElement): void {
+  #join(): void {
     this.#isResumed = false;
+    if (!this.#element) {
+      if (!this.#cut) return;
+      const { written, code } = this.#cut;
+      this.#code = code;
+      this.#held = joinProse(written, this.#held, code.isOpen);
+      return;
+    }
+    const { written } = this.#element;
     const { restarts, text } = joinContinuation(written, this.#held);
     this.#held = text;
     if (!restarts) return;
