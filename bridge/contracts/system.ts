@@ -182,7 +182,12 @@ export const systemContracts = {
     input: z.string(),
     output: z.void(),
   }),
-  clearSessionData: order("clear-session-data"),
+  /** Clears what the app has stored in the preview, such as logins and entries. */
+  clearSessionData: defineContract({
+    channel: "clear-session-data",
+    input: z.object({ appId: z.number() }),
+    output: z.void(),
+  }),
   resetAll: order("reset-all"),
   reloadEnvPath: order("reload-env-path"),
   doesReleaseNoteExist: defineContract({

@@ -76,7 +76,6 @@ export class DesktopShell implements Shell {
     this.session = new SessionData({
       browser,
       page: () => this.#windows.values().next().value?.commands ?? null,
-      file: join(options.userData, "preview-origins.json"),
     });
     this.dialogs = createDialogs({ openWindow: createBoxes(browser, server) });
     this.#server = server;
@@ -147,9 +146,6 @@ export class DesktopShell implements Shell {
     window.page.on("loaded", this.#onWindowLoaded);
     await window.attach(prepared ?? (await this.#browser.openWindow("/")));
     this.#windows.add(window);
-    window.page.on("navigation-started", ({ url, mainFrame }) => {
-      if (!mainFrame) this.session.remember(url);
-    });
     window.on("closed", () => {
       this.#windows.delete(window);
       if (this.#windows.size === 0 && !this.#isQuitting) this.#events.emit("window-all-closed");

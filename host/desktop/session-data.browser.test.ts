@@ -25,8 +25,9 @@ async function serve(html: string): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
-const store = `localStorage.kept = "yes"; document.cookie = "login=1; SameSite=None; Secure";
-  document.cookie = "split=1; SameSite=None; Secure; Partitioned";`;
+const store = `localStorage.kept = "yes";
+  for (const kind of ["", "; Partitioned"])
+    document.cookie = location.port + kind.length + "=1; SameSite=None; Secure" + kind;`;
 
 beforeAll(async () => {
   const app = `<script>if (location.hash) { ${store} }
@@ -69,31 +70,17 @@ function preview(url: string): Promise<unknown> {
   })`);
 }
 
-const stored = { kept: "yes", cookie: "login=1; split=1" };
-const empty = { cookie: "" };
-
 beforeEach(async () => {
   await run(`localStorage.tabs = "chat"; document.cookie = "token=1"`);
-  for (const app of apps) expect(await preview(`${app}/#store`)).toEqual(stored);
+  for (const app of apps) await preview(`${app}/#store`);
 });
 
-const openSessionData = () =>
-  new SessionData({
-    browser: browser.client,
-    page: () => page,
-    file: join(folder, "origins.json"),
-  });
-
-test("clears all apps, also those of earlier runs, and keeps what the product page stores", async () => {
-  // The last app is still shown; the first one is known only from the run before.
-  openSessionData().remember(`${apps[0]}/some/page`);
-  await openSessionData().clear();
-  for (const app of apps) expect(await preview(app)).toEqual(empty);
+test("clears what one app has stored, and nothing of another or of the product page", async () => {
+  const session = new SessionData({ browser: browser.client, page: () => page });
+  await session.clearOrigin(`${apps[0]}/some/page`);
+  const { port } = new URL(apps[1]!);
+  const cookie = `${port}0=1; ${port}13=1`;
+  expect(await preview(apps[0]!)).toEqual({ cookie });
+  expect(await preview(apps[1]!)).toEqual({ kept: "yes", cookie });
   expect(await run(`[localStorage.tabs, document.cookie]`)).toEqual(["chat", "token=1"]);
-});
-
-test("clears a single app", async () => {
-  await openSessionData().clearOrigin(apps[0]!);
-  expect(await preview(apps[0]!)).toEqual(empty);
-  expect(await preview(apps[1]!)).toMatchObject({ kept: "yes" });
 });

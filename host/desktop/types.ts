@@ -291,9 +291,8 @@ export interface Dialogs {
 }
 
 export interface Session {
-  /** Clears what previewed apps stored, and nothing of the product page. */
-  clear(): Promise<void>;
-  clearOrigin(origin: string): Promise<void>;
+  /** Clears what the previewed app at this address has stored. */
+  clearOrigin(url: string): Promise<void>;
 }
 
 /** The platform's secret store, or a key file that only this user can read. */

@@ -1,4 +1,5 @@
 import { analyticsScriptUrl } from "#bridge/shared/analytics.ts";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import { registerOpenFilePath } from "#host/apps/requests/open-file-path.ts";
 import { loadChatBacklog } from "#host/chat/records/load-messages.ts";
 import { registerDebugHandlers } from "#host/core/diagnostics/debug/index.ts";
@@ -20,6 +21,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { SystemSpeech } from "#host/core/speech.ts";
 import { registerWindowInfrastructureHandlers } from "#host/core/windows/bootstrap/index.ts";
 import type { Shell } from "#host/desktop/types.ts";
+import { runningApps } from "#host/runner/servers/running-apps.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 
 interface CoreServices extends UserSettingsServices {
@@ -40,7 +42,11 @@ export function createCoreSubsystem(services: CoreServices): Subsystem {
       registerShowItemInFolder(shell);
       registerOpenFilePath(shell);
       registerReleaseNoteHandlers();
-      registerClearSessionDataHandler(() => shell().session);
+      registerClearSessionDataHandler(async (appId) => {
+        const url = runningApps.get(appId)?.proxy?.url;
+        if (!url) throw preconditionError("Start the app first: its data belongs to its address.");
+        await shell().session.clearOrigin(url);
+      });
       registerErrorToastReadyHandler();
       registerWindowInfrastructureHandlers({
         openWindows: () => shell().windows(),

@@ -9,11 +9,11 @@ import { registerClearSessionDataHandler } from "./session-data.ts";
 
 temporarySettings();
 
-test("clears the previews' data and the type checks' cache, if there is one", async () => {
+test("clears the preview's data and the type checks' cache, if there is one", async () => {
   const window = new TestWindow();
   const clear = vi.fn(async () => {});
-  registerClearSessionDataHandler(() => ({ clear }));
-  const request = () => window.request(systemContracts.clearSessionData, undefined);
+  registerClearSessionDataHandler(clear);
+  const request = () => window.request(systemContracts.clearSessionData, { appId: 7 });
   await request();
   mkdirSync(join(getTypeScriptCachePath(), "app"), { recursive: true });
   await request();

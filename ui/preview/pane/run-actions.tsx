@@ -1,7 +1,9 @@
 import { useMutation } from "@tanstack/react-query";
+import { useState } from "react";
 import { CloudCog, EllipsisVertical, ExternalLink, Hammer, Power, Trash2 } from "lucide-react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
 import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
@@ -16,6 +18,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
   const { restartApp, refreshAppIframe } = useRunApp();
   const url = useAppPreviewUrl(appId);
   const isCloud = url?.mode === "cloud";
+  const [isClearing, setClearing] = useState(false);
 
   const openInBrowser = useMutation({
     mutationFn: async () => {
@@ -27,7 +30,7 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
     onError: (error) => showError(error.message || t("preview.pane.failedOpenCloudSandbox")),
   });
   const clearCache = useMutation({
-    mutationFn: () => ipcClient.system.clearSessionData(),
+    mutationFn: () => ipcClient.system.clearSessionData({ appId }),
     onSuccess: () => {
       refreshAppIframe();
       showSuccess(t("preview.pane.previewDataCleared"));
@@ -88,7 +91,8 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
         <MenuItem
           icon={<Trash2 />}
           description={t("preview.clearCacheDescription")}
-          onClick={() => clearCache.mutate()}
+          disabled={!url}
+          onClick={() => setClearing(true)}
         >
           {t("preview.clearCache")}
         </MenuItem>
@@ -102,6 +106,17 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
           </MenuItem>
         )}
       </Menu>
+      <ConfirmDialog
+        isOpen={isClearing}
+        title={t("preview.pane.clearDataQuestion")}
+        message={t("preview.pane.clearDataMessage")}
+        confirmText={t("preview.clearCache")}
+        onCancel={() => setClearing(false)}
+        onConfirm={() => {
+          setClearing(false);
+          clearCache.mutate();
+        }}
+      />
     </>
   );
 }

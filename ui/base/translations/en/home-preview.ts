@@ -367,6 +367,9 @@ export const preview = {
     selectAppSeePreview: "Select an app to see the preview.",
     previewUrlUnavailable: "Preview URL is unavailable.",
     failedOpenCloudSandbox: "Failed to open cloud sandbox share link.",
+    clearDataQuestion: "Clear this app's data?",
+    clearDataMessage:
+      "What this app has stored in the preview is deleted: the entries and settings that it keeps in the browser, and its logins. Its files, its database and your other apps stay as they are. This can't be undone.",
     previewDataCleared: "Preview data cleared",
     errorClearingPreviewData: "Error clearing preview data: {{error}}",
     openInBrowser: "Open in browser",

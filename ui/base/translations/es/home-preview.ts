@@ -367,6 +367,9 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "Selecciona una app para ver la vista previa.",
     previewUrlUnavailable: "La URL de vista previa no está disponible.",
     failedOpenCloudSandbox: "No se pudo abrir el enlace para compartir del entorno en la nube.",
+    clearDataQuestion: "¿Borrar los datos de esta aplicación?",
+    clearDataMessage:
+      "Se borra lo que esta aplicación ha guardado en la vista previa: las entradas y los ajustes que conserva en el navegador, y sus inicios de sesión. Sus archivos, su base de datos y tus otras aplicaciones no cambian. Esto no se puede deshacer.",
     previewDataCleared: "Datos de la vista previa borrados",
     errorClearingPreviewData: "Error al borrar los datos de la vista previa: {{error}}",
     openInBrowser: "Abrir en el navegador",

@@ -357,6 +357,9 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "미리보기를 보려면 앱을 선택하세요.",
     previewUrlUnavailable: "미리보기 URL을 사용할 수 없습니다.",
     failedOpenCloudSandbox: "클라우드 샌드박스 공유 링크를 열지 못했습니다.",
+    clearDataQuestion: "이 앱의 데이터를 지울까요?",
+    clearDataMessage:
+      "이 앱이 미리보기에 저장한 내용, 즉 브라우저에 보관하는 입력 내용과 설정, 로그인 정보가 삭제됩니다. 앱의 파일과 데이터베이스, 다른 앱은 그대로 유지됩니다. 이 작업은 되돌릴 수 없습니다.",
     previewDataCleared: "미리보기 데이터를 지웠습니다",
     errorClearingPreviewData: "미리보기 데이터를 지우지 못했습니다: {{error}}",
     openInBrowser: "브라우저에서 열기",

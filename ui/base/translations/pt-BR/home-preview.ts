@@ -365,6 +365,9 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "Selecione um app para ver a prévia.",
     previewUrlUnavailable: "A URL de prévia está indisponível.",
     failedOpenCloudSandbox: "Falha ao abrir o link compartilhável do sandbox na nuvem.",
+    clearDataQuestion: "Limpar os dados deste app?",
+    clearDataMessage:
+      "O que este app armazenou na prévia será excluído: as entradas e configurações que ele guarda no navegador, e os logins. Os arquivos, o banco de dados e seus outros apps continuam como estão. Isso não pode ser desfeito.",
     previewDataCleared: "Dados da prévia limpos",
     errorClearingPreviewData: "Erro ao limpar os dados da prévia: {{error}}",
     openInBrowser: "Abrir no navegador",

@@ -352,6 +352,9 @@ export const preview: Translation<typeof english> = {
     selectAppSeePreview: "选择一个应用以查看预览。",
     previewUrlUnavailable: "预览 URL 不可用。",
     failedOpenCloudSandbox: "无法打开云沙盒分享链接。",
+    clearDataQuestion: "清除此应用的数据？",
+    clearDataMessage:
+      "此应用在预览中存储的内容将被删除：保存在浏览器中的输入内容和设置，以及登录状态。它的文件、数据库和您的其他应用不受影响。此操作无法撤消。",
     previewDataCleared: "预览数据已清除",
     errorClearingPreviewData: "清除预览数据时出错：{{error}}",
     openInBrowser: "在浏览器中打开",
