@@ -144,7 +144,12 @@ test("the prompt, the theme and the skill reach the model", async () => {
 
   await page.getByText("Shipped.").waitFor();
   const request = JSON.stringify(model.requests.at(-1));
-  for (const text of ["Write briefly.", "Use teal.", "Follow it as far as it fits", "the lifeboats."])
+  for (const text of [
+    "Write briefly.",
+    "Use teal.",
+    "Follow it as far as it fits",
+    "the lifeboats.",
+  ])
     expect(request).toContain(text);
   await see(page.getByText("Follow it as far")).toHaveCount(0);
 });
