@@ -1,5 +1,6 @@
 import { once } from "node:events";
-import { existsSync } from "node:fs";
+import { isUtf8 } from "node:buffer";
+import { existsSync, statSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { join, posix, relative } from "node:path";
 import type { Readable } from "node:stream";
@@ -10,50 +11,61 @@ import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { startProcess } from "#host/base/processes.ts";
+import { readProjectFile } from "#host/base/project-folder.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
+import { decodeText, oldEncodingOf } from "#host/base/text-encoding.ts";
 import { readTextForModel } from "./files/bounded-reader.ts";
 
 const log = createLogger("ripgrep_utils");
 
-const maxFileSize = 1024 * 1024;
+/** Of the files of a folder. One that is named is searched whatever its size. */
+export const maxFileSize = 1024 * 1024;
 /** In characters; a single letter may stand in every line of a large app. */
 const maxOutputLength = 32 * 1024 * 1024;
 
 const excluded = ["!.git", "!node_modules"];
-const options = [
-  "--json",
+const scope = [
   "--no-config",
   "--hidden",
   // A chat project has its rules, too.
   "--no-require-git",
-  "--ignore-case",
-  "--fixed-strings",
-  "--max-filesize",
-  String(maxFileSize),
   ...excluded.flatMap((glob) => ["--glob", glob]),
 ];
+const options = [...scope, "--json", "--ignore-case", "--fixed-strings"];
 
 /** What the program reports of one matching line; offsets count bytes. */
 const matchSchema = z.object({
   type: z.literal("match"),
   data: z.object({
     path: z.object({ text: z.string() }),
-    lines: z.object({ text: z.string() }),
+    // What is not in UTF-8 comes in base64.
+    lines: z.union([z.object({ text: z.string() }), z.object({ bytes: z.string() })]),
     line_number: z.number(),
     submatches: z.tuple([z.object({ start: z.number(), end: z.number() })], z.unknown()),
   }),
 });
 
 type Snippet = NonNullable<FileSearchHit["snippets"]>[number];
-type Match = z.infer<typeof matchSchema>["data"];
 
-interface Search {
+/** A matching line in three parts. */
+interface Match {
+  path: string;
+  line: number;
+  before: string;
+  match: string;
+  after: string;
+}
+
+export interface Place {
   appPath: string;
-  query: string;
   /** A file or folder of the app. */
-  within?: string;
+  within?: string | undefined;
   /** Ends the search, which then fails. */
   signal?: AbortSignal | undefined;
+}
+
+interface Search extends Place {
+  query: string;
 }
 
 /** Finds a text, in upper or lower case, in the files of an app, with every line where it stands. */
@@ -62,22 +74,27 @@ export async function ripgrepSearch(search: Search): Promise<FileSearchHit[]> {
   return Array.from(found, ([path, snippets]) => ({ path, matchesContent: true, snippets }));
 }
 
-export interface FoundLine {
+interface FoundLine {
   line: number;
   text: string;
   /** Where in the text the match begins. */
   at: number;
 }
 
+export interface FoundFile {
+  path: string;
+  lines: FoundLine[];
+}
+
 /** A model may ask for a hundred at once. The host does nothing else while it starts a program. */
 const modelSearches = new Semaphore(4);
 
 /** As `ripgrepSearch`, for a model: with whole lines, and without secrets. */
-export async function searchLines(search: Search): Promise<{ path: string; lines: FoundLine[] }[]> {
-  const toLine = ({ lines, line_number: line, submatches: [first] }: Match): FoundLine => ({
+export async function searchLines(search: Search): Promise<FoundFile[]> {
+  const toLine = ({ line, before, match, after }: Match): FoundLine => ({
     line,
-    text: lines.text.replace(/\r?\n$/, ""),
-    at: Buffer.from(lines.text).toString("utf8", 0, first.start).length,
+    text: before + match + after,
+    at: before.length,
   });
   // The start of a private key is looked for as well, wherever it stands.
   const found = await modelSearches.run(
@@ -117,21 +134,59 @@ const timeLimitMs = 60_000;
 /** Found, not found, and that something could not be read or was deleted meanwhile. */
 const endsOfSearch = new Set<number | null>([0, 1, 2]);
 
+/** The files of a place, without those that git ignores. */
+export function listSearchedFiles(place: Place): Promise<string[]> {
+  const args = [...scope, "--files", "--", place.within ?? "."];
+  const list = () =>
+    runProgram(args, place, async (output) => {
+      const paths: string[] = [];
+      for await (const line of readLines(output)) if (line) paths.push(toPath(line));
+      return paths.toSorted();
+    });
+  return modelSearches.run(list, place.signal);
+}
+
 async function searchFiles<Found>(
-  { appPath, query, within = ".", signal }: Search,
+  search: Search,
   convert: (match: Match) => Found,
   ...others: string[]
 ): Promise<Map<string, Found[]>> {
+  const { appPath, query, within = "." } = search;
   const texts = [query, ...others].flatMap((text) => ["-e", text]);
-  const args = [...options, ...texts, "--", within];
+  const isFile = statSync(join(appPath, within), { throwIfNoEntry: false })?.isFile();
+  const limit = isFile ? [] : ["--max-filesize", String(maxFileSize)];
+  const run = (...more: string[]) =>
+    runProgram([...options, ...limit, ...more, ...texts, "--", within], search, (output) =>
+      collect(output, convert),
+    );
+  // Letters such as "ü" have other bytes in a text that an old program has saved.
+  const isPlain = Buffer.byteLength(query) === query.length;
+  const encodings = isPlain ? [] : new Set([oldEncodingOf(), "windows-1252"]);
+  const [found, ...inOldTexts] = await Promise.all([
+    run(),
+    ...Array.from(encodings, (encoding) => run("--encoding", encoding)),
+  ]);
+  for (const [path, matches] of inOldTexts.flatMap((each) => [...each])) {
+    if (found.has(path)) continue;
+    const bytes = await readProjectFile(appPath, path).catch(() => null);
+    if (bytes && !isUtf8(bytes)) found.set(path, matches);
+  }
+  return found;
+}
+
+async function runProgram<Result>(
+  args: string[],
+  { appPath, within = ".", signal }: Place,
+  read: (output: Readable) => Promise<Result>,
+): Promise<Result> {
   const limit = AbortSignal.timeout(timeLimitMs);
   const ends = AbortSignal.any(signal ? [signal, limit] : [limit]);
   const program = startProcess(rgPath, args, { cwd: appPath, signal: ends });
   program.stderr.setEncoding("utf8").on("data", (text: string) => {
     if (!/binary file skipped/i.test(text)) log.debug("ripgrep stderr:", text);
   });
-  const [found, [exitCode]] = await Promise.all([
-    collect(program.stdout, convert),
+  const [result, [exitCode]] = await Promise.all([
+    read(program.stdout),
     once(program, "close") as Promise<[number | null]>,
   ]).catch((error: unknown) => {
     throw limit.aborted ? new Error("The search took longer than a minute") : error;
@@ -141,8 +196,10 @@ async function searchFiles<Found>(
     throw new Error(`ripgrep exited with code ${exitCode}`);
   if (exitCode === 2 && !existsSync(join(appPath, within)))
     throw new Error(`${within} does not exist`);
-  return found;
+  return result;
 }
+
+const toPath = (path: string) => posix.normalize(path.replaceAll("\\", "/"));
 
 /** By path. A line counts once, however often it matches. */
 async function collect<Found>(output: Readable, convert: (match: Match) => Found) {
@@ -150,10 +207,9 @@ async function collect<Found>(output: Readable, convert: (match: Match) => Found
   for await (const line of readLines(output)) {
     const match = parseMatch(line);
     if (!match) continue;
-    const path = posix.normalize(match.path.text.replaceAll("\\", "/"));
-    const ofFile = found.get(path) ?? new Map<number, Found>();
-    found.set(path, ofFile);
-    ofFile.set(match.line_number, convert(match));
+    const ofFile = found.get(match.path) ?? new Map<number, Found>();
+    found.set(match.path, ofFile);
+    ofFile.set(match.line, convert(match));
   }
   return new Map(Array.from(found, ([path, ofFile]) => [path, [...ofFile.values()]]));
 }
@@ -174,23 +230,34 @@ async function* readLines(output: Readable): AsyncGenerator<string> {
   }
 }
 
-function parseMatch(line: string): Match | undefined {
+function parseMatch(output: string): Match | undefined {
   try {
-    return matchSchema.safeParse(JSON.parse(line)).data?.data;
+    const data = matchSchema.safeParse(JSON.parse(output)).data?.data;
+    if (!data) return undefined;
+    const { path, lines, line_number: line, submatches } = data;
+    const { start, end } = submatches[0];
+    const bytes = "text" in lines ? Buffer.from(lines.text) : Buffer.from(lines.bytes, "base64");
+    const encoding = "text" in lines ? "utf-8" : decodeText(bytes)?.encoding;
+    if (!encoding) return undefined;
+    const part = (from: number, to?: number) =>
+      new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes.subarray(from, to));
+    const after = part(end).replace(/\r?\n$/, "");
+    return {
+      path: toPath(path.text),
+      line,
+      before: part(0, start),
+      match: part(start, end),
+      after,
+    };
   } catch (error) {
-    log.warn("Failed to parse ripgrep output line:", line, error);
+    log.warn("Failed to parse ripgrep output line:", output, error);
     return undefined;
   }
 }
 
-function toSnippet({ lines, line_number: line, submatches: [first] }: Match): Snippet {
-  const bytes = Buffer.from(lines.text.replace(/\r?\n$/, ""));
-  const part = (start: number, end?: number) =>
-    bytes.toString("utf8", start, end).replace(/\s+/g, " ").trim();
-  return {
-    before: part(0, first.start),
-    match: part(first.start, first.end),
-    after: part(first.end),
-    line,
-  };
+function toSnippet({ line, ...parts }: Match): Snippet {
+  const [before = "", match = "", after = ""] = [parts.before, parts.match, parts.after].map(
+    (text) => text.replace(/\s+/g, " ").trim(),
+  );
+  return { before, match, after, line };
 }

@@ -14,6 +14,7 @@ import { describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { updateReferencedApps } from "#host/chat/mentions/apps.ts";
+import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { createMissionLedger, readMissionLedger } from "../../missions/ledger.ts";
 import { startTestTurn } from "../../test-support/test-turn.ts";
@@ -94,6 +95,24 @@ test("list_files shows four levels, folders first, without what git ignores", as
   expect(await call("list_files", { path: "apple.ts" })).toBe("(empty directory)");
   expect(await call("grep", { query: "push" })).toBe(".github/workflows/test.yml:1: on: push");
   expect(await call("grep", { query: "push|pull" })).toMatch(/^No matches .* not as a pattern\.$/);
+});
+
+test("grep finds what stands in documents and old texts, and names what it can't read", async () => {
+  const { app, call } = open({ "scan.pdf": "%PDF", "old/a.xls": "" });
+  const put = (path: string, bytes: Uint8Array) => writeFileSync(join(app.folder, path), bytes);
+  put("Vertrag.docx", await readForeignFile("contract.docx"));
+  put("Kosten.xlsm", await readForeignFile("costs.xlsx"));
+  put("kunden.csv", Buffer.from("Kunde;Ort\r\nMüller;Köln\r\n", "latin1"));
+  const grep = async (query: string, path?: string) =>
+    (await call("grep", { query, path })).replace(
+      /\n\[Not searched, .*: old\/a.xls, scan.pdf\]$/,
+      "!",
+    );
+  expect(await grep("beträgt 1.450,00 € im Monat")).toMatch(/^Vertrag\.docx:7: .*\*\*im Monat.*!$/);
+  expect(await grep("köln")).toBe("kunden.csv:2: Müller;Köln!");
+  expect(await grep("ller;k")).toBe("kunden.csv:2: Müller;Köln!");
+  expect(await grep("miete", "Kosten.xlsm")).toMatch(/^Kosten\.xlsm:3: A2: Miete .* 17406$/);
+  expect(await grep("Miete", "scan.pdf")).toMatch(/^No matches .*\n\[Not searched.*: scan\.pdf\]$/);
 });
 
 test("files are written, edited, copied, renamed and deleted, and nothing is committed", async () => {

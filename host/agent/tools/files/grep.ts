@@ -3,6 +3,7 @@ import { searchLines } from "#host/apps/text-search.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { inFolderOfPath } from "#host/chat/mentions/apps.ts";
 import { defineTool, everyAgent } from "../../tool-set/tool.ts";
+import { searchOfficeFiles } from "./office-search.ts";
 import { formatSearchHits } from "./search-hits.ts";
 
 export const grepTool = defineTool({
@@ -11,7 +12,7 @@ export const grepTool = defineTool({
   offeredTo: everyAgent,
   summary: "Search file contents across the project for a text pattern.",
   description:
-    "Search project files for an exact text, in any case. Returns `path:line: text` for each match.",
+    "Search project files, also office files, for an exact text, in any case. Returns `path:line: text` for each match.",
   input: z.object({
     query: z
       .string()
@@ -21,13 +22,19 @@ export const grepTool = defineTool({
   }),
   failure: () => "Error searching",
   async run({ query, path = "" }, call) {
-    const hits = await inFolderOfPath(path, call, async (appPath, place) => {
+    const { hits, leftOut } = await inFolderOfPath(path, call, async (appPath, place) => {
       const within = place ? (await locateFile(appPath, place)).relativePath : undefined;
-      return searchLines({ appPath, query, within, signal: call.abortSignal });
+      const search = { appPath, within, signal: call.abortSignal };
+      const [texts, documents] = await Promise.all([
+        searchLines({ ...search, query }),
+        searchOfficeFiles(query, search),
+      ]);
+      return { ...documents, hits: [...texts, ...documents.hits] };
     });
-    if (hits.length > 0) return formatSearchHits(hits, call.maxLength);
+    const notes = leftOut.map((note) => `\n${note}`).join("");
+    if (hits.length > 0) return formatSearchHits(hits, call.maxLength - notes.length) + notes;
     const isPattern = /\||\\[a-z(.]|\.[*+]/.test(query);
     const note = isPattern ? " It is searched as it stands, not as a pattern." : "";
-    return `No matches for "${query}"${path ? ` in ${path}` : ""}.${note}`;
+    return `No matches for "${query}"${path ? ` in ${path}` : ""}.${note}${notes}`;
   },
 });

@@ -1,10 +1,8 @@
 import { countOf } from "#bridge/shared/count-of.ts";
-import type { searchLines } from "#host/apps/text-search.ts";
+import type { FoundFile } from "#host/apps/text-search.ts";
 import { isGeneratedFile } from "#host/base/generated-files.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { listPathCounts } from "./path-counts.ts";
-
-type Hits = Awaited<ReturnType<typeof searchLines>>;
 
 const maxLineLength = 240;
 
@@ -12,7 +10,7 @@ const maxLineLength = 240;
  * One line for each match; over `maxLength` still every file, with the number of its matches. Lock
  * files and the like are left out beside others: one may hold more matches than the whole code.
  */
-export function formatSearchHits(hits: Hits, maxLength: number): string {
+export function formatSearchHits(hits: FoundFile[], maxLength: number): string {
   const written = hits.filter(({ path }) => !isGeneratedFile(path));
   if (written.length === 0 || written.length === hits.length) return formatFiles(hits, maxLength);
   const generated = hits.filter((hit) => !written.includes(hit)).map(({ path }) => path);
@@ -21,7 +19,7 @@ export function formatSearchHits(hits: Hits, maxLength: number): string {
   return `${formatFiles(written, maxLength - note.length - 1)}\n${note}`;
 }
 
-function formatFiles(hits: Hits, maxLength: number): string {
+function formatFiles(hits: FoundFile[], maxLength: number): string {
   const files = hits.toSorted((a, b) => a.path.localeCompare(b.path));
   const matches = files.flatMap(({ path, lines }) =>
     lines.map(({ line, text, at }) => `${path}:${line}: ${partAround(text, at)}`),

@@ -17,31 +17,55 @@ export type ParseReply = { result: Tree | string } | { failure: string };
 const timeoutMs = 60_000;
 const maxMemoryMegabytes = 2048;
 
-export const parseOfficeFile = <Kind extends OfficeKind>(kind: Kind, bytes: Uint8Array) =>
-  readInThread({ kind, bytes, wantsText: false }) as Promise<Tree<Kind>>;
-
-/** As a model reads it: Markdown for documents and slides, cells with addresses for sheets. */
-export const readOfficeText = (kind: OfficeKind, bytes: Uint8Array) =>
-  readInThread({ kind, bytes, wantsText: true }) as Promise<string>;
-
 /**
- * Reads an office file in a thread: a few kilobytes can unpack to work for minutes, and the host has
- * to answer everybody else meanwhile.
+ * Reads office files in a thread, one after another: a few kilobytes can unpack to work for minutes, and
+ * the host has to answer everybody else meanwhile.
  */
-async function readInThread(request: ParseRequest): Promise<Tree | string> {
-  const worker = new Worker(workerFile("office-parser"), {
-    workerData: request,
-    execArgv: [],
-    resourceLimits: { maxOldGenerationSizeMb: maxMemoryMegabytes },
-  });
-  try {
+export class OfficeReader {
+  #thread: Worker | undefined;
+
+  /** As a model reads it: Markdown for documents and slides, cells with addresses for sheets. */
+  readText(kind: OfficeKind, bytes: Uint8Array): Promise<string> {
+    return this.#read({ kind, bytes, wantsText: true }) as Promise<string>;
+  }
+
+  parse<Kind extends OfficeKind>(kind: Kind, bytes: Uint8Array): Promise<Tree<Kind>> {
+    return this.#read({ kind, bytes, wantsText: false }) as Promise<Tree<Kind>>;
+  }
+
+  async #read(request: ParseRequest): Promise<Tree | string> {
+    const thread = (this.#thread ??= new Worker(workerFile("office-parser"), {
+      execArgv: [],
+      resourceLimits: { maxOldGenerationSizeMb: maxMemoryMegabytes },
+    }));
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread has none
+    thread.postMessage(request);
     const signal = AbortSignal.timeout(timeoutMs);
-    const [reply] = (await once(worker, "message", { signal }).catch((error: unknown) => {
+    const [reply] = (await once(thread, "message", { signal }).catch((error: unknown) => {
+      this.close();
       throw validationError(`This file is too large to be read here: ${errorMessage(error)}`);
     })) as [ParseReply];
     if ("failure" in reply) throw validationError(reply.failure);
     return reply.result;
-  } finally {
-    void worker.terminate();
+  }
+
+  close(): void {
+    void this.#thread?.terminate();
+    this.#thread = undefined;
   }
 }
+
+async function readOnce<Result>(read: (reader: OfficeReader) => Promise<Result>): Promise<Result> {
+  const reader = new OfficeReader();
+  try {
+    return await read(reader);
+  } finally {
+    reader.close();
+  }
+}
+
+export const parseOfficeFile = <Kind extends OfficeKind>(kind: Kind, bytes: Uint8Array) =>
+  readOnce((reader) => reader.parse(kind, bytes));
+
+export const readOfficeText = (kind: OfficeKind, bytes: Uint8Array) =>
+  readOnce((reader) => reader.readText(kind, bytes));

@@ -1,26 +1,28 @@
-// A thread that reads one office file.
-import { parentPort, workerData } from "node:worker_threads";
+// A thread that reads office files.
+import { parentPort } from "node:worker_threads";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { officeParsers } from "../codec/index.ts";
 import type { ParseReply, ParseRequest } from "./parse-office-file.ts";
 
-const { kind, bytes, wantsText } = workerData as ParseRequest;
-
 /** Many libraries write formulas without their results. */
-async function parse() {
+async function parse({ kind, bytes }: ParseRequest) {
   const tree = await officeParsers[kind](bytes);
   if (!("worksheets" in tree)) return tree;
   const { withFormulaResults } = await import("#bridge/shared/office/formula/tree-results.ts");
   return withFormulaResults(tree);
 }
 
-async function read(): Promise<ParseReply> {
-  const tree = await parse();
-  if (!wantsText) return { result: tree };
+async function read(request: ParseRequest): Promise<ParseReply> {
+  const tree = await parse(request);
+  if (!request.wantsText) return { result: tree };
   const { officeTreeToText } = await import("../model/to-markdown.ts");
   return { result: officeTreeToText(tree) };
 }
 
-const reply = await read().catch((error: unknown) => ({ failure: errorMessage(error) }));
-// oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread's port has none
-parentPort?.postMessage(reply);
+async function answer(request: ParseRequest): Promise<void> {
+  const reply = await read(request).catch((error: unknown) => ({ failure: errorMessage(error) }));
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a thread's port has none
+  parentPort?.postMessage(reply);
+}
+
+parentPort?.on("message", (request: ParseRequest) => void answer(request));
