@@ -8,12 +8,13 @@ import {
   createSheet,
   ensureGridSize,
   gridWidth,
+  type PlacedCell,
   placeCells,
   sliceRange,
 } from "#bridge/shared/office/formula/sheet.ts";
 import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { cellsToPaste, gridToTsv } from "./clipboard.ts";
-import { findCells, mapRange, replaceInText } from "./grid-operations.ts";
+import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
 import { defaultColumnWidth, type SpreadsheetSession as Session } from "./session.ts";
 
@@ -79,10 +80,13 @@ export function finishFill(session: Session): void {
 }
 
 export function replaceAll(session: Session, find: string, replacement: string): void {
-  const cells = findCells(session.grid, find).map((position) => {
-    const cell = cellAt(session.grid, position);
-    const text = replaceInText(cell.text, find, replacement);
-    return { ...position, cell: session.typed(cell, text, position.row) };
+  const { grid, values } = session;
+  const cells = findCells(grid, values, find).flatMap((position): PlacedCell[] => {
+    const cell = cellAt(grid, position);
+    const value = values[position.row]?.[position.col] ?? null;
+    const text = replaceInCell(cell, value, find, replacement);
+    if (text === cell.text) return [];
+    return [{ ...position, cell: session.typed(cell, text, position.row) }];
   });
   if (cells.length > 0) session.updateGrid(placeCells(session.grid, cells));
 }
@@ -100,12 +104,19 @@ export function sortByColumn(session: Session, col: number, direction: 1 | -1): 
   );
 }
 
+/** What is typed next belongs to the first new row. */
 export function appendRows(session: Session, count: number): void {
-  session.updateGrid(ensureGridSize(session.grid, session.grid.length + count, 0));
+  const [row, { col }] = [session.grid.length, session.position];
+  session.updateGrid(ensureGridSize(session.grid, row + count, 0));
+  session.select({ row, col });
+  session.focusGrid();
 }
 
 export function appendColumn(session: Session): void {
-  session.updateGrid(ensureGridSize(session.grid, 0, gridWidth(session.grid) + 1));
+  const [col, { row }] = [gridWidth(session.grid), session.position];
+  session.updateGrid(ensureGridSize(session.grid, 0, col + 1));
+  session.select({ row, col });
+  session.focusGrid();
 }
 
 /** The new row looks like the one that it was asked for beside. */

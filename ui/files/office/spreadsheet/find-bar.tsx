@@ -15,9 +15,12 @@ export function FindBar({ session }: SessionProps) {
   const [text, setText] = useState("");
   const [replacement, setReplacement] = useState("");
   const [index, setIndex] = useState(0);
-  const { grid } = session;
+  const { grid, values } = session;
   const { isFindOpen } = session.state;
-  const matches = useMemo(() => findCells(grid, isFindOpen ? text : ""), [grid, text, isFindOpen]);
+  const matches = useMemo(
+    () => findCells(grid, values, isFindOpen ? text : ""),
+    [grid, values, text, isFindOpen],
+  );
   if (!isFindOpen) return null;
 
   function goTo(wanted: number, among = matches) {
@@ -45,7 +48,7 @@ export function FindBar({ session }: SessionProps) {
           }}
           onValueChange={(value) => {
             setText(value);
-            goTo(0, findCells(grid, value));
+            goTo(0, findCells(grid, values, value));
           }}
         />
         <TextField

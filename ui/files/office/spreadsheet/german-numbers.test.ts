@@ -2,6 +2,8 @@ import { expect, test, vi } from "vitest";
 import { constantOf, shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { cellAt, createSheet, placeCells } from "#bridge/shared/office/formula/sheet.ts";
 import { csvDialect, readCsvSheet, writeCsvSheet } from "../csv/csv-sheet.ts";
+import { replaceAll } from "./commands.ts";
+import { findCells } from "./grid-operations.ts";
 import { SpreadsheetSession } from "./session.ts";
 
 vi.mock("#bridge/shared/office/local-forms.ts", async (load) => {
@@ -56,6 +58,18 @@ test("conditions, formats and marks count as the user writes them", () => {
   const isText = { text: "", style: { numberFormat: "@" } };
   const column = ["80333", "1.10"].map((text) => session.typed(isText, text, 0));
   expect(column.map((cell) => shownText(cell, constantOf(cell)))).toEqual(["80333", "1.10"]);
+});
+
+test("an amount is found and replaced as it is shown", () => {
+  const session = openSheet();
+  for (const [row, text] of ["1.450,50", "=A1+A1", "7"].entries())
+    session.setText({ row, col: 0 }, text);
+  const amount = { text: "1450", style: { numberFormat: "#,##0.00" } };
+  session.updateGrid(placeCells(session.grid, [{ row: 3, col: 0, cell: amount }]));
+  expect(findCells(session.grid, session.values, "2.901,00")).toEqual([{ row: 1, col: 0 }]);
+  replaceAll(session, "1.450,00", "1.500,25");
+  replaceAll(session, "2.901", "1");
+  expect(session.values.slice(0, 4).map(([value]) => value)).toEqual([1450.5, 2901, 7, 1500.25]);
 });
 
 test("a total shows the cents of all that it adds, with the signs of the country", () => {

@@ -1,8 +1,10 @@
 import { escapeRegExp } from "#bridge/shared/escaping.ts";
 import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
+import { isFormula, shownText } from "#bridge/shared/office/formula/cell-values.ts";
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import { type Grid, type SheetCell, sliceRange } from "#bridge/shared/office/formula/sheet.ts";
+import type { FormulaValue } from "#bridge/shared/office/formula/values.ts";
 
 export function mapRange(
   grid: Grid,
@@ -16,18 +18,33 @@ export function mapRange(
   );
 }
 
-/** Searches what was typed, so formulas and not their results. */
-export function findCells(grid: Grid, text: string): CellPosition[] {
+/** Searches what was typed, and numbers also as they are shown. */
+export function findCells(grid: Grid, values: ValueGrid, text: string): CellPosition[] {
   const wanted = text.toLowerCase();
   const found: CellPosition[] = [];
   if (wanted === "") return found;
+  const isIn = (shown: string) => shown.toLowerCase().includes(wanted);
   for (const [row, cells] of grid.entries())
-    for (const [col, cell] of cells.entries())
-      if (cell.text.toLowerCase().includes(wanted)) found.push({ row, col });
+    for (const [col, cell] of cells.entries()) {
+      const value = values[row]?.[col] ?? null;
+      if (isIn(cell.text) || (typeof value === "number" && isIn(shownText(cell, value))))
+        found.push({ row, col });
+    }
   return found;
 }
 
-export function replaceInText(text: string, find: string, replacement: string): string {
+/** The text that the cell gets. A result is not replaced: its formula stays. */
+export function replaceInCell(
+  cell: SheetCell,
+  value: FormulaValue,
+  find: string,
+  replacement: string,
+): string {
+  const isTyped = isFormula(cell) || cell.text.toLowerCase().includes(find.toLowerCase());
+  return replaceInText(isTyped ? cell.text : shownText(cell, value), find, replacement);
+}
+
+function replaceInText(text: string, find: string, replacement: string): string {
   const pattern = new RegExp(escapeRegExp(find), "gi");
   return text.replace(pattern, () => replacement);
 }

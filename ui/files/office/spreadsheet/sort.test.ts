@@ -36,3 +36,32 @@ test("a sort leaves titles, totals and other tables where they are", () => {
   // Without a selected cell in a table, the largest one of the column is meant.
   expect(findTableRows(sheet.grid, { row: 0, col: 1 })).toEqual({ from: 3, to: 5 });
 });
+
+test.each([[["Report", "As of:", "1/31/2026"]], [["As of:", "1/31/2026"]], [["", "Costs", ""]]])(
+  "what stands right above a header, such as %j, stays there with it",
+  (above) => {
+    const sheet = sheetOf([
+      above,
+      ["Name", "City", "Cost"],
+      ["b", "x", "2"],
+      ["a", "", "1"],
+      ["Sum", "", "=SUM(C3:C4)"],
+    ]);
+    expect(findTableRows(sheet.grid, { row: 3, col: 0 })).toEqual({ from: 2, to: 3 });
+  },
+);
+
+test("years may be the headings, and all data texts", () => {
+  const years = sheetOf([
+    ["", "2025", "2026"],
+    ["b", "2", "3"],
+    ["a", "1", "4"],
+  ]);
+  expect(findTableRows(years.grid, { row: 1, col: 0 })).toEqual({ from: 1, to: 2 });
+  const names = sheetOf([
+    ["Name", "City"],
+    ["b", "x"],
+    ["a", "y"],
+  ]);
+  expect(findTableRows(names.grid, { row: 1, col: 0 })).toEqual({ from: 1, to: 2 });
+});

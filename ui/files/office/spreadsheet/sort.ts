@@ -1,4 +1,8 @@
-import { isFormula, changeReferences } from "#bridge/shared/office/formula/cell-values.ts";
+import {
+  changeReferences,
+  constantOf,
+  isFormula,
+} from "#bridge/shared/office/formula/cell-values.ts";
 import { orderOf } from "#bridge/shared/office/formula/compare.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
@@ -27,7 +31,8 @@ function findBlocks(grid: Grid): Rows[] {
   return blocks;
 }
 
-const totalLabel = /^(?:grand |sub-?)?totals?:?$/i;
+const totalLabel =
+  /^(?:(?:grand |sub-?)?totals?|summe|gesamt(?:summe)?|suma|somme|soma|合计|总计|합계):?$/i;
 
 /** A row that sums up the rows above it. */
 function isTotal(grid: Grid, row: number, firstRow: number): boolean {
@@ -45,6 +50,24 @@ function isTotal(grid: Grid, row: number, firstRow: number): boolean {
   return totalLabel.test(cells.find(isFilled)?.text.trim() ?? "") || cells.some(readsAbove);
 }
 
+const holdsTexts = (cells: readonly SheetCell[]) =>
+  cells.every(
+    (cell) => !isFilled(cell) || (!isFormula(cell) && typeof constantOf(cell) === "string"),
+  );
+
+/** A title stands alone in its row. More may stand above the header, such as a date and its label. */
+function findHeader(rows: Grid): number {
+  let header = Math.max(
+    0,
+    rows.findIndex((cells) => filledCells(cells) > 1),
+  );
+  for (let next; (next = rows[header + 1]) && holdsTexts(next); header++) {
+    const cells = rows[header] ?? [];
+    if (filledCells(next) <= filledCells(cells) && holdsTexts(cells)) break;
+  }
+  return header;
+}
+
 /**
  * The rows to sort of the table around a cell, without its title, header and totals. A cell outside of
  * any table means the largest one of its column.
@@ -56,11 +79,7 @@ export function findTableRows(grid: Grid, { row, col }: CellPosition): Rows {
   const around = blocks.find(({ from, to }) => row >= from && row <= to && to > from + 1);
   const table = around ?? blocks.toSorted((a, b) => filledIn(b) - filledIn(a))[0];
   if (!table) return { from: 0, to: -1 };
-  // A title stands alone in its row.
-  const isWide = (cells: readonly SheetCell[]) => filledCells(cells) > 1;
-  const rows = grid.slice(table.from, table.to + 1);
-  const header = table.from + (rows.some(isWide) ? rows.findIndex(isWide) : 0);
-  const from = header + 1;
+  const from = table.from + findHeader(grid.slice(table.from, table.to + 1)) + 1;
   let to = from - 1;
   while (to < table.to && !(to >= from && isTotal(grid, to + 1, from))) to++;
   return { from, to };

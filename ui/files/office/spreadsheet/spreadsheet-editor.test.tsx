@@ -138,6 +138,16 @@ test("sorting keeps blank rows last; a search replaces literally and doesn't hol
   ]);
 });
 
+test("what is typed after a row or column was added belongs to it", async () => {
+  await open([["a"]]);
+  await button("Row").click();
+  await userEvent.keyboard("x{Enter}");
+  await expect.poll(() => cell("A101")?.textContent).toBe("x");
+  await button("Column").click();
+  await userEvent.keyboard("y{Enter}");
+  await expect.element(page.getByLabelText("Address")).toHaveTextContent("AA101");
+});
+
 test("a dropdown list is made and used; sheets are added and renamed", async () => {
   const { disk, saved } = await open([]);
   await userEvent.click(cell("A1"), { button: "right" });

@@ -30,6 +30,42 @@ export function renameSheetsInFormula(
   });
 }
 
+/** A line break in a name is "_x000a_". */
+export interface RenamedColumn {
+  table: string;
+  from: string;
+  to: string;
+}
+
+const columnText = String.raw`(?:'.|[^'[\]])*`;
+const tableReference = new RegExp(
+  String.raw`"[^"]*"|(?<![\p{L}\p{N}_.])([\p{L}_\\][\p{L}\p{N}_.\\]*)?(\[(?:${columnText}|(?:\[${columnText}\]|[,:\s])*)\])`,
+  "gu",
+);
+const columnInFormula = (name: string) =>
+  name.replaceAll(/_x000a_/gi, "\n").replaceAll(/['[\]#@]/g, "'$&");
+
+/** `own` is the table that holds the formula: it may leave its name out. */
+export function renameColumnsInFormula(
+  formula: string,
+  columns: readonly RenamedColumn[],
+  own = "",
+): string {
+  return formula.replace(tableReference, (whole, table = own, items?: string) => {
+    const names = new Map(
+      columns
+        .filter((column) => column.table.toLowerCase() === table.toLowerCase())
+        .map(({ from, to }) => [columnInFormula(from).toLowerCase(), columnInFormula(to)]),
+    );
+    if (!items || names.size === 0) return whole;
+    const renamed = items.replace(
+      new RegExp(String.raw`(?<=\[)${columnText}(?=\])`, "g"),
+      (name) => names.get(name.toLowerCase()) ?? name,
+    );
+    return whole.slice(0, whole.length - items.length) + renamed;
+  });
+}
+
 /** Functions younger than the format. In a file, their names and those with a dot have a prefix. */
 const youngFunctions = new Set(
   `CONCAT DAYS FORMULATEXT IFNA IFS ISFORMULA ISOWEEKNUM LET MAXIFS MINIFS NUMBERVALUE RANDARRAY SEQUENCE

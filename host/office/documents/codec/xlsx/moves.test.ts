@@ -147,3 +147,30 @@ test("notes and links go with their rows when these are sorted", async () => {
     "<x:Row>4",
   ]);
 });
+
+test("formulas follow the headings of a table that are renamed", async () => {
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load((await workbookWithRanges()).buffer as ArrayBuffer);
+  const formulas = [
+    "SUM(Costs[Cost])",
+    "SUM(Costs[[Cost]:[Paid]])",
+    'COUNTA(Other[Cost],"[Cost]")',
+  ];
+  for (const [index, formula] of formulas.entries())
+    workbook.getWorksheet("Other")!.getCell(`A${index + 2}`).value = { formula, result: 1 };
+  const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const header = tree.worksheets[0]!.rows.find(({ rowNumber }) => rowNumber === 3)!;
+  for (const [index, value] of ["Name", "Paid", "Net [EUR]"].entries())
+    header.cells[index] = { ...header.cells[index], value };
+
+  const written = await generateOfficeWorkbook(tree);
+  expect(
+    partsOf(written)["xl/tables/table1.xml"]?.match(/(?<=Column id="\d" name=")[^"]+/g),
+  ).toEqual(["Name", "Paid", "Net [EUR]"]);
+  const other = (await parseOfficeWorkbook(written)).worksheets[1];
+  expect(other?.rows.slice(1).map(({ cells }) => cells[0]?.formula)).toEqual([
+    "SUM(Costs[Paid])",
+    "SUM(Costs[[Paid]:[Net '[EUR']]])",
+    formulas[2],
+  ]);
+});

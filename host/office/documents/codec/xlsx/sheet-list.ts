@@ -2,7 +2,7 @@
 import type { OfficePackage } from "../office-package.ts";
 import { child, decodeEntities, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, innerXml, rewrite } from "../xml-writer.ts";
-import { renameSheetsInFormula } from "./formulas.ts";
+import { renameColumnsInFormula, type RenamedColumn, renameSheetsInFormula } from "./formulas.ts";
 
 const maxNameLength = 31;
 
@@ -70,6 +70,30 @@ export function followSheetNames(
         const name = newNames.get(decodeEntities(sheet).toLowerCase());
         return name ? start + escapeXml(name) : match;
       });
+    if (renamed !== content) archive.setContent(path, renamed);
+  }
+}
+
+const tablePart = /tables\/[^/]+\.xml$/;
+const columnFormula = /(<(?:\w+:)?(?:calculatedColumn|totalsRow)Formula(?:\s[^>]*)?>)([^<]+)/g;
+
+/** In cells, rules, names, charts and the tables themselves. */
+export function followColumnNames(archive: OfficePackage, columns: readonly RenamedColumn[]): void {
+  if (columns.length === 0) return;
+  for (const path of archive.paths) {
+    const isTable = tablePart.test(path);
+    if (!isTable && !partWithFormulas.test(path)) continue;
+    const root = archive.xml(path);
+    const content = innerXml(root);
+    const own = isTable ? (root.attributes.displayName ?? root.attributes.name) : undefined;
+    const renamed = content.replace(
+      isTable ? columnFormula : formulaText,
+      (match, start: string, text: string) => {
+        const formula = decodeEntities(text);
+        const newFormula = renameColumnsInFormula(formula, columns, own);
+        return newFormula === formula ? match : start + escapeXml(newFormula);
+      },
+    );
     if (renamed !== content) archive.setContent(path, renamed);
   }
 }

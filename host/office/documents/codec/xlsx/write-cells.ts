@@ -5,12 +5,14 @@ import { child, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, outerXml, tag } from "../xml-writer.ts";
 import { encodeCellText, textOfValue } from "./cell-text.ts";
 import { dateToSerial } from "./dates.ts";
-import { writeFunctionNames } from "./formulas.ts";
+import { type RenamedColumn, writeFunctionNames } from "./formulas.ts";
 import { assertInsideSheet, type CellContext, type ParsedRow } from "./read-sheet.ts";
 import type { StyleSheet } from "./style-sheet.ts";
 
 export interface WriteContext extends CellContext {
   styleSheet: StyleSheet;
+  /** Those of tables, whose formulas have to follow. */
+  renamedColumns: RenamedColumn[];
 }
 
 export interface PlacedRow {

@@ -10,6 +10,7 @@ import { child, childrenNamed, type XmlElement } from "../xml-reader.ts";
 import { escapeXml, replaceInside, rewrite, setChildren, tag, words } from "../xml-writer.ts";
 import { textOfValue } from "./cell-text.ts";
 import { readColumns, readRows, readValidations } from "./read-sheet.ts";
+import type { RenamedColumn } from "./formulas.ts";
 import { type PlacedRow, placeRows, type WriteContext, writeRows } from "./write-cells.ts";
 
 const sheetOrder = words(`sheetPr dimension sheetViews sheetFormatPr cols sheetData sheetCalcPr
@@ -44,7 +45,8 @@ export function writeSheet(
     for (const { target } of tables) nameTableHeaders(archive.xml(target), rows);
     changes.dimension = tag("dimension", { ref: usedRange(rows) });
     changes.sheetData = tag("sheetData", {}, writeRows(rows, oldRows, context));
-    for (const { target } of tables) renameTableColumns(archive, target, rows);
+    for (const { target } of tables)
+      context.renamedColumns.push(...renameTableColumns(archive, target, rows));
   }
 
   if (Object.keys(changes).length === 0) return false;
@@ -104,21 +106,25 @@ function renameTableColumns(
   archive: OfficePackage,
   path: string,
   rows: Map<number, PlacedRow>,
-): void {
+): RenamedColumn[] {
   const table = archive.xml(path);
-  const { ref = "", headerRowCount } = table.attributes;
-  if (headerRowCount === "0") return;
+  const { ref = "", headerRowCount, name = "", displayName = name } = table.attributes;
   const header = rows.get(Number(/\d+/.exec(ref)?.[0]))?.cells;
-  const columns = childrenNamed(child(table, "tableColumns"), "tableColumn");
-  const taken = new Set(columns.map(({ attributes }) => attributes.name?.toLowerCase()));
-  const renamed = columns.flatMap((column, index) => {
-    const name = textOfValue(header?.get(columnFromOne(ref) + index)?.value).replaceAll(
-      "\n",
-      "_x000a_",
-    );
-    if (!name || taken.has(name.toLowerCase())) return [];
-    taken.add(name.toLowerCase());
-    return [[column, rewrite(column, { name })] as const];
-  });
-  if (renamed.length > 0) archive.setContent(path, replaceInside(table, renamed));
+  if (headerRowCount === "0" || !header) return [];
+  const columns = childrenNamed(child(table, "tableColumns"), "tableColumn").map(
+    (element, index) => {
+      const from = element.attributes.name ?? "";
+      const text = textOfValue(header.get(columnFromOne(ref) + index)?.value);
+      return { element, from, to: text.replaceAll("\n", "_x000a_") || from };
+    },
+  );
+  const isUnique = (wanted: string) =>
+    columns.filter(({ to }) => to.toLowerCase() === wanted.toLowerCase()).length === 1;
+  const renamed = columns.filter(({ from, to }) => from !== to && isUnique(to));
+  if (renamed.length === 0) return [];
+  const changes = renamed.map(
+    ({ element, to }) => [element, rewrite(element, { name: to })] as const,
+  );
+  archive.setContent(path, replaceInside(table, changes));
+  return renamed.map(({ from, to }) => ({ table: displayName, from, to }));
 }

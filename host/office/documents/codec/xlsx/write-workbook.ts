@@ -4,8 +4,14 @@ import { child, toNumber } from "../xml-reader.ts";
 import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
 import { type ParsedWorkbook, parseWorkbookParts, type SheetEntry } from "./read-workbook.ts";
 import { moveSheetParts } from "./move-parts.ts";
-import { createSheetNamer, followSheetNames, followSheetPositions } from "./sheet-list.ts";
+import {
+  createSheetNamer,
+  followColumnNames,
+  followSheetNames,
+  followSheetPositions,
+} from "./sheet-list.ts";
 import { StyleSheet } from "./style-sheet.ts";
+import type { WriteContext } from "./write-cells.ts";
 import { writeSheet } from "./write-sheet.ts";
 
 const prefixes = { xmlns: namespaces.sheet, "xmlns:r": namespaces.relationships };
@@ -86,7 +92,11 @@ function emptyWorkbook(): OfficePackage {
 
 /** Writes, adds and removes the parts of the sheets, and returns the workbook's new list of them. */
 function writeSheets(archive: OfficePackage, workbook: ParsedWorkbook, sheets: Worksheet[]) {
-  const context = { ...workbook, styleSheet: new StyleSheet(archive, workbook.path) };
+  const context: WriteContext = {
+    ...workbook,
+    styleSheet: new StyleSheet(archive, workbook.path),
+    renamedColumns: [],
+  };
   const withoutCells = workbook.sheets.filter(({ path }) => !path);
   const unclaimed = new Map(workbook.sheets.flatMap((old) => (old.path ? [[old.path, old]] : [])));
   const cleanName = createSheetNamer(withoutCells.map(({ name }) => name));
@@ -111,5 +121,6 @@ function writeSheets(archive: OfficePackage, workbook: ParsedWorkbook, sheets: W
   }
   for (const path of unclaimed.keys()) archive.remove(workbook.path, path);
   context.styleSheet.save();
+  followColumnNames(archive, context.renamedColumns);
   return { listed, hasChangedSheet };
 }
