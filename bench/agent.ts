@@ -16,6 +16,7 @@ import { grepTool } from "#host/agent/tools/files/grep.ts";
 import type { LocalAgentToolOptions } from "#host/agent/tool-set/options.ts";
 import { listCatalogTools } from "#host/agent/tools/index.ts";
 import { runTypeCheck } from "#host/agent/type-checks/run-type-check.ts";
+import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { buildSystemPrompt } from "#host/chat/prompts/index.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
@@ -37,6 +38,7 @@ export async function benchmarkAgent(): Promise<Figure[]> {
   return [
     { ...(await compareGrep(app)), aim: 1.3 },
     { ...(await compareTypeCheck(app, host.home)), aim: 1.2 },
+    { ...(await compareCommandNotes(app)), aim: 3 },
     { ...(await compareExplorations()), aim: 0.2 },
     // A placeholder does no work, but passes through everything that surrounds a tool.
     { ...(await compareToolSteps(host, "enable_nitro", "empty")), aim: 2 },
@@ -80,6 +82,15 @@ function compareGrep({ id, folder }: TestApp): Promise<Figure> {
     "grep in 5,000 files | ripgrep",
     () => grep({ query: "needle" }, {}),
     () => run(rgPath, ["--ignore-case", "--fixed-strings", "needle", "."], { cwd: folder }),
+  );
+}
+
+/** A command may change any file, so an undo needs to know them all before and after it. */
+function compareCommandNotes({ folder }: TestApp): Promise<Figure> {
+  return compare(
+    "what is noted around a command in 5,000 files | git status",
+    () => recordChange({ folder, record: "bench" }, wholeProject, async () => {}),
+    () => run("git", ["status", "--porcelain"], { cwd: folder }),
   );
 }
 

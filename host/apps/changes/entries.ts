@@ -40,8 +40,15 @@ const manyBytes = 50 * 1024 ** 2;
 /** The times of files are no finer than this. */
 const timeStepMs = 50;
 
-/** By folder and path: the contents of files that have not changed since. */
-const knownContents = new Map<string, Map<string, { stamp: string; id: string }>>();
+/** What a file was like when its content was read. */
+interface KnownFile extends Pick<Stats, "ino" | "size" | "mtimeMs" | "ctimeMs"> {
+  state: EntryState;
+}
+
+/** By folder and path: files whose contents are known as long as they have not changed since. */
+const knownFiles = new Map<string, Map<string, KnownFile>>();
+
+const folderState: EntryState = { mode: 0o040755, id: "" };
 
 const kindOf = (state: EntryState | null) => (state ? state.mode & 0o170000 : null);
 export const isFolder = (state: EntryState | null) => kindOf(state) === 0o040000;
@@ -51,10 +58,9 @@ export const hasContent = (state: EntryState | null): state is EntryState =>
   state !== null && !isFolder(state);
 
 /** Stands for a content that is not kept. */
-const unkept = (status: Stats) => `not kept: ${stampOf(status)}`;
+const unkept = ({ ino, size, mtimeMs, ctimeMs }: Stats) =>
+  `not kept: ${ino} ${size} ${mtimeMs} ${ctimeMs}`;
 export const isUnkept = ({ id }: EntryState) => id.startsWith("not kept");
-
-const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats) => `${ino} ${size} ${mtimeMs} ${ctimeMs}`;
 
 /**
  * Keeps what is at these places of a project and below them; "" stands for all of it. With
@@ -65,33 +71,28 @@ export async function keepEntries(
   places: readonly string[],
   { mustKeepAll, withCaches = false }: { mustKeepAll: boolean; withCaches?: boolean | undefined },
 ): Promise<EntryStates> {
-  const entries = await listEntries(folder, places, withCaches);
-  const known = knownContentsOf(folder);
   // Those that are named were mostly written a moment ago, and git does not know them.
   const isWorthAsking = (files: Entry[]) =>
     files.length > places.length + manyFiles || sizeOf(files) > manyBytes;
-  const files = await listUnknown(folder, entries, isWorthAsking);
-
-  const states: EntryStates = new Map();
-  for (const [path, status] of entries)
-    if (status.isDirectory()) states.set(path, { mode: 0o040755, id: "" });
-    else states.set(path, { mode: status.mode, id: known.get(path)?.id ?? "" });
+  const { states, unread } = await listEntries(folder, places, { withCaches, isWorthAsking });
+  const known = knownFilesOf(folder);
   let room = maxKeptBytes;
-  const unread = entries.filter(([, status]) => status.isSymbolicLink()).concat(files);
   await mapConcurrently(unread.toSorted(bySize), 32, async ([path, status]) => {
     await pauseWhenBusy();
     const place = locate(folder, path);
     room -= status.size;
+    const { mode } = status;
     try {
       if (room < 0) throw new Error(`${path} is too large.`);
-      const id = await keepContent(place, status, { flush: mustKeepAll });
-      states.set(path, { mode: status.mode, id });
+      const state = { mode, id: await keepContent(place, status, { flush: mustKeepAll }) };
+      states.set(path, state);
       // One that is being written may change again without a new time.
-      if (Date.now() - status.ctimeMs > timeStepMs) known.set(path, { stamp: stampOf(status), id });
+      if (status.isFile() && Date.now() - status.ctimeMs > timeStepMs)
+        known.set(path, knownAs(status, state));
     } catch (error) {
-      if (isMissing(error)) states.delete(path);
-      else if (mustKeepAll) throw cannotKeep(error);
-      else states.set(path, { mode: status.mode, id: unkept(status) });
+      if (isMissing(error)) return;
+      if (mustKeepAll) throw cannotKeep(error);
+      states.set(path, { mode, id: unkept(status) });
     }
   });
   return states;
@@ -99,38 +100,33 @@ export async function keepEntries(
 
 /** The files that `keepEntries` could not keep: they are too large, or can't be read. */
 export async function listUnkept(folder: string): Promise<string[]> {
-  const isTooMuch = (files: Entry[]) => sizeOf(files) > maxKeptBytes;
-  const files = await listUnknown(folder, await listEntries(folder, [""]), isTooMuch);
+  const isWorthAsking = (files: Entry[]) => sizeOf(files) > maxKeptBytes;
+  const { unread } = await listEntries(folder, [""], { isWorthAsking });
   let room = maxKeptBytes;
-  return files.toSorted(bySize).flatMap(([path, { size }]) => {
-    room -= size;
+  return unread.toSorted(bySize).flatMap(([path, status]) => {
+    if (!status.isFile()) return [];
+    room -= status.size;
     return room < 0 || !isReadable(locate(folder, path)) ? path : [];
   });
 }
 
-/** The files of which no content is known. Where that is worth it, git is asked, too. */
-async function listUnknown(
-  folder: string,
-  entries: Entry[],
-  isWorthAsking: (files: Entry[]) => boolean,
-): Promise<Entry[]> {
-  const known = knownContentsOf(folder);
-  const isUnknown = ([path, status]: Entry) =>
-    status.isFile() && known.get(path)?.stamp !== stampOf(status);
-  const files = entries.filter(isUnknown);
-  if (!isWorthAsking(files)) return files;
-  const unchanged = await gitListUnchanged({ path: folder }).catch(() => null);
-  for (const [path, status] of files) {
-    const held = unchanged?.get(path);
-    // One of another size has other line ends than git holds.
-    if (held?.size === status.size) known.set(path, { stamp: stampOf(status), id: held.blob });
-  }
-  return files.filter(isUnknown);
-}
+const knownAs = ({ ino, size, mtimeMs, ctimeMs }: Stats, state: EntryState): KnownFile => ({
+  ino,
+  size,
+  mtimeMs,
+  ctimeMs,
+  state,
+});
 
-function knownContentsOf(folder: string) {
-  const known = knownContents.get(folder) ?? new Map<string, { stamp: string; id: string }>();
-  knownContents.set(folder, known);
+const isAsKnown = (status: Stats, known: KnownFile): boolean =>
+  status.ctimeMs === known.ctimeMs &&
+  status.mtimeMs === known.mtimeMs &&
+  status.size === known.size &&
+  status.ino === known.ino;
+
+function knownFilesOf(folder: string) {
+  const known = knownFiles.get(folder) ?? new Map<string, KnownFile>();
+  knownFiles.set(folder, known);
   return known;
 }
 
@@ -158,29 +154,55 @@ const cannotKeep = (error: unknown) =>
 const bySize = ([, a]: Entry, [, b]: Entry) => a.size - b.size;
 const sizeOf = (files: Entry[]) => files.reduce((sum, [, { size }]) => sum + size, 0);
 
-/** The entries at these places, below them, and the folders above. */
+interface ListOptions {
+  withCaches?: boolean | undefined;
+  /** Whether so many unread files are worth asking git which of them it holds. */
+  isWorthAsking: (unread: Entry[]) => boolean;
+}
+
+/**
+ * The entries at these places, below them, and the folders above: those whose states are known, and those
+ * that have to be read. A project may have tens of thousands, and all are listed around each command.
+ */
 async function listEntries(
   folder: string,
   places: readonly string[],
-  withCaches = false,
-): Promise<Entry[]> {
-  const found = new Map<string, Stats>();
-  const find = (path: string) => {
-    const status = statusOf(folder, path);
-    if (status?.isFile() || status?.isDirectory() || status?.isSymbolicLink())
-      found.set(path, status);
-    return status;
-  };
-  new Set(places.flatMap(foldersAbove)).forEach(find);
+  { withCaches = false, isWorthAsking }: ListOptions,
+): Promise<{ states: EntryStates; unread: Entry[] }> {
+  const known = knownFilesOf(folder);
+  const states: EntryStates = new Map();
+  const unread: Entry[] = [];
   const queue = new Set(places);
+  const find = (path: string): boolean => {
+    const status = statusOf(folder, path);
+    const isDirectory = status?.isDirectory() === true;
+    const last = known.get(path);
+    if (isDirectory) states.set(path, folderState);
+    else if (last && status && isAsKnown(status, last)) states.set(path, last.state);
+    else if (status?.isFile() || status?.isSymbolicLink()) unread.push([path, status]);
+    return isDirectory;
+  };
+  for (const above of new Set(places.flatMap(foldersAbove))) if (!queue.has(above)) find(above);
   for (const path of queue) {
     await pauseWhenBusy();
-    if (path !== "" && !find(path)?.isDirectory()) continue;
+    if (path !== "" && !find(path)) continue;
     for (const name of listNames(folder, path, withCaches))
       if (path !== "") queue.add(`${path}/${name}`);
       else if (name !== ".git") queue.add(name);
   }
-  return [...found];
+  if (!isWorthAsking(unread.filter(([, status]) => status.isFile()))) return { states, unread };
+
+  const unchanged = await gitListUnchanged({ path: folder }).catch(() => null);
+  const isHeld = ([path, status]: Entry): boolean => {
+    const held = unchanged?.get(path);
+    // One of another size has other line ends than git holds.
+    if (!status.isFile() || held?.size !== status.size) return false;
+    const state = { mode: status.mode, id: held.blob };
+    known.set(path, knownAs(status, state));
+    states.set(path, state);
+    return true;
+  };
+  return { states, unread: unread.filter((entry) => !isHeld(entry)) };
 }
 
 export function statusOf(folder: string, path: string): Stats | undefined {
@@ -213,6 +235,7 @@ export function compareEntries(before: EntryStates, after: EntryStates): EntryCh
   const changes: EntryChange[] = [];
   for (const path of new Set([...before.keys(), ...after.keys()])) {
     const change = { path, before: before.get(path) ?? null, after: after.get(path) ?? null };
+    if (change.before === change.after) continue;
     // Single files of a repository inside of the project mean nothing without the others.
     const [, repository] = /^((?:.*\/)?\.git)\//.exec(path) ?? [];
     const isInsideRepository = repository && before.has(repository) && after.has(repository);
@@ -222,7 +245,7 @@ export function compareEntries(before: EntryStates, after: EntryStates): EntryCh
 }
 
 export const isSameEntry = (a: EntryState | null, b: EntryState | null): boolean =>
-  a?.id === b?.id && a?.mode === b?.mode;
+  a === b || (a?.id === b?.id && a?.mode === b?.mode);
 
 /** A name need not be valid UTF-8: then each odd byte becomes half a character, which no name has. */
 function toPath(name: Buffer): string {
