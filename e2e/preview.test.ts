@@ -123,6 +123,19 @@ test("the toolbar follows and steers the page", async () => {
   await expect.poll(() => inApp("innerWidth")).toBeGreaterThan(375);
 });
 
+test("a frame in the page that wants the focus gets nothing of what is typed beside it", async () => {
+  const greedy = "<input id=i><script>setInterval(() => i.focus(), 20)</script>";
+  await inApp(
+    `void document.body.append(Object.assign(document.createElement("iframe"), { src: ${JSON.stringify(`data:text/html,${greedy}`)} }))`,
+  );
+  const field = page.locator("[data-composer-editor]");
+  await field.click();
+  await page.keyboard.type("Every letter stays where it was typed", { delay: 20 });
+  await see(field).toHaveText("Every letter stays where it was typed");
+  await field.clear();
+  await button("Refresh preview").click();
+});
+
 test("the console lists the page's logs and requests, and a cookie works in the frame", async () => {
   const plugin = `{ name: "api", configureServer({ middlewares }) {
     middlewares.use("/api/me", (request, response) =>

@@ -39,7 +39,7 @@ test("settings are found, changed and kept over a restart, beside a key that was
     providerSettings: { openai: { apiKey: { value: "sk-elsewhere" } } },
   });
   await choose("Release channel", "Beta");
-  await page.getByRole("button", { name: "Restart VelkrinStudio" }).waitFor();
+  await page.getByRole("button", { name: "Restart Morvint Studio" }).waitFor();
 
   await find("Max Chat Turns");
   await choose("Max Chat Turns in Context", "Default (3)");

@@ -68,6 +68,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     openToTests: options.openToTests ?? false,
     // Modules that are fetched in the background are compiled at every start, despite the code cache.
     disabledFeatures: ["BackgroundResourceFetch"],
+    // Lets the preview keep the app's page, and all frames in it, from taking what the user types.
+    enabledFeatures: ["BlockingFocusWithoutUserActivation"],
     hold: (url) => server.hold(url),
     prepareWindows: (started) =>
       Promise.all([

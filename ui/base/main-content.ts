@@ -5,6 +5,12 @@ export const mainContentId = "layout-main-content-container";
 export const findComposer = (): HTMLElement | null =>
   document.querySelector("main [data-composer-editor]");
 
+/** For the element around a composer and all that belongs to it, such as the messages of its chat. */
+export const composerArea = { "data-composer-area": true };
+
+export const isInComposerArea = (element: Element): boolean =>
+  element.closest("[data-composer-area]")?.contains(findComposer()) ?? false;
+
 /** Gives the focus to the composer, whose caret is where it was, or else at the end. */
 export function typeOn(): void {
   const composer = findComposer();

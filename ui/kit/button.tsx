@@ -33,9 +33,14 @@ export const buttonLook = cva(
 export interface ButtonProps
   extends Omit<BaseButton.Props, "className">, VariantProps<typeof buttonLook> {
   className?: string;
-  /** Shows a spinner and takes no clicks, yet keeps the keyboard focus. */
+  /** Shows a spinner and takes no clicks. */
   busy?: boolean;
 }
+
+/** A button that is disabled keeps the focus, and a press on it takes none from an editor beside it. */
+export const PlainButton = (props: BaseButton.Props) => (
+  <BaseButton focusableWhenDisabled {...props} />
+);
 
 /**
  * `line` is the everyday button, `ghost` the one of bars. Of the filled ones a group holds one at
@@ -52,14 +57,13 @@ export function Button({
   ...props
 }: ButtonProps) {
   return (
-    <BaseButton
+    <PlainButton
       className={cn(buttonLook({ variant, size }), className)}
       disabled={disabled || busy}
-      focusableWhenDisabled={busy}
       {...props}
     >
       {busy && <Spinner />}
       {children}
-    </BaseButton>
+    </PlainButton>
   );
 }

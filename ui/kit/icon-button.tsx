@@ -1,5 +1,6 @@
-import { Button as BaseButton } from "@base-ui/react/button";
+import type { Button as BaseButton } from "@base-ui/react/button";
 import { cva, type VariantProps } from "class-variance-authority";
+import { PlainButton } from "./button.tsx";
 import { cn } from "./cn.ts";
 import { Tooltip } from "./tooltip.tsx";
 
@@ -53,7 +54,7 @@ export function IconButton({
 }: IconButtonProps) {
   return (
     <Tooltip text={tooltip} shortcut={shortcut} side={tooltipSide}>
-      <BaseButton
+      <PlainButton
         aria-label={label}
         aria-pressed={pressed}
         className={cn(look({ variant, size }), className)}

@@ -14,6 +14,8 @@ export interface TextFieldProps extends Omit<Input.Props, "className" | "size"> 
   trailing?: ReactNode;
   /** Code, paths and keys. */
   mono?: boolean;
+  /** For a name that is to be changed: what is typed first takes its place. */
+  selectText?: boolean;
   className?: string;
 }
 
@@ -24,6 +26,7 @@ export function TextField({
   icon,
   trailing,
   mono,
+  selectText,
   className,
   onKeyDown,
   ...props
@@ -33,6 +36,7 @@ export function TextField({
       {icon && <span className="shrink-0 text-3">{icon}</span>}
       <Input
         className={cn("h-full min-w-0 flex-1 truncate outline-none", mono && "font-mono text-code")}
+        {...(selectText && { onFocus: ({ currentTarget }) => currentTarget.select() })}
         {...props}
         onKeyDown={ownKeys(onKeyDown)}
       />

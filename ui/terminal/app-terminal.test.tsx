@@ -8,8 +8,8 @@ import { AppTerminal } from "./app-terminal.tsx";
 import "#ui/styles/base.css";
 
 test.each([
-  ["a new shell gets the answers that its programs wait for", true, ["\u001B[?1;2c", "l"]],
-  ["a shell that is shown again gets no second answers", false, ["l"]],
+  ["a new shell gets the answers that its programs wait for", true, "rm \u001B[?1;2cl"],
+  ["a shell that is shown again gets no second answers", false, "rm l"],
 ])("%s", async (_, created, expected) => {
   const host = new TestModelHost();
   const session = { sessionId: "s", shell: "sh", cwd: "/", appName: "Shop", scrollback: "" };
@@ -28,7 +28,7 @@ test.each([
   await renderWithToasts(() => (
     <ThemeProvider>
       <div className="flex h-100 w-200">
-        <AppTerminal appId={1} fitSignal={1} onExit={() => {}} />
+        <AppTerminal appId={1} fitSignal={1} takeFirstKeys={() => "rm "} onExit={() => {}} />
       </div>
     </ThemeProvider>
   ));
@@ -36,5 +36,6 @@ test.each([
   await expect.poll(() => host.take(terminalContracts.resize)).not.toEqual([]);
   await userEvent.keyboard("l");
   await expect.poll(() => written.at(-1)).toBe("l");
-  expect(written).toEqual(expected);
+  // What was typed before the shell was there comes first.
+  expect(written.join("")).toBe(expected);
 });

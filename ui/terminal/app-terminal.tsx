@@ -17,12 +17,19 @@ export interface AppTerminalProps {
   appName?: string;
   /** Rises whenever the panel has reached its size; until then the terminal does not fit itself. */
   fitSignal: number;
+  takeFirstKeys: () => string;
   onExit: () => void;
 }
 
-export function AppTerminal({ appId, appName: knownName, fitSignal, onExit }: AppTerminalProps) {
+export function AppTerminal({
+  appId,
+  appName: knownName,
+  fitSignal,
+  takeFirstKeys,
+  onExit,
+}: AppTerminalProps) {
   const { t } = useTranslator("chat");
-  const { screenRef, emulatorRef, shell, restart } = useTerminal(appId, fitSignal);
+  const { screenRef, emulatorRef, shell, restart } = useTerminal(appId, fitSignal, takeFirstKeys);
   const { session, status } = shell;
   const appName = session?.appName ?? knownName ?? t("terminal.thisApp");
   const setFontSize = useSetAtom(terminalFontSizeAtom);

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useReducer, useState } from "react";
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from "react";
 import type { TerminalOpenResult } from "#bridge/contracts/terminal.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -75,6 +75,19 @@ export function useTerminalSession({
 
   const status = statusOf(state);
   const sessionId = state.session?.sessionId;
+  /** What was typed before the shell was there. */
+  const early = useRef("");
+  const send = (text: string) => {
+    for (const [data] of text.matchAll(new RegExp(`.{1,${maxWriteLength}}`, "gsu")))
+      if (sessionId) ipcClient.terminal.write({ sessionId, data }).catch(fail);
+  };
+  const sendEarly = useEffectEvent(() => {
+    send(early.current);
+    early.current = "";
+  });
+  useEffect(() => {
+    if (status === "ready") sendEarly();
+  }, [status]);
   const endShell = async () => {
     if (sessionId) await ipcClient.terminal.kill({ sessionId }).catch(console.warn);
   };
@@ -82,9 +95,8 @@ export function useTerminalSession({
     ...state,
     status,
     write(text: string) {
-      if (!sessionId || status !== "ready") return;
-      for (const [data] of text.matchAll(new RegExp(`.{1,${maxWriteLength}}`, "gsu")))
-        ipcClient.terminal.write({ sessionId, data }).catch(fail);
+      if (status === "ready") send(text);
+      else if (status === "connecting") early.current += text;
     },
     resize(size: TerminalSize, mustRedraw: boolean) {
       if (sessionId) ipcClient.terminal.resize({ sessionId, ...size, mustRedraw }).catch(() => {});

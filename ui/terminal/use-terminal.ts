@@ -10,7 +10,7 @@ import { useTerminalSession } from "./use-terminal-session.ts";
 const resizeDelayMs = 50;
 
 /** An emulator in the element of `screenRef`, connected to the app's shell and as large as it. */
-export function useTerminal(appId: number, fitSignal: number) {
+export function useTerminal(appId: number, fitSignal: number, takeFirstKeys: () => string) {
   const screenRef = useRef<HTMLDivElement>(null);
   const emulatorRef = useRef<Emulator>(null);
   /** A replay has only what the program has printed lately, which may not be its whole screen. */
@@ -34,6 +34,10 @@ export function useTerminal(appId: number, fitSignal: number) {
       text.startsWith("\u001B") && emulatorRef.current?.isReplaying && !shell.session?.created;
     if (!isLateAnswer) shell.write(text);
   });
+  const takeKeys = useEffectEvent((emulator: Emulator) => {
+    shell.write(takeFirstKeys());
+    emulator.focus();
+  });
   const fit = useEffectEvent(() => {
     // Until then the panel is still on its way to its size.
     const emulator = emulatorRef.current;
@@ -48,6 +52,7 @@ export function useTerminal(appId: number, fitSignal: number) {
     if (!screen) return undefined;
     const emulator = new Emulator(screen, sendInput);
     emulatorRef.current = emulator;
+    takeKeys(emulator);
     let timer: ReturnType<typeof setTimeout> | undefined;
     const observer = new ResizeObserver(() => {
       clearTimeout(timer);
@@ -73,8 +78,7 @@ export function useTerminal(appId: number, fitSignal: number) {
 
   const { status } = shell;
   useEffect(() => {
-    if (fitSignal > 0) fit();
-    if (status === "ready") emulatorRef.current?.focus();
+    if (fitSignal > 0 && status !== "error") fit();
   }, [fitSignal, status]);
   useEffect(() => {
     if (replayCount > 0) fit();
@@ -82,6 +86,7 @@ export function useTerminal(appId: number, fitSignal: number) {
 
   const restart = () => {
     emulatorRef.current?.reset();
+    emulatorRef.current?.focus();
     void shell.restart();
   };
   return { screenRef, emulatorRef, shell, restart };

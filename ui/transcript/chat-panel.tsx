@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
 import { loadMarkdownView } from "#ui/kit/markdown.tsx";
+import { composerArea } from "#ui/base/main-content.ts";
 import { terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { type CardViews, CardViewsContext } from "./cards/card-views.ts";
@@ -45,6 +46,7 @@ export function ChatPanel({
   const showsTerminal = terminal && chatId !== null && terminalOpenByChat.get(chatId);
   return (
     <section
+      {...composerArea}
       aria-label={t("transcript.chat")}
       className="@container flex h-full min-w-0 flex-col overflow-hidden"
     >

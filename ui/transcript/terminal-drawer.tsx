@@ -9,8 +9,26 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 export type RenderTerminal = (props: {
   chatId: number;
   fitSignal: number;
+  /** Returns what was typed before the terminal was loaded; from now on it takes the keys itself. */
+  takeFirstKeys: () => string;
   onExit: () => void;
 }) => ReactNode;
+
+/** Has the focus until the terminal is loaded. */
+class FirstKeys {
+  #field: HTMLTextAreaElement | null = null;
+
+  readonly attach = (field: HTMLTextAreaElement | null): void => {
+    this.#field = field;
+    field?.focus({ preventScroll: true });
+  };
+
+  readonly take = (): string => {
+    const keys = this.#field?.value.replaceAll("\n", "\r") ?? "";
+    if (this.#field) this.#field.value = "";
+    return keys;
+  };
+}
 
 /** Slides the app's terminal over the messages. */
 export function TerminalDrawer({ chatId, terminal }: { chatId: number; terminal: RenderTerminal }) {
@@ -18,6 +36,7 @@ export function TerminalDrawer({ chatId, terminal }: { chatId: number; terminal:
   const setOpenByChat = useSetAtom(terminalOpenByChatAtom);
   const [fitSignal, setFitSignal] = useState(0);
   const drawer = useRef<HTMLDivElement>(null);
+  const [firstKeys] = useState(() => new FirstKeys());
   useEffect(() => {
     // With reduced motion there is no slide, and so no event for its end.
     const slides = drawer.current?.getAnimations().map(({ finished }) => finished) ?? [];
@@ -35,6 +54,12 @@ export function TerminalDrawer({ chatId, terminal }: { chatId: number; terminal:
       data-testid="terminal-drawer"
       className="flex min-h-0 flex-1 flex-col transition-[translate] duration-slide ease-slide starting:translate-y-full"
     >
+      <textarea
+        ref={firstKeys.attach}
+        tabIndex={-1}
+        aria-label={t("terminal.loading")}
+        className="sr-only"
+      />
       <Suspense
         fallback={
           <Status variant="busy" className="m-auto">
@@ -42,7 +67,7 @@ export function TerminalDrawer({ chatId, terminal }: { chatId: number; terminal:
           </Status>
         }
       >
-        {terminal({ chatId, fitSignal, onExit })}
+        {terminal({ chatId, fitSignal, takeFirstKeys: firstKeys.take, onExit })}
       </Suspense>
     </div>
   );

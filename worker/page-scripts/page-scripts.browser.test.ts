@@ -264,18 +264,6 @@ test("tells that a box of the browser stops the page, while it is open", async (
   await next("morvint-page-responds");
 });
 
-test("tells when the page takes the focus by itself, but not when it is pressed", async () => {
-  await page.evaluate("document.body.tabIndex = 0; document.body.focus()");
-  await next("morvint-page-took-focus");
-  await panel.evaluate("window.focus()");
-  // The browser moves the focus only after that, and would take it from a page pressed meanwhile.
-  await page.waitForFunction("!document.hasFocus()");
-  await panel.mouse.click(300, 300);
-  await page.waitForFunction("document.hasFocus()");
-  await handled();
-  expect(await panel.evaluate("JSON.stringify(received)")).not.toContain("took-focus");
-});
-
 test("copies what the app logs, and none of our own lines", async () => {
   await page.evaluate(`console.log("[VelkrinStudio] Registered"); console.log("Sowed", 3)`);
   expect(await next("console-log")).toMatchObject({ level: "log", args: ["Sowed", "3"] });

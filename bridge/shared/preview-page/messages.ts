@@ -83,7 +83,7 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   message(["network-response"], { ...finishedRequest, statusText: optionalText }),
   message(["network-error"], { ...finishedRequest, error: optionalText }),
   message(["morvint-page-connects"], { port: z.instanceof(MessagePort) }),
-  message(["morvint-page-responds", "morvint-page-took-focus"], {}),
+  message(["morvint-page-responds"], {}),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
   message(["velkrin-studio-component-selector-initialized"], {}),
   message(["velkrin-studio-select-component-shortcut"], {}),

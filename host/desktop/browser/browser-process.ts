@@ -26,6 +26,7 @@ export interface BrowserOptions {
   flags?: string[];
   /** Switched off besides those that no browser of ours has. */
   disabledFeatures?: string[];
+  enabledFeatures?: string[];
   /** Added to the preferences of a new profile. */
   preferences?: object;
   /** The first commands to the browser; it is ready when they have succeeded. */
@@ -98,6 +99,7 @@ async function tryToStart(options: BrowserOptions): Promise<BrowserProcess | nul
       "--disable-sync",
       "--disable-quic",
       `--disable-features=${[...backgroundFeatures, ...(options.disabledFeatures ?? [])].join()}`,
+      `--enable-features=${(options.enabledFeatures ?? []).join()}`,
       ...rightsFlags,
       ...(options.flags ?? []),
       ...(headless ? ["--headless=new"] : []),

@@ -76,7 +76,6 @@ function TerminalToggle() {
       aria-label={t("terminal.toggleAriaLabel")}
       pressed={isOpen === true}
       disabled={isDisabled}
-      focusableWhenDisabled
       data-testid="toggle-terminal-button"
       onClick={toggle}
     >

@@ -49,6 +49,16 @@ test("the menus offer what is not mentioned yet, and Enter picks instead of send
   await expectText("");
 });
 
+test("a prompt may end with the sign that opens a menu", async () => {
+  const host = new ComposerHost();
+  host.addApp({ name: "Night Bus" });
+  await host.openChat();
+  await type("Who is @");
+  await expectOptions(["AppNight Bus"]);
+  await userEvent.keyboard("{Enter}");
+  expect(await host.machines.turns()).toMatchObject([{ prompt: "Who is @" }]);
+});
+
 test("a stored text opens with chips, and the cursor stays where the user types", async () => {
   const host = new ComposerHost();
   const { store } = await host.openChat();

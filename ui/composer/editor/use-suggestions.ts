@@ -77,6 +77,9 @@ export function useSuggestions(
       }
       return recalls;
     }
+    // "Is it km/h or m/" ends with a sign that opens the menu, and is to be sent.
+    const isChosen = index !== undefined || query?.text !== "" || value.trim() === query.trigger;
+    if (key === "Enter" && !isRecalling && !isChosen) return false;
     if (key === "ArrowUp") highlight((highlighted || items.length) - 1);
     else if (key === "ArrowDown") highlight((highlighted + 1) % items.length);
     else if ((key === "Enter" || key === "Tab") && !shiftKey) choose(item);

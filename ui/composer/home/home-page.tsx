@@ -9,6 +9,7 @@ import { Spinner } from "#ui/kit/spinner.tsx";
 import { ImportProjectDialog } from "#ui/navigation/import/import-project-dialog.tsx";
 import { useFirstPromptStatus } from "#ui/shared/first-prompt/use-first-prompt.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import { composerArea } from "#ui/base/main-content.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -30,7 +31,7 @@ export function HomePage() {
 
   const disabled = phase === "checkingProviders" || isCreatingProject;
   return (
-    <div className="flex h-full flex-col">
+    <div {...composerArea} className="flex h-full flex-col">
       <Page width="home" className="pt-[clamp(8px,11vh-24px,80px)]">
         <PageHeader
           className="mb-3"

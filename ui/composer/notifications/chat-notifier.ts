@@ -136,7 +136,7 @@ export class ChatNotifier {
 
   async #describe(chatId: number) {
     const chat = await getChatMetadata(chatId, this.#queryClient);
-    const title = chat ? await resolveAppName(chat.appId, this.#queryClient) : "Velkrin Studio";
+    const title = chat ? await resolveAppName(chat.appId, this.#queryClient) : "Morvint Studio";
     return { title, chatTitle: chat?.title };
   }
 

@@ -301,7 +301,7 @@ function firstOf(testId: string): Promise<{ disabled: boolean }> {
   const observer = new MutationObserver(() => {
     const found = document.querySelector<HTMLButtonElement>(`[data-testid="${testId}"]`);
     if (!found) return;
-    first.resolve({ disabled: found.disabled });
+    first.resolve({ disabled: found.ariaDisabled === "true" });
     observer.disconnect();
   });
   observer.observe(document.body, { childList: true, subtree: true });

@@ -65,7 +65,6 @@ export function CodeViewHeader({
           tooltip={editLatest.disabledReason}
           data-disabled-reason={editLatest.disabledReason}
           disabled={editLatest.disabledReason !== undefined}
-          focusableWhenDisabled
           onClick={editLatest.edit}
         >
           {editLatest.isBusy ? <Spinner /> : <Pencil />}

@@ -1,6 +1,7 @@
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { besideEditor } from "../beside-editor.ts";
 
 interface ConflictBannerProps {
   onDiscard: () => void;
@@ -13,7 +14,7 @@ export function ConflictBanner({ onDiscard, onOverwrite }: ConflictBannerProps) 
   return (
     <Banner variant="warn" className="m-2">
       {t("preview.changedOnDisk")}
-      <div className="mt-2 flex flex-wrap gap-2">
+      <div {...besideEditor} className="mt-2 flex flex-wrap gap-2">
         <Button size="sm" onClick={onDiscard}>
           {t("preview.discardMyEdits")}
         </Button>

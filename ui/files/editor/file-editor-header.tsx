@@ -3,6 +3,7 @@ import { Fragment } from "react";
 import { Dot } from "#ui/kit/dot.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { besideEditor } from "../beside-editor.ts";
 
 interface FileEditorHeaderProps {
   path: string;
@@ -20,7 +21,10 @@ export function FileEditorHeader({
   const { t } = useTranslator("home");
   const segments = path.split("/").filter(Boolean);
   return (
-    <header className="flex h-bar shrink-0 items-center gap-1 border-b pr-2 pl-3 text-small text-2">
+    <header
+      {...besideEditor}
+      className="flex h-bar shrink-0 items-center gap-1 border-b pr-2 pl-3 text-small text-2"
+    >
       {segments.map((segment, index) => (
         <Fragment key={index}>
           {index > 0 && <ChevronRight className="text-3 icon-12" />}
@@ -38,7 +42,6 @@ export function FileEditorHeader({
         data-testid="save-file-button"
         label={t(hasUnsavedChanges ? "preview.saveChanges" : "preview.noUnsavedChanges")}
         disabled={!hasUnsavedChanges || isSaving}
-        focusableWhenDisabled
         onClick={onSave}
       >
         <Save />

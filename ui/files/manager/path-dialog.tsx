@@ -56,6 +56,7 @@ export function PathDialog({
       >
         <TextField
           {...field}
+          selectText
           ref={input}
           mono
           size="lg"

@@ -16,7 +16,7 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const sees = (text: string) => expect.element(page.getByText(text).last()).toBeVisible();
 let lastAppId = 0;
 
-/** A file on a fake disk that holds one text, as its only cell or paragraph. */
+/** A file on a fake disk, whose lines are its cells or paragraphs. */
 async function openFile(Editor: typeof CsvEditor) {
   await page.viewport(900, 600);
   const appId = ++lastAppId;
@@ -26,7 +26,9 @@ async function openFile(Editor: typeof CsvEditor) {
   host.answer(appContracts.readAppFile, () => disk.text);
   host.answer(officeContracts.parseFile, () => ({
     kind: "docx" as const,
-    data: { sections: [{ children: [{ paragraph: { text: disk.text } }] }] },
+    data: {
+      sections: [{ children: disk.text.split("\n").map((text) => ({ paragraph: { text } })) }],
+    },
   }));
   const write = async (text: string, seen: unknown) => {
     await disk.isBusy;
@@ -37,7 +39,7 @@ async function openFile(Editor: typeof CsvEditor) {
   };
   host.answer(appContracts.editAppFile, ({ content, seen }) => write(content.trim(), seen));
   host.answer(officeContracts.writeDocxFile, (file) =>
-    write(collectOfficeText(file.document).join(""), file.seen),
+    write(collectOfficeText(file.document).filter(Boolean).join("\n"), file.seen),
   );
   const isShownAtom = atom(true);
   const { store } = await renderWithToasts(() => (
@@ -49,9 +51,8 @@ async function openFile(Editor: typeof CsvEditor) {
     disk,
     isMarkedUnsaved: () => store.get(editStatesAtom).size > 0,
     async replace(text: string, replacement: string) {
-      await page.getByText(text).last().click();
-      await userEvent.keyboard(Editor === DocxEditor ? "{Control>}a{/Control}" : "{Delete}");
-      await userEvent.keyboard(replacement);
+      await page.getByText(text).last().dblClick();
+      await userEvent.keyboard(`{Control>}a{/Control}${replacement}`);
     },
     async reopen() {
       store.set(isShownAtom, false);
@@ -85,6 +86,34 @@ test.each(editors)("the %s editor follows its file and keeps unsaved edits", asy
   await expect.poll(() => file.disk.text).toBe("again");
   expect(file.disk.kept).toBe("");
 });
+
+test.each([
+  ["spreadsheet", CsvEditor, "one two\nadded"],
+  ["document", DocxEditor, "added\none two"],
+])(
+  "the user types on in the %s editor when it saves or reads its file",
+  async (_, Editor, changed) => {
+    const file = await openFile(Editor);
+    await file.replace("first", "one");
+    await button("Save").click();
+    await expect.poll(() => file.disk.text).toBe("one");
+    await userEvent.keyboard(" two{Control>}s{/Control}");
+    await expect.poll(() => file.disk.text).toBe("one two");
+    file.changeOnDisk(changed);
+    await sees("added");
+    await userEvent.keyboard("!");
+    await button("Save").click();
+    await expect.poll(() => file.disk.text).toBe(changed.replace("two", "two!"));
+
+    await userEvent.keyboard("?");
+    file.changeOnDisk("theirs");
+    await userEvent.keyboard("{Control>}s{/Control}");
+    await button("Overwrite").click();
+    await userEvent.keyboard("?");
+    await button("Save").click();
+    await expect.poll(() => file.disk.text).toBe(changed.replace("two", "two!??"));
+  },
+);
 
 test.each(editors)("the %s editor asks before it overwrites a change", async (_, Editor) => {
   const file = await openFile(Editor);

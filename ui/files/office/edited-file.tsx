@@ -32,7 +32,7 @@ export function EditedFile<Session extends EditSession>(props: EditedFileProps<S
   if (!opened || error) return <NotLoaded error={error} />;
   const discard = () => {
     opened.discardEdits();
-    void queryClient.resetQueries({ queryKey });
+    void queryClient.invalidateQueries({ queryKey });
   };
   return (
     // With kerning, a browser takes minutes for a word of some thousand letters.

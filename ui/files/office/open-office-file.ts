@@ -42,14 +42,16 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
     const unsaved = () => unsavedFiles.get(editorModelUri(file)) as typeof shown;
     const read = async () => {
       const version = await readVersion(file);
-      if (shown && shown.#version === version) return shown;
+      if (shown && shown.#version === version && !shown.#isDiscarded) return shown;
       const session = await load(file, (write) => opened.#writeUnlessChanged(write));
       const opened: OpenOfficeFile<Session> = new OpenOfficeFile(file, session, version, store);
       return opened;
     };
     const result = unsaved() ?? (await read());
     // The user may have begun to edit during the read.
-    return unsaved() ?? result;
+    const current = unsaved() ?? result;
+    if (shown && current !== shown) current.session.resume(shown.session);
+    return current;
   }
 
   readonly session: Session;
@@ -58,6 +60,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
   readonly #unsubscribe: () => void;
   /** The version of the content that the edits are based on. */
   #version: string | null;
+  #isDiscarded = false;
   #hasConflict = false;
   #mayOverwrite = false;
 
@@ -76,6 +79,7 @@ export class OpenOfficeFile<Session extends EditSession = EditSession> {
 
   discardEdits(): void {
     this.#unsubscribe();
+    this.#isDiscarded = true;
     unsavedFiles.delete(editorModelUri(this.#file));
     this.#store.set(publishEditStateAtom, this.#file, savedState);
   }

@@ -5,13 +5,14 @@ import { cn } from "#ui/kit/cn.ts";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { besideEditor } from "../beside-editor.ts";
 import type { EditSession } from "./edit-session.ts";
 import { type History, type HistoryStep, redo, undo } from "./history.ts";
 
-/** A bar of groups of small controls, which wraps in a narrow pane. */
+/** A bar of groups of small controls beside an editor, which wraps in a narrow pane. */
 export function Toolbar({ children }: { children: ReactNode }) {
   return (
-    <div className="@container shrink-0 overflow-clip border-b">
+    <div {...besideEditor} className="@container shrink-0 overflow-clip border-b">
       {/* The line before the first group of each row lies outside. */}
       <div className="-ml-px flex min-h-bar flex-wrap items-center gap-y-0.5 py-1">{children}</div>
     </div>

@@ -46,6 +46,7 @@ export function RenameImageDialog({ file, library, onClose }: MediaDialogProps) 
       </p>
       <Field error={isInvalid && t("library.media.nameContainsInvalidCharacters")}>
         <TextField
+          selectText
           size="lg"
           aria-label={t("library.media.newImageName")}
           placeholder={t("library.media.newImageName")}

@@ -84,6 +84,7 @@ export function RenameAppDialog({ app, open, close }: AppDialogProps) {
     >
       <form id={formId} onSubmit={submit}>
         <TextField
+          selectText
           size="lg"
           aria-label={t("navigation.appDetails.enterNewAppName")}
           placeholder={t("navigation.appDetails.enterNewAppName")}

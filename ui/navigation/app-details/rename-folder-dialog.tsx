@@ -67,6 +67,7 @@ export function RenameFolderDialog({ app, open, close }: AppDialogProps) {
           }
         >
           <TextField
+            selectText
             size="lg"
             aria-label={t("navigation.appDetails.enterNewFolderName")}
             placeholder={t("navigation.appDetails.enterNewFolderName")}

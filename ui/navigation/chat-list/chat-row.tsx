@@ -96,7 +96,6 @@ function ChatRowControls({
           aria-label={t(isFavorite ? "removeChatFromFavorites" : "addChatToFavorites", { title })}
           aria-pressed={isFavorite}
           disabled={isToggling}
-          focusableWhenDisabled
           onClick={toggle}
           className={cn(
             "transition-transform duration-slide ease-slide icon-12 aria-pressed:bg-transparent aria-pressed:text-2",

@@ -61,6 +61,7 @@ export function RenameChatDialog({
         <Field label={t("chatTitle")}>
           <TextField
             id="chat-title"
+            selectText
             size="lg"
             placeholder={t("enterChatTitle")}
             value={text}

@@ -92,6 +92,7 @@ function Content({
         <Field label={t("navigation.collections.name")}>
           <TextField
             autoFocus
+            selectText
             size="lg"
             placeholder={t("navigation.collections.eGWork")}
             data-testid="collection-name-input"

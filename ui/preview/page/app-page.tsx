@@ -15,7 +15,6 @@ import {
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
 import { usePageReports } from "./use-page-reports.ts";
-import { useSteadyTyping } from "./use-steady-typing.ts";
 
 interface AppPageProps {
   appId: number;
@@ -54,7 +53,10 @@ const sandbox =
   "allow-same-origin allow-scripts allow-forms allow-popups allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-downloads";
 // Without the clipboard's text, microphone, camera, location and screen. The window has some for
 // good, and a question about the others would name the window: one answer would hold for every app.
-const permissions = "clipboard-write; fullscreen; autoplay; picture-in-picture";
+// An app that focuses a field whenever it loads does so with each change of the agent: the page may
+// move the focus, but not take it from the window.
+const permissions =
+  "clipboard-write; fullscreen; autoplay; picture-in-picture; focus-without-user-activation 'none'";
 
 /** In pixels. A card that is filled with less would show a few giant letters. */
 const narrowestPicture = 320;
@@ -112,7 +114,6 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
   const closeVisualEditor = useSetAtom(closeVisualEditorAtom);
   const screenshots = useScreenshotManager();
   const { onLoad, hasAnswered } = usePageReports(appId, appUrl);
-  useSteadyTyping();
 
   useLayoutEffect(() => {
     const shownAt = performance.now();

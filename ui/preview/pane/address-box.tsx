@@ -1,8 +1,10 @@
+import { useStore } from "jotai";
 import { ChevronDown } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Menu, MenuItem } from "#ui/kit/menu.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { previewIframeElementAtom } from "#ui/shared/preview/state.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { usePreviewRoutes } from "../routes/use-preview-routes.ts";
 
@@ -16,12 +18,15 @@ interface AddressBoxProps {
 /** Shows the page's path unless the user is typing another, and lists the app's routes. */
 export function AddressBox({ appId, path, disabled, onNavigate }: AddressBoxProps) {
   const { t } = useTranslator("home");
+  const store = useStore();
   const [typed, setTyped] = useState<string | null>(null);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key === "Escape") event.currentTarget.blur();
     if (event.key !== "Enter") return;
     onNavigate(typed ?? path);
     setTyped(null);
+    // As in any browser, the page is next.
+    store.get(previewIframeElementAtom)?.focus();
   };
   return (
     <TextField

@@ -65,7 +65,6 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
         shortcut={isPicking || unavailable.reason ? undefined : "mod+shift+c"}
         pressed={isPicking}
         disabled={!isReady && !unavailable.upgrade}
-        focusableWhenDisabled
         data-testid="preview-pick-element-button"
         {...(unavailable.reason && { tooltip: unavailable.reason })}
         onClick={unavailable.upgrade ?? togglePicker}
@@ -81,7 +80,6 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
               : t("preview.pane.finishRecordingBeforeUsing")
           }
           disabled={disabled || isPicking || !isRecorderIdle}
-          focusableWhenDisabled
           data-testid="preview-annotator-button"
           onClick={onAnnotate}
         >
@@ -94,7 +92,6 @@ export function EditingTools({ appId, disabled, recorder, onAnnotate }: EditingT
           label={t(recordLabel(recorder))}
           pressed={!isRecorderIdle}
           disabled={disabled || isPicking || !isRecorderIdle}
-          focusableWhenDisabled
           data-testid="preview-record-button"
           onClick={() => recorder.requestStartRecording(startPath)}
         >

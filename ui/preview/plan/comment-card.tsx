@@ -15,10 +15,13 @@ export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) 
   const { t } = useTranslator("home");
   const { id, chatId } = annotation;
   const setAnnotations = useSetAtom(planAnnotationsAtom);
-  const [isEditing, setEditing] = useState(false);
-  const stopEditing = () => setEditing(false);
-  const save = (comment: string) => {
+  /** What the comment was before it is edited. */
+  const [earlier, setEarlier] = useState<string>();
+  const edit = (comment: string) =>
     setAnnotations((all) => editPlanAnnotation(all, { id, chatId, comment }));
+  const stopEditing = () => setEarlier(undefined);
+  const cancel = () => {
+    if (earlier) edit(earlier);
     stopEditing();
   };
 
@@ -30,7 +33,7 @@ export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) 
           size="sm"
           label={t("preview.planPanel.editComment")}
           className="ml-2 self-start"
-          onClick={() => setEditing(true)}
+          onClick={() => setEarlier(annotation.comment)}
         >
           <Pencil />
         </IconButton>
@@ -43,13 +46,14 @@ export function PlanCommentCard({ annotation }: { annotation: PlanAnnotation }) 
           <Trash2 />
         </IconButton>
       </div>
-      {isEditing ? (
+      {earlier ? (
         <CommentForm
-          initialText={annotation.comment}
+          initialText={earlier}
           submitLabel={t("common:save")}
-          onSubmit={save}
-          onCancel={stopEditing}
-          onEscape={stopEditing}
+          onChange={(comment) => edit(comment || earlier)}
+          onSubmit={stopEditing}
+          onCancel={cancel}
+          onEscape={cancel}
         />
       ) : (
         <p className="whitespace-pre-wrap wrap-anywhere">{annotation.comment}</p>

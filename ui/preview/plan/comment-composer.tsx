@@ -8,6 +8,7 @@ import {
   addPlanAnnotation,
   type PlanAnnotation,
   planAnnotationsAtom,
+  removePlanAnnotation,
 } from "#ui/base/state/plans.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { CommentForm, Quote } from "./comment-form.tsx";
@@ -34,25 +35,19 @@ export function PlanCommentComposer({
   if (!selection) return null;
 
   const { anchor } = selection;
-  const add = (comment: string) => {
-    const annotation = {
-      ...anchor,
-      id: crypto.randomUUID(),
-      chatId,
-      comment,
-      createdAt: Date.now(),
-    };
-    setAnnotations((all) => addPlanAnnotation(all, annotation));
-    dismiss();
-    getSelection()?.removeAllRanges();
-  };
+  const write = (id: string, comment: string) =>
+    setAnnotations((all) => {
+      const others = removePlanAnnotation(all, chatId, id);
+      const annotation = { ...anchor, id, chatId, comment, createdAt: Date.now() };
+      return comment ? addPlanAnnotation(others, annotation) : others;
+    });
   return createPortal(
     <Offer
       key={`${anchor.startOffset}:${anchor.selectionLength}`}
       {...selection}
       planText={planText}
       scrollArea={scrollArea}
-      onAdd={add}
+      onWrite={write}
       onDismiss={dismiss}
     />,
     document.body,
@@ -61,13 +56,14 @@ export function PlanCommentComposer({
 
 interface OfferProps extends PendingSelection, Pick<PlanElements, "scrollArea"> {
   planText: string;
-  onAdd(comment: string): void;
+  onWrite(id: string, comment: string): void;
   onDismiss(): void;
 }
 
-function Offer({ anchor, place, planText, scrollArea, onAdd, onDismiss }: OfferProps) {
+function Offer({ anchor, place, planText, scrollArea, onWrite, onDismiss }: OfferProps) {
   const { t } = useTranslator("home");
   const [isEditing, setEditing] = useState(false);
+  const [id] = useState(() => crypto.randomUUID());
   // The model may write the plan anew at any moment, also while the user writes about it.
   const [commentedText] = useState(planText);
   const isOutdated = planText !== commentedText && !isEditing;
@@ -89,6 +85,7 @@ function Offer({ anchor, place, planText, scrollArea, onAdd, onDismiss }: OfferP
     scrollArea.focus({ preventScroll: true });
     action();
   };
+  const giveUp = () => onWrite(id, "");
 
   if (!isEditing)
     return (
@@ -112,9 +109,19 @@ function Offer({ anchor, place, planText, scrollArea, onAdd, onDismiss }: OfferP
       <Quote text={anchor.selectedText} />
       <CommentForm
         submitLabel={t("preview.planPanel.addComment2")}
-        onSubmit={(comment) => leave(() => onAdd(comment))}
-        onCancel={() => leave(() => setEditing(false))}
-        onEscape={() => leave(onDismiss)}
+        onChange={(comment) => onWrite(id, comment)}
+        onSubmit={() => {
+          leave(onDismiss);
+          getSelection()?.removeAllRanges();
+        }}
+        onCancel={() => {
+          giveUp();
+          leave(() => setEditing(false));
+        }}
+        onEscape={() => {
+          giveUp();
+          leave(onDismiss);
+        }}
       />
     </div>
   );

@@ -6,8 +6,9 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 interface CommentFormProps {
   initialText?: string;
   submitLabel: string;
-  /** Receives the trimmed text, which is never empty. */
-  onSubmit(comment: string): void;
+  /** Receives the trimmed text with each key: the buttons that send it or accept the plan take it along. */
+  onChange(comment: string): void;
+  onSubmit(): void;
   onCancel(): void;
   onEscape(): void;
 }
@@ -15,6 +16,7 @@ interface CommentFormProps {
 export function CommentForm({
   initialText = "",
   submitLabel,
+  onChange,
   onSubmit,
   onCancel,
   onEscape,
@@ -23,7 +25,7 @@ export function CommentForm({
   const [text, setText] = useState(initialText);
   const comment = text.trim();
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === "Enter" && (event.metaKey || event.ctrlKey) && comment) onSubmit(comment);
+    if (event.key === "Enter" && (event.metaKey || event.ctrlKey) && comment) onSubmit();
     if (event.key !== "Escape") return;
     // The popover around the form stays open.
     event.stopPropagation();
@@ -38,14 +40,17 @@ export function CommentForm({
         placeholder={t("preview.planPanel.addComment3")}
         className="max-h-[160px]"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => {
+          setText(event.target.value);
+          onChange(event.target.value.trim());
+        }}
         onKeyDown={onKeyDown}
       />
       <div className="flex justify-end gap-2">
         <Button size="sm" onClick={onCancel}>
           {t("common:cancel")}
         </Button>
-        <Button size="sm" variant="ink" disabled={!comment} onClick={() => onSubmit(comment)}>
+        <Button size="sm" variant="ink" disabled={!comment} onClick={onSubmit}>
           {submitLabel}
         </Button>
       </div>

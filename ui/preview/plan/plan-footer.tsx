@@ -1,4 +1,4 @@
-import { useAtom } from "jotai";
+import { useAtom, useStore } from "jotai";
 import { Check } from "lucide-react";
 import { useState } from "react";
 import { Button } from "#ui/kit/button.tsx";
@@ -14,6 +14,7 @@ import { withEntry } from "#ui/base/state/collections.ts";
 import { type ChatPlan, planAcceptInNewChatAtom } from "#ui/base/state/plans.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { putCommentsIntoPlan } from "./use-plan-comments.ts";
 
 interface PlanFooterProps {
   appId: number;
@@ -26,6 +27,7 @@ interface PlanFooterProps {
 /** Lets the user accept the plan, and tells what became of it. */
 export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFooterProps) {
   const { t } = useTranslator("home");
+  const store = useStore();
   const handoff = usePlanHandoffSnapshot(chatId);
   const hash = usePlanHash(plan);
   const { isStreaming } = useChatStream();
@@ -39,6 +41,7 @@ export function PlanFooter({ appId, chatId, plan, isSavedAsAccepted }: PlanFoote
 
   const accept = (inNewChat: boolean) => {
     setAccepting(true);
+    putCommentsIntoPlan(store, chatId);
     setChoices((all) => withEntry(all, chatId, inNewChat));
     // A failure of the hand-off itself shows through the snapshot.
     acceptPlan({ chatId, appId })

@@ -81,6 +81,23 @@ test("a comment is added, opened by keyboard, edited and deleted", async () => {
   await expect.element(mark).not.toBeInTheDocument();
 });
 
+test("who accepts the plan accepts it with his comments, also with one that he still writes", async () => {
+  const { chat, screen, button } = await openPanel({ content: "Use **cookies**" });
+  await screen.getByText("cookies").dblClick();
+  await button("Add comment").click();
+  await userEvent.keyboard("Use tokens");
+  await button("Accept plan and continue here").click();
+  await vi.waitFor(() =>
+    expect(chat.machines.dispatched).toMatchObject([{ encodedEvent: { type: "ACCEPT" } }]),
+  );
+  const plan =
+    "Use **cookies**\n\n## Comments\n\nWhere they differ from the plan above, they hold.";
+  const comment = "**Comment 1:**\n> cookies\n\nUse tokens";
+  expect(chat.machines.dispatched).toMatchObject([
+    { encodedEvent: { intent: { plan: { content: `${plan}\n\n${comment}` } } } },
+  ]);
+});
+
 test("a comment that is being written outlives a new plan, and the mere offer of one does not", async () => {
   const { screen, button, rewrite } = await openPanel({ content: "Use **cookies**" });
   await screen.getByText("cookies").dblClick();

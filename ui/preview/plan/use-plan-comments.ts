@@ -1,11 +1,13 @@
 import { useAtom } from "jotai";
 import { withoutAppMentions } from "#bridge/shared/outside-text.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
-import { withMember, withoutMember } from "#ui/base/state/collections.ts";
+import type { WindowStateStore } from "#ui/base/state/store.ts";
+import { withEntry, withMember, withoutMember } from "#ui/base/state/collections.ts";
 import {
   answeringPlanCommentsAtom,
   type PlanAnnotation,
   planAnnotationsAtom,
+  planStateAtom,
   removeSentPlanAnnotations,
 } from "#ui/base/state/plans.ts";
 
@@ -33,15 +35,35 @@ export function usePlanComments(chatId: number) {
   return { annotations, isSending: answering.has(chatId), onSend };
 }
 
+const quoteComments = (annotations: readonly PlanAnnotation[]): string =>
+  annotations
+    .map(
+      ({ selectedText, comment }, index) =>
+        `**Comment ${index + 1}:**\n> ${withoutAppMentions(selectedText)}\n\n${comment}`,
+    )
+    .join("\n\n---\n\n");
+
 // Not translated: the model reads it.
-function buildCommentsPrompt(annotations: readonly PlanAnnotation[]): string {
-  const blocks = annotations.map(
-    ({ selectedText, comment }, index) =>
-      `**Comment ${index + 1}:**\n> ${withoutAppMentions(selectedText)}\n\n${comment}`,
-  );
-  return [
+const buildCommentsPrompt = (annotations: readonly PlanAnnotation[]): string =>
+  [
     "I have the following comments on the plan:",
-    blocks.join("\n\n---\n\n"),
+    quoteComments(annotations),
     "Please update the plan based on these comments.",
   ].join("\n\n");
+
+/** Makes the comments that wait a part of the plan, which would else be carried out without them. */
+export function putCommentsIntoPlan(store: WindowStateStore, chatId: number): void {
+  const annotations = store.get(planAnnotationsAtom).get(chatId) ?? none;
+  const plan = store.get(planStateAtom).plansByChatId.get(chatId);
+  if (!plan || annotations.length === 0) return;
+  const content = [
+    plan.content,
+    "## Comments",
+    "Where they differ from the plan above, they hold.",
+    quoteComments(annotations),
+  ].join("\n\n");
+  store.set(planStateAtom, ({ plansByChatId }) => ({
+    plansByChatId: withEntry(plansByChatId, chatId, { ...plan, content }),
+  }));
+  store.set(planAnnotationsAtom, (all) => removeSentPlanAnnotations(all, chatId, annotations));
 }

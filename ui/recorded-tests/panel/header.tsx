@@ -75,7 +75,7 @@ export function RecordButton({ appId, ...props }: { appId: number } & ButtonProp
   const { hint, canRecord, record } = useRecordTest(appId);
   return (
     <Tooltip text={hint}>
-      <Button size="sm" disabled={!canRecord} focusableWhenDisabled onClick={record} {...props} />
+      <Button size="sm" disabled={!canRecord} onClick={record} {...props} />
     </Tooltip>
   );
 }

@@ -141,7 +141,6 @@ function DeleteTestFileButton({ appId, spec: { file, tests } }: Omit<TestFileRow
             : t("tests.panel.deleteTestFile", { name })
         }
         disabled={isRunning || deletion.isPending}
-        focusableWhenDisabled
         onClick={() => setAsking(true)}
       >
         <Trash2 />

@@ -39,7 +39,7 @@ export function useEnableNotifications() {
 }
 
 function sendTestNotification(): void {
-  showNotification("Velkrin Studio", {
+  showNotification("Morvint Studio", {
     body: String(phrase("home:shared.notifications.notificationsWorkingYoullNotified")),
   });
 }

@@ -2,11 +2,12 @@ import { useState } from "react";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
+import { composerArea } from "#ui/base/main-content.ts";
 import { useFocusFallback } from "./use-focus-fallback.ts";
 
 const button = (name: string) => page.getByRole("button", { name });
 
-function Rows({ isSaving = false, isClosed = false }) {
+function Rows({ isClosed = false }) {
   useFocusFallback();
   const [names, setNames] = useState(["a", "b", "c"]);
   return (
@@ -14,11 +15,7 @@ function Rows({ isSaving = false, isClosed = false }) {
       <ul inert={isClosed}>
         {names.map((name) => (
           <li key={name}>
-            <button
-              type="button"
-              disabled={isSaving}
-              onClick={() => setNames(names.filter((other) => other !== name))}
-            >
+            <button type="button" onClick={() => setNames(names.filter((other) => other !== name))}>
               Delete {name}
             </button>
           </li>
@@ -38,15 +35,6 @@ test("the focus of a removed row goes to the next one, and Tab goes on from ther
   await expect.element(next).not.toHaveAttribute("tabindex");
 });
 
-test("a control that was disabled for a while gets the focus back", async () => {
-  const screen = await render(<Rows />);
-  await userEvent.tab();
-  await screen.rerender(<Rows isSaving />);
-  await expect.element(document.body).toHaveFocus();
-  await screen.rerender(<Rows />);
-  await expect.element(button("Delete a")).toHaveFocus();
-});
-
 test("the focus leaves a panel that becomes inert for what is around it", async () => {
   const screen = await render(<Rows />);
   await userEvent.tab();
@@ -54,33 +42,43 @@ test("the focus leaves a panel that becomes inert for what is around it", async 
   await expect.element(page.getByRole("main")).toHaveFocus();
 });
 
-function Question() {
+function Question({ isOfChat = true }) {
   useFocusFallback();
   const [isOpen, setOpen] = useState(true);
-  const [isSent, setSent] = useState(false);
+  const question = isOpen && (
+    <section>
+      <button type="button" onClick={() => setOpen(false)}>
+        Allow once
+      </button>
+    </section>
+  );
   return (
     <main>
-      {isOpen && (
-        <section>
-          <button type="button" onClick={() => setOpen(false)}>
-            Allow once
-          </button>
-          <button type="button" disabled={isSent} onClick={() => setSent(true)}>
-            Fix error
-          </button>
-        </section>
-      )}
-      <div contentEditable suppressContentEditableWarning data-composer-editor role="textbox" />
+      {!isOfChat && question}
+      <div {...composerArea}>
+        {isOfChat && question}
+        <div contentEditable suppressContentEditableWarning data-composer-editor role="textbox" />
+      </div>
     </main>
   );
 }
 
 test.each([
   ["a click", () => button("Allow once").click()],
-  ["a click that disables the button", () => button("Fix error").click()],
   ["a key", () => userEvent.keyboard("{Tab}{Enter}")],
-])("a question that is answered by %s leaves the focus to the composer", async (_, answer) => {
-  await render(<Question />);
-  await answer();
-  await expect.element(page.getByRole("textbox")).toHaveFocus();
+])(
+  "a question of the chat that is answered by %s leaves the focus to the composer",
+  async (_, answer) => {
+    await render(<Question />);
+    await answer();
+    await expect.element(page.getByRole("textbox")).toHaveFocus();
+  },
+);
+
+test("what is typed after a click somewhere else does not go into the composer", async () => {
+  await render(<Question isOfChat={false} />);
+  await button("Allow once").click();
+  await expect.element(button("Allow once")).not.toBeInTheDocument();
+  await userEvent.keyboard("a secret");
+  await expect.element(page.getByRole("textbox")).toHaveTextContent("");
 });

@@ -1,90 +1,60 @@
 import { useEffect } from "react";
-import { findComposer, typeOn } from "#ui/base/main-content.ts";
+import { isInComposerArea, typeOn } from "#ui/base/main-content.ts";
 
 /**
- * Keeps the focus from falling to the body. When the focused control is removed or becomes inert, a
- * row gives it to the row that stands in its place, and everything else to the composer, where the
- * user goes on; on a page without one it moves to what is around. A control that was disabled
- * meanwhile gets it back. Screens that know a better place move the focus themselves, and are left
- * alone.
+ * When the focused control goes, the user goes on where it was: in a chat at the message field, and
+ * elsewhere, if he uses the keyboard, at the row in its place or at what is around.
  */
 export function useFocusFallback(): void {
   useEffect(() => {
-    let frame = 0;
-    let path: Node[] = [];
+    /** Of the control in the page that was focused last: it may have opened a dialog and gone since. */
+    let lastPlaces: Element[] = [];
     let isPointer = false;
-
-    const observer = new MutationObserver((records) => {
-      const removal = records.findLast(({ removedNodes }) =>
-        [...removedNodes].some((node) => path.includes(node)),
-      );
-      if (!removal && records.every(({ type }) => type === "childList")) return;
-      const [control, ...ancestors] = path;
-      const isDisabled = control instanceof Element && control.matches(":disabled");
-      const isRow = path.some((node) => node instanceof Element && node.matches(rows));
-      const neighbours = [removal?.nextSibling, removal?.previousSibling].filter(
-        (node) => !(node instanceof Element && node.matches(":disabled")),
-      );
-      cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(() => {
-        // The browser takes the focus from an inert control only after this frame's callbacks.
-        const { activeElement, body } = document;
-        const isUseless =
-          activeElement?.closest("[inert]") || (isPointer && activeElement?.matches(":disabled"));
-        if (activeElement !== body && !isUseless) return;
-        const composer = isPointer || !(isRow || isDisabled) ? findFreeComposer() : null;
-        if (composer) typeOn();
+    const onFocusIn = ({ target }: FocusEvent) => {
+      if (!(target instanceof Element)) return;
+      isPointer = !target.matches(":focus-visible");
+      if (target.closest(page)) lastPlaces = placesOf(target);
+    };
+    const onFocusOut = ({ target, relatedTarget }: FocusEvent) => {
+      if (relatedTarget || !(target instanceof HTMLElement)) return;
+      const places = [...placesOf(target), ...lastPlaces];
+      requestAnimationFrame(() => {
+        // A control that is still there was left on purpose, by a click beside it.
+        if (document.activeElement !== document.body || isInPage(target)) return;
+        const place = places.find(isInPage);
+        if (place && isInComposerArea(place)) typeOn();
         // Who uses the mouse would only wonder at a frame around some other control.
-        if (composer || isPointer) return;
-        const place =
-          [control, ...neighbours, ...ancestors].find(isInPage) ?? document.querySelector("main");
-        if (place) focusAnyElement(place);
+        else if (!isPointer) focusPlace(place ?? document.querySelector("main"));
       });
-    });
-
-    const stop = () => {
-      observer.disconnect();
-      cancelAnimationFrame(frame);
     };
-    const follow = (event: FocusEvent) => {
-      stop();
-      if (!(event.target instanceof Element)) return;
-      isPointer = !event.target.matches(":focus-visible");
-      // Only the ancestors are watched: a subtree observer would run for every streamed word.
-      path = event.composedPath().filter((node) => node instanceof Element);
-      for (const ancestor of path.slice(1))
-        observer.observe(ancestor, { childList: true, attributeFilter: ["inert"] });
-      observer.observe(event.target, { attributeFilter: ["disabled"] });
-    };
-
-    addEventListener("focusin", follow);
-    addEventListener("pointerdown", stop, true);
+    addEventListener("focusin", onFocusIn);
+    addEventListener("focusout", onFocusOut);
     return () => {
-      stop();
-      removeEventListener("focusin", follow);
-      removeEventListener("pointerdown", stop, true);
+      removeEventListener("focusin", onFocusIn);
+      removeEventListener("focusout", onFocusOut);
     };
   }, []);
 }
 
-const rows = "li, tr, [role=row], [role=option], [role=treeitem]";
+const page = "header, aside, main";
 
-/** Null on pages without one, and while a dialog or menu is open over it. */
-function findFreeComposer(): HTMLElement | null {
-  if (document.querySelector("[role$=dialog], [role=menu], [role=listbox]")) return null;
-  const composer = findComposer();
-  return isInPage(composer) ? composer : null;
+/** The rows beside the one that holds the element, and all that is around it. */
+function placesOf(element: Element): Element[] {
+  const row = element.closest("li, tr, [role=row], [role=option], [role=treeitem]");
+  const places = [row?.nextElementSibling, row?.previousElementSibling];
+  for (let at = element.parentElement; at; at = at.parentElement) places.push(at);
+  return places.filter((place) => place instanceof Element);
 }
 
 /** False for what is gone, hidden or inert, and for the layers that hold dialogs and menus. */
-const isInPage = (node: Node | null | undefined): node is HTMLElement =>
-  node instanceof HTMLElement &&
-  node.checkVisibility() &&
-  node.closest("[inert]") === null &&
-  node.closest("header, aside, main, [role$=dialog]") !== null;
+const isInPage = (element: Element): boolean =>
+  element.checkVisibility() &&
+  element.closest("[inert]") === null &&
+  element.closest(`${page}, [role$=dialog]`) !== null;
 
 /** An element that is no control can hold the focus until it leaves; Tab goes on from there. */
-function focusAnyElement(element: HTMLElement): void {
+function focusPlace(element: Element | null): void {
+  if (!(element instanceof HTMLElement)) return;
   if (element.tabIndex < 0 && !element.hasAttribute("tabindex")) {
     element.tabIndex = -1;
     element.toggleAttribute("data-holds-focus");

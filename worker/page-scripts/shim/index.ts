@@ -3,7 +3,6 @@ import { onPanelMessages, postToPanel } from "../panel.ts";
 import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
-import { reportTakenFocus } from "./focus.ts";
 import { reportHotUpdates } from "./hot-updates.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
@@ -11,7 +10,6 @@ import { reportNavigation } from "./navigation.ts";
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   reportNavigation();
-  reportTakenFocus();
   reportMessageBoxes();
   reportErrors();
   reportErrorOverlays();

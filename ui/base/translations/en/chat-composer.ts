@@ -16,13 +16,13 @@ export const composer = {
   },
   context: {
     withSmartContextVelkrinstudio:
-      "With Smart Context, VelkrinStudio uses the most relevant files as context.",
+      "With Smart Context, Morvint Studio uses the most relevant files as context.",
     buildModeSendsAll:
       "Build mode sends all of these files with each message{{size}}. Agent mode reads only what it needs.",
     codebaseContext: "Codebase Context",
     selectFilesUseAs: "Select the files to use as context. {{hint}}",
     velkrinstudioUseSmartContext:
-      "VelkrinStudio will use Smart Context to automatically find the most relevant files to use as context.",
+      "Morvint Studio will use Smart Context to automatically find the most relevant files to use as context.",
     buildModeSendsEntire: "Build mode sends the entire codebase.",
     excludePaths: "Exclude Paths",
     filesExcludedFromContext: "These files will be excluded from the context.",
@@ -146,7 +146,7 @@ export const composer = {
   },
   notifications: {
     enableNotificationsVelkrinStudio:
-      "Enable notifications for Velkrin Studio in your operating system's notification settings",
+      "Enable notifications for Morvint Studio in your operating system's notification settings",
     receiveChatCompletionAlerts: "{{howToEnable}} to receive chat completion alerts.",
     chatResponseCompleted: "Chat response completed",
 

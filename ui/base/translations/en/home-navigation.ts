@@ -181,7 +181,7 @@ export const navigation = {
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
     aiRulesMdLets:
-      "AI_RULES.md lets VelkrinStudio know which tech stack to use for editing the app",
+      "AI_RULES.md lets Morvint Studio know which tech stack to use for editing the app",
     importProject: "Import project",
     whatKindProjectImporting: "What kind of project are you importing?",
     programmingProject: "Programming project",

@@ -266,7 +266,7 @@ export const preview = {
       "Try restarting the Morvint Studio app or restarting your computer to see if that fixes the error.",
     cloudSyncIssue: "Cloud sync issue",
     velkrinstudioCouldNotUpload:
-      "VelkrinStudio could not upload your latest local changes to the cloud sandbox. Check your network connection or wait for sync to recover.",
+      "Morvint Studio could not upload your latest local changes to the cloud sandbox. Check your network connection or wait for sync to recover.",
     makeSureDockerDesktop: "Make sure Docker Desktop is running and try restarting the app.",
 
     fixErrorWithAi: "Fix error with AI",
@@ -412,7 +412,7 @@ export const preview = {
     install: "Install",
     couldNotInstallPnpm: "Could not install pnpm because of {{error}}",
     dismissPnpmWarning: "Dismiss pnpm warning",
-    failedInstallVelkrinstudioManaged: "Failed to install VelkrinStudio-managed Node.js",
+    failedInstallVelkrinstudioManaged: "Failed to install Morvint Studio-managed Node.js",
     failedCancelNodeJs: "Failed to cancel Node.js install",
     couldNotFindNode: 'Could not find Node.js at the path "{{selectedPath}}"',
     errorSettingNodeJs: "Error setting Node.js path:{{error}}",

@@ -76,11 +76,11 @@ export const shared = {
   copied: "Copied",
   copy: "Copy",
   firstPrompt: {
-    velkrinstudioUsesAiBuild: "VelkrinStudio uses AI to build your app.",
+    velkrinstudioUsesAiBuild: "Morvint Studio uses AI to build your app.",
     promptSavedItllSend: "Your prompt is saved — it'll send as soon as you're connected.",
     manageAiSetup: "Manage AI setup",
     youreAlmostReadyBuild: "You're almost ready to build",
-    changeHowVelkrinstudioAccesses: "Change how VelkrinStudio accesses AI.",
+    changeHowVelkrinstudioAccesses: "Change how Morvint Studio accesses AI.",
     connectAiStartBuilding: "Connect AI to start building",
     setupOpenrouterApiKey: "Setup OpenRouter API Key",
     freeModelsAvailable: "Free models available",

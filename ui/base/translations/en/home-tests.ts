@@ -219,7 +219,7 @@ export const tests = {
     clearStartRecording: "Clear and start recording",
     holdOffOnInteracting: "Hold off on interacting with the preview until this finishes.",
     velkrinstudioPreparingIsolatedEnvironment:
-      "VelkrinStudio is preparing an isolated environment for your recording — hold off on interacting with the preview until it's ready.",
+      "Morvint Studio is preparing an isolated environment for your recording — hold off on interacting with the preview until it's ready.",
     wrappingUpRecording: "Wrapping up the recording…",
     cleaningUpTestEnvironment: "Cleaning up the test environment…",
     signingInTestUser: "Signing in the test user…",

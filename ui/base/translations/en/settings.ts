@@ -420,7 +420,7 @@ export const settings = {
     canContinueConfigureAzure:
       "You can continue to configure Azure via environment variables. If both variables are present and no settings are saved, Morvint Studio will use them automatically.",
     valuesSavedInSettings:
-      "Values saved in Settings take precedence over environment variables. Restart Velkrin Studio after changing environment variables.",
+      "Values saved in Settings take precedence over environment variables. Restart Morvint Studio after changing environment variables.",
     saveSettings: "Save Settings",
     saved: "Saved",
     saveError: "Save Error",
@@ -592,8 +592,8 @@ export const settings = {
     optionalCompatibilityModeExternal:
       "Optional compatibility mode for the external Chrome/Tessorin extension. Studio's embedded browser automation is used by default and does not require this bridge.",
     needRestartVelkrinstudioSettings:
-      "You will need to restart VelkrinStudio for your settings to take effect.",
-    restartVelkrinstudio: "Restart VelkrinStudio",
+      "You will need to restart Morvint Studio for your settings to take effect.",
+    restartVelkrinstudio: "Restart Morvint Studio",
     usingStableReleaseChannel: "Using Stable release channel",
     youllStayOnCurrent:
       "You'll stay on your current version until a newer stable release is available, or you can manually downgrade now.",

@@ -16,13 +16,13 @@ export const composer: Translation<typeof english> = {
   context: {
     codebaseSize: ": unos {{tokens, number}} tokens ahora",
     withSmartContextVelkrinstudio:
-      "Con el Contexto inteligente, VelkrinStudio usa como contexto los archivos más relevantes.",
+      "Con el Contexto inteligente, Morvint Studio usa como contexto los archivos más relevantes.",
     buildModeSendsAll:
       "El modo Crear envía todos estos archivos con cada mensaje{{size}}. El modo agente solo lee lo que necesita.",
     codebaseContext: "Contexto del código",
     selectFilesUseAs: "Selecciona los archivos que sirven de contexto. {{hint}}",
     velkrinstudioUseSmartContext:
-      "VelkrinStudio usará el Contexto inteligente para encontrar automáticamente los archivos más relevantes.",
+      "Morvint Studio usará el Contexto inteligente para encontrar automáticamente los archivos más relevantes.",
     buildModeSendsEntire: "El modo Crear envía todo el código.",
     excludePaths: "Rutas excluidas",
     filesExcludedFromContext: "Estos archivos quedan fuera del contexto.",
@@ -137,7 +137,7 @@ export const composer: Translation<typeof english> = {
     toolNeedsApproval: '"{{toolName}}" necesita tu aprobación. {{howToEnable}}.',
     someMcpServer: "un servidor MCP",
     enableNotificationsVelkrinStudio:
-      "Activa las notificaciones de Velkrin Studio en los ajustes de notificaciones del sistema",
+      "Activa las notificaciones de Morvint Studio en los ajustes de notificaciones del sistema",
     receiveChatCompletionAlerts: "{{howToEnable}} para recibir avisos cuando termine un chat.",
     chatResponseCompleted: "Respuesta del chat completada",
     wantsRunClickReview: '"{{toolName}}" quiere ejecutarse. Haz clic para revisar y aprobar.',

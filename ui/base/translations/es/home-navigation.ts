@@ -180,7 +180,7 @@ export const navigation: Translation<typeof english> = {
     chooseRepository: "Elegir todo el repositorio",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
-    aiRulesMdLets: "AI_RULES.md indica a VelkrinStudio qué tecnologías debe usar al editar la app",
+    aiRulesMdLets: "AI_RULES.md indica a Morvint Studio qué tecnologías debe usar al editar la app",
     importProject: "Importar proyecto",
     whatKindProjectImporting: "¿Qué tipo de proyecto vas a importar?",
     programmingProject: "Proyecto de programación",

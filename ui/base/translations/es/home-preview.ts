@@ -269,7 +269,7 @@ export const preview: Translation<typeof english> = {
       "Prueba a reiniciar Morvint Studio o el ordenador para ver si se corrige el error.",
     cloudSyncIssue: "Problema de sincronización con la nube",
     velkrinstudioCouldNotUpload:
-      "VelkrinStudio no pudo subir tus últimos cambios locales al entorno en la nube. Comprueba la conexión o espera a que se recupere la sincronización.",
+      "Morvint Studio no pudo subir tus últimos cambios locales al entorno en la nube. Comprueba la conexión o espera a que se recupere la sincronización.",
     makeSureDockerDesktop:
       "Comprueba que Docker Desktop esté en marcha e intenta reiniciar la app.",
     fixErrorWithAi: "Corregir el error con IA",
@@ -413,7 +413,7 @@ export const preview: Translation<typeof english> = {
     install: "Instalar",
     couldNotInstallPnpm: "No se pudo instalar pnpm: {{error}}",
     dismissPnpmWarning: "Descartar el aviso de pnpm",
-    failedInstallVelkrinstudioManaged: "No se pudo instalar el Node.js que gestiona VelkrinStudio",
+    failedInstallVelkrinstudioManaged: "No se pudo instalar el Node.js que gestiona Morvint Studio",
     failedCancelNodeJs: "No se pudo cancelar la instalación de Node.js",
     couldNotFindNode: 'No se ha encontrado Node.js en la ruta "{{selectedPath}}"',
     errorSettingNodeJs: "Error al definir la ruta de Node.js: {{error}}",

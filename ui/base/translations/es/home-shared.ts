@@ -80,11 +80,11 @@ export const shared: Translation<typeof english> = {
   copied: "Copiado",
   copy: "Copiar",
   firstPrompt: {
-    velkrinstudioUsesAiBuild: "VelkrinStudio usa IA para crear tu app.",
+    velkrinstudioUsesAiBuild: "Morvint Studio usa IA para crear tu app.",
     promptSavedItllSend: "Tu prompt está guardado: se enviará en cuanto te conectes.",
     manageAiSetup: "Gestionar la configuración de la IA",
     youreAlmostReadyBuild: "Casi todo listo para empezar a crear",
-    changeHowVelkrinstudioAccesses: "Cambia cómo accede VelkrinStudio a la IA.",
+    changeHowVelkrinstudioAccesses: "Cambia cómo accede Morvint Studio a la IA.",
     connectAiStartBuilding: "Conecta la IA para empezar a crear",
     setupOpenrouterApiKey: "Configurar la clave de API de OpenRouter",
     freeModelsAvailable: "Modelos gratuitos disponibles",

@@ -225,7 +225,7 @@ export const tests: Translation<typeof english> = {
     clearStartRecording: "Borrar y empezar a grabar",
     holdOffOnInteracting: "No uses la vista previa hasta que esto termine.",
     velkrinstudioPreparingIsolatedEnvironment:
-      "VelkrinStudio está preparando un entorno aislado para tu grabación: no uses la vista previa hasta que esté listo.",
+      "Morvint Studio está preparando un entorno aislado para tu grabación: no uses la vista previa hasta que esté listo.",
     wrappingUpRecording: "Terminando la grabación…",
     cleaningUpTestEnvironment: "Limpiando el entorno de prueba…",
     signingInTestUser: "Iniciando la sesión del usuario de prueba…",

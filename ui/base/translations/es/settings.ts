@@ -432,7 +432,7 @@ export const settings: Translation<typeof english> = {
     canContinueConfigureAzure:
       "Puedes seguir configurando Azure con variables de entorno. Si existen las dos y no hay nada guardado, Morvint Studio las usará automáticamente.",
     valuesSavedInSettings:
-      "Los valores guardados en la configuración tienen prioridad sobre las variables de entorno. Reinicia Velkrin Studio después de cambiarlas.",
+      "Los valores guardados en la configuración tienen prioridad sobre las variables de entorno. Reinicia Morvint Studio después de cambiarlas.",
     saveSettings: "Guardar configuración",
     saved: "Guardado",
     saveError: "Error al guardar",
@@ -606,8 +606,8 @@ export const settings: Translation<typeof english> = {
     optionalCompatibilityModeExternal:
       "Modo de compatibilidad opcional para la extensión externa de Chrome/Tessorin. Studio usa de forma predeterminada la automatización de su navegador integrado, que no necesita este puente.",
     needRestartVelkrinstudioSettings:
-      "Hay que reiniciar VelkrinStudio para aplicar la configuración.",
-    restartVelkrinstudio: "Reiniciar VelkrinStudio",
+      "Hay que reiniciar Morvint Studio para aplicar la configuración.",
+    restartVelkrinstudio: "Reiniciar Morvint Studio",
     usingStableReleaseChannel: "Usando el canal de versiones estables",
     youllStayOnCurrent:
       "Seguirás con la versión actual hasta que haya una versión estable más reciente, o puedes volver a una anterior ahora.",

@@ -16,13 +16,13 @@ export const composer: Translation<typeof english> = {
   context: {
     codebaseSize: ": 현재 약 {{tokens, number}}토큰",
     withSmartContextVelkrinstudio:
-      "스마트 컨텍스트를 사용하면 VelkrinStudio가 가장 관련 있는 파일을 컨텍스트로 씁니다.",
+      "스마트 컨텍스트를 사용하면 Morvint Studio가 가장 관련 있는 파일을 컨텍스트로 씁니다.",
     buildModeSendsAll:
       "빌드 모드는 메시지마다 이 파일을 모두 보냅니다{{size}}. 에이전트 모드는 필요한 것만 읽습니다.",
     codebaseContext: "코드베이스 컨텍스트",
     selectFilesUseAs: "컨텍스트로 사용할 파일을 선택하세요. {{hint}}",
     velkrinstudioUseSmartContext:
-      "VelkrinStudio가 스마트 컨텍스트로 가장 관련 있는 파일을 자동으로 찾습니다.",
+      "Morvint Studio가 스마트 컨텍스트로 가장 관련 있는 파일을 자동으로 찾습니다.",
     buildModeSendsEntire: "빌드 모드는 전체 코드베이스를 보냅니다.",
     excludePaths: "제외 경로",
     filesExcludedFromContext: "이 파일은 컨텍스트에서 제외됩니다.",
@@ -136,7 +136,7 @@ export const composer: Translation<typeof english> = {
     toolOfNeedsApproval: '"{{source}}"의 "{{toolName}}"에 승인이 필요합니다. {{howToEnable}}.',
     toolNeedsApproval: '"{{toolName}}"에 승인이 필요합니다. {{howToEnable}}.',
     someMcpServer: "MCP 서버",
-    enableNotificationsVelkrinStudio: "운영 체제의 알림 설정에서 Velkrin Studio 알림을 켜세요",
+    enableNotificationsVelkrinStudio: "운영 체제의 알림 설정에서 Morvint Studio 알림을 켜세요",
     receiveChatCompletionAlerts: "{{howToEnable}}. 그러면 채팅 완료 알림을 받을 수 있습니다.",
     chatResponseCompleted: "채팅 응답이 완료되었습니다",
     wantsRunClickReview: '"{{toolName}}"이(가) 실행하려고 합니다. 클릭해 검토하고 승인하세요.',

@@ -176,7 +176,8 @@ export const navigation: Translation<typeof english> = {
     chooseRepository: "전체 저장소 선택",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
-    aiRulesMdLets: "AI_RULES.md는 앱을 편집할 때 어떤 기술 스택을 쓸지 VelkrinStudio에 알려 줍니다",
+    aiRulesMdLets:
+      "AI_RULES.md는 앱을 편집할 때 어떤 기술 스택을 쓸지 Morvint Studio에 알려 줍니다",
     importProject: "프로젝트 가져오기",
     whatKindProjectImporting: "어떤 종류의 프로젝트를 가져오시나요?",
     programmingProject: "프로그래밍 프로젝트",

@@ -262,7 +262,7 @@ export const preview: Translation<typeof english> = {
       "Morvint Studio 앱이나 컴퓨터를 다시 시작해 오류가 해결되는지 확인하세요.",
     cloudSyncIssue: "클라우드 동기화 문제",
     velkrinstudioCouldNotUpload:
-      "VelkrinStudio가 최신 로컬 변경 사항을 클라우드 샌드박스에 업로드하지 못했습니다. 네트워크 연결을 확인하거나 동기화가 복구될 때까지 기다리세요.",
+      "Morvint Studio가 최신 로컬 변경 사항을 클라우드 샌드박스에 업로드하지 못했습니다. 네트워크 연결을 확인하거나 동기화가 복구될 때까지 기다리세요.",
     makeSureDockerDesktop: "Docker Desktop이 실행 중인지 확인하고 앱을 다시 시작해 보세요.",
     fixErrorWithAi: "AI로 오류 수정",
     appRunsButShows: "앱이 실행 중이지만 페이지를 표시하지 않습니다",
@@ -402,7 +402,7 @@ export const preview: Translation<typeof english> = {
     install: "설치",
     couldNotInstallPnpm: "pnpm을 설치하지 못했습니다: {{error}}",
     dismissPnpmWarning: "pnpm 경고 닫기",
-    failedInstallVelkrinstudioManaged: "VelkrinStudio 관리형 Node.js를 설치하지 못했습니다",
+    failedInstallVelkrinstudioManaged: "Morvint Studio 관리형 Node.js를 설치하지 못했습니다",
     failedCancelNodeJs: "Node.js 설치를 취소하지 못했습니다",
     couldNotFindNode: '"{{selectedPath}}" 경로에서 Node.js를 찾을 수 없습니다',
     errorSettingNodeJs: "Node.js 경로를 설정하지 못했습니다: {{error}}",

@@ -76,11 +76,11 @@ export const shared: Translation<typeof english> = {
   copied: "복사됨",
   copy: "복사",
   firstPrompt: {
-    velkrinstudioUsesAiBuild: "VelkrinStudio는 AI로 앱을 만듭니다.",
+    velkrinstudioUsesAiBuild: "Morvint Studio는 AI로 앱을 만듭니다.",
     promptSavedItllSend: "프롬프트를 저장했습니다. 연결되는 즉시 전송됩니다.",
     manageAiSetup: "AI 설정 관리",
     youreAlmostReadyBuild: "만들 준비가 거의 끝났습니다",
-    changeHowVelkrinstudioAccesses: "VelkrinStudio가 AI에 접근하는 방식을 변경합니다.",
+    changeHowVelkrinstudioAccesses: "Morvint Studio가 AI에 접근하는 방식을 변경합니다.",
     connectAiStartBuilding: "AI를 연결하고 만들기 시작",
     setupOpenrouterApiKey: "OpenRouter API 키 설정",
     freeModelsAvailable: "무료 모델 제공",

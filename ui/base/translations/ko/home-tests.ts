@@ -222,7 +222,7 @@ export const tests: Translation<typeof english> = {
     clearStartRecording: "지우고 녹화 시작",
     holdOffOnInteracting: "끝날 때까지 미리보기를 조작하지 마세요.",
     velkrinstudioPreparingIsolatedEnvironment:
-      "VelkrinStudio가 녹화를 위한 격리된 환경을 준비하고 있습니다. 준비될 때까지 미리보기를 조작하지 마세요.",
+      "Morvint Studio가 녹화를 위한 격리된 환경을 준비하고 있습니다. 준비될 때까지 미리보기를 조작하지 마세요.",
     wrappingUpRecording: "녹화를 마무리하는 중…",
     cleaningUpTestEnvironment: "테스트 환경을 정리하는 중…",
     signingInTestUser: "테스트 사용자로 로그인하는 중…",

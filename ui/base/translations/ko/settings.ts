@@ -417,7 +417,7 @@ export const settings: Translation<typeof english> = {
     canContinueConfigureAzure:
       "환경 변수로 Azure를 계속 설정할 수 있습니다. 두 변수가 모두 있고 저장된 설정이 없으면 Morvint Studio가 자동으로 사용합니다.",
     valuesSavedInSettings:
-      "설정에 저장된 값이 환경 변수보다 우선합니다. 환경 변수를 변경한 뒤에는 Velkrin Studio를 다시 시작하세요.",
+      "설정에 저장된 값이 환경 변수보다 우선합니다. 환경 변수를 변경한 뒤에는 Morvint Studio를 다시 시작하세요.",
     saveSettings: "설정 저장",
     saved: "저장됨",
     saveError: "저장 오류",
@@ -581,8 +581,8 @@ export const settings: Translation<typeof english> = {
     enableTessorinMcpBridge: "Tessorin MCP 브리지 사용",
     optionalCompatibilityModeExternal:
       "외부 Chrome/Tessorin 확장 프로그램을 위한 선택적 호환 모드입니다. 기본적으로 Studio에 내장된 브라우저 자동화를 사용하며 이 브리지가 필요하지 않습니다.",
-    needRestartVelkrinstudioSettings: "설정을 적용하려면 VelkrinStudio를 다시 시작해야 합니다.",
-    restartVelkrinstudio: "VelkrinStudio 다시 시작",
+    needRestartVelkrinstudioSettings: "설정을 적용하려면 Morvint Studio를 다시 시작해야 합니다.",
+    restartVelkrinstudio: "Morvint Studio 다시 시작",
     usingStableReleaseChannel: "안정 버전 릴리스 채널 사용 중",
     youllStayOnCurrent:
       "새 안정 버전이 나올 때까지 현재 버전을 유지합니다. 지금 직접 이전 버전으로 내릴 수도 있습니다.",

@@ -16,13 +16,13 @@ export const composer: Translation<typeof english> = {
   context: {
     codebaseSize: ": cerca de {{tokens, number}} tokens agora",
     withSmartContextVelkrinstudio:
-      "Com o Contexto Inteligente, o VelkrinStudio usa os arquivos mais relevantes como contexto.",
+      "Com o Contexto Inteligente, o Morvint Studio usa os arquivos mais relevantes como contexto.",
     buildModeSendsAll:
       "O modo Criar envia todos esses arquivos em cada mensagem{{size}}. O modo agente lê só o que precisa.",
     codebaseContext: "Contexto do código",
     selectFilesUseAs: "Selecione os arquivos que servem de contexto. {{hint}}",
     velkrinstudioUseSmartContext:
-      "O VelkrinStudio usará o Contexto Inteligente para encontrar automaticamente os arquivos mais relevantes.",
+      "O Morvint Studio usará o Contexto Inteligente para encontrar automaticamente os arquivos mais relevantes.",
     buildModeSendsEntire: "O modo Criar envia todo o código.",
     excludePaths: "Caminhos excluídos",
     filesExcludedFromContext: "Estes arquivos ficam fora do contexto.",
@@ -138,7 +138,7 @@ export const composer: Translation<typeof english> = {
     toolNeedsApproval: '"{{toolName}}" precisa da sua aprovação. {{howToEnable}}.',
     someMcpServer: "um servidor MCP",
     enableNotificationsVelkrinStudio:
-      "Ative as notificações do Velkrin Studio nas configurações de notificação do sistema",
+      "Ative as notificações do Morvint Studio nas configurações de notificação do sistema",
     receiveChatCompletionAlerts: "{{howToEnable}} para receber avisos quando o chat terminar.",
     chatResponseCompleted: "Resposta do chat concluída",
     wantsRunClickReview: '"{{toolName}}" quer ser executada. Clique para revisar e aprovar.',

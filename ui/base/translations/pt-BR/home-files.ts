@@ -4,9 +4,9 @@ import type { Translation } from "../text-keys.ts";
 export const files: Translation<typeof english> = {
   viewers: {
     velkrinCantRenderThisFile:
-      "O Velkrin não consegue exibir este tipo de arquivo aqui. Abra-o com o app padrão para ver.",
+      "O Morvint Studio não consegue exibir este tipo de arquivo aqui. Abra-o com o app padrão para ver.",
     velkrinCantRenderThisFormat:
-      "O Velkrin ainda não consegue exibir este formato ({{label}}) aqui. Abra-o com o app padrão (ou converta para um formato atual como .docx, .xlsx ou .pptx) para ver a prévia.",
+      "O Morvint Studio ainda não consegue exibir este formato ({{label}}) aqui. Abra-o com o app padrão (ou converta para um formato atual como .docx, .xlsx ou .pptx) para ver a prévia.",
     archiveFormatCantListed:
       "Este formato de arquivo compactado não pode ser listado aqui. Abra-o no aplicativo padrão para explorá-lo.",
     readingArchive: "Lendo o arquivo compactado…",

@@ -179,7 +179,7 @@ export const navigation: Translation<typeof english> = {
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
     aiRulesMdLets:
-      "O AI_RULES.md informa ao VelkrinStudio qual stack de tecnologia usar ao editar o app",
+      "O AI_RULES.md informa ao Morvint Studio qual stack de tecnologia usar ao editar o app",
     importProject: "Importar projeto",
     whatKindProjectImporting: "Que tipo de projeto você está importando?",
     programmingProject: "Projeto de programação",

@@ -267,7 +267,7 @@ export const preview: Translation<typeof english> = {
       "Tente reiniciar o Morvint Studio ou o computador para ver se isso corrige o erro.",
     cloudSyncIssue: "Problema na sincronização com a nuvem",
     velkrinstudioCouldNotUpload:
-      "O VelkrinStudio não conseguiu enviar suas últimas alterações locais ao sandbox na nuvem. Verifique sua conexão ou aguarde a sincronização se recuperar.",
+      "O Morvint Studio não conseguiu enviar suas últimas alterações locais ao sandbox na nuvem. Verifique sua conexão ou aguarde a sincronização se recuperar.",
     makeSureDockerDesktop:
       "Verifique se o Docker Desktop está em execução e tente reiniciar o app.",
     fixErrorWithAi: "Corrigir erro com IA",
@@ -412,7 +412,7 @@ export const preview: Translation<typeof english> = {
     install: "Instalar",
     couldNotInstallPnpm: "Não foi possível instalar o pnpm por causa de {{error}}",
     dismissPnpmWarning: "Dispensar o aviso do pnpm",
-    failedInstallVelkrinstudioManaged: "Falha ao instalar o Node.js gerenciado pelo VelkrinStudio",
+    failedInstallVelkrinstudioManaged: "Falha ao instalar o Node.js gerenciado pelo Morvint Studio",
     failedCancelNodeJs: "Falha ao cancelar a instalação do Node.js",
     couldNotFindNode: 'Não foi possível encontrar o Node.js no caminho "{{selectedPath}}"',
     errorSettingNodeJs: "Erro ao definir o caminho do Node.js: {{error}}",

@@ -77,11 +77,11 @@ export const shared: Translation<typeof english> = {
   copied: "Copiado",
   copy: "Copiar",
   firstPrompt: {
-    velkrinstudioUsesAiBuild: "O VelkrinStudio usa IA para criar seu app.",
+    velkrinstudioUsesAiBuild: "O Morvint Studio usa IA para criar seu app.",
     promptSavedItllSend: "Seu prompt está salvo — será enviado assim que você se conectar.",
     manageAiSetup: "Gerenciar a configuração de IA",
     youreAlmostReadyBuild: "Você está quase pronto para criar",
-    changeHowVelkrinstudioAccesses: "Altere como o VelkrinStudio acessa a IA.",
+    changeHowVelkrinstudioAccesses: "Altere como o Morvint Studio acessa a IA.",
     connectAiStartBuilding: "Conecte a IA para começar a criar",
     setupOpenrouterApiKey: "Configurar a chave de API do OpenRouter",
     freeModelsAvailable: "Modelos gratuitos disponíveis",

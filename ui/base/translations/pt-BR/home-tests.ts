@@ -226,7 +226,7 @@ export const tests: Translation<typeof english> = {
     clearStartRecording: "Limpar e começar a gravar",
     holdOffOnInteracting: "Não use a prévia até isto terminar.",
     velkrinstudioPreparingIsolatedEnvironment:
-      "O VelkrinStudio está preparando um ambiente isolado para sua gravação — não use a prévia até que esteja pronto.",
+      "O Morvint Studio está preparando um ambiente isolado para sua gravação — não use a prévia até que esteja pronto.",
     wrappingUpRecording: "Finalizando a gravação…",
     cleaningUpTestEnvironment: "Limpando o ambiente de teste…",
     signingInTestUser: "Entrando com o usuário de teste…",

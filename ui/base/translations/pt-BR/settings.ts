@@ -426,7 +426,7 @@ export const settings: Translation<typeof english> = {
     canContinueConfigureAzure:
       "Você pode continuar configurando o Azure por variáveis de ambiente. Se ambas existirem e nenhuma configuração estiver salva, o Morvint Studio as usará automaticamente.",
     valuesSavedInSettings:
-      "Os valores salvos nas configurações têm prioridade sobre as variáveis de ambiente. Reinicie o Velkrin Studio depois de alterá-las.",
+      "Os valores salvos nas configurações têm prioridade sobre as variáveis de ambiente. Reinicie o Morvint Studio depois de alterá-las.",
     saveSettings: "Salvar configurações",
     saved: "Salvo",
     saveError: "Erro ao salvar",
@@ -599,8 +599,8 @@ export const settings: Translation<typeof english> = {
     optionalCompatibilityModeExternal:
       "Modo de compatibilidade opcional para a extensão externa Chrome/Tessorin. A automação do navegador incorporado do Studio é usada por padrão e não precisa desta ponte.",
     needRestartVelkrinstudioSettings:
-      "É preciso reiniciar o VelkrinStudio para que as configurações tenham efeito.",
-    restartVelkrinstudio: "Reiniciar o VelkrinStudio",
+      "É preciso reiniciar o Morvint Studio para que as configurações tenham efeito.",
+    restartVelkrinstudio: "Reiniciar o Morvint Studio",
     usingStableReleaseChannel: "Usando o canal de lançamento estável",
     youllStayOnCurrent:
       "Você continuará na versão atual até que haja uma versão estável mais nova, ou pode fazer o downgrade manualmente agora.",

@@ -15,11 +15,12 @@ export const composer: Translation<typeof english> = {
   },
   context: {
     codebaseSize: "：目前约 {{tokens, number}} 个 token",
-    withSmartContextVelkrinstudio: "启用智能上下文后，VelkrinStudio 会使用最相关的文件作为上下文。",
+    withSmartContextVelkrinstudio:
+      "启用智能上下文后，Morvint Studio 会使用最相关的文件作为上下文。",
     buildModeSendsAll: "构建模式会随每条消息发送所有这些文件{{size}}。智能体模式只读取所需内容。",
     codebaseContext: "代码库上下文",
     selectFilesUseAs: "选择用作上下文的文件。{{hint}}",
-    velkrinstudioUseSmartContext: "VelkrinStudio 会使用智能上下文自动查找最相关的文件作为上下文。",
+    velkrinstudioUseSmartContext: "Morvint Studio 会使用智能上下文自动查找最相关的文件作为上下文。",
     buildModeSendsEntire: "构建模式会发送整个代码库。",
     excludePaths: "排除的路径",
     filesExcludedFromContext: "这些文件将从上下文中排除。",
@@ -125,7 +126,7 @@ export const composer: Translation<typeof english> = {
     toolOfNeedsApproval: "来自“{{source}}”的“{{toolName}}”需要您的批准。{{howToEnable}}。",
     toolNeedsApproval: "“{{toolName}}”需要您的批准。{{howToEnable}}。",
     someMcpServer: "某个 MCP 服务器",
-    enableNotificationsVelkrinStudio: "请在操作系统的通知设置中为 Velkrin Studio 启用通知",
+    enableNotificationsVelkrinStudio: "请在操作系统的通知设置中为 Morvint Studio 启用通知",
     receiveChatCompletionAlerts: "{{howToEnable}}，以接收聊天完成提醒。",
     chatResponseCompleted: "聊天回复已完成",
     wantsRunClickReview: "“{{toolName}}”请求运行。点击以查看并批准。",

@@ -3,9 +3,9 @@ import type { Translation } from "../text-keys.ts";
 
 export const files: Translation<typeof english> = {
   viewers: {
-    velkrinCantRenderThisFile: "Velkrin 无法在此处显示这种文件类型。请用默认应用打开查看。",
+    velkrinCantRenderThisFile: "Morvint Studio 无法在此处显示这种文件类型。请用默认应用打开查看。",
     velkrinCantRenderThisFormat:
-      "Velkrin 暂时无法在此处显示这种 {{label}} 格式。请用默认应用打开（或转换为 .docx、.xlsx、.pptx 等新格式）后在此预览。",
+      "Morvint Studio 暂时无法在此处显示这种 {{label}} 格式。请用默认应用打开（或转换为 .docx、.xlsx、.pptx 等新格式）后在此预览。",
     archiveFormatCantListed: "无法在此列出这种压缩格式。请用默认应用打开以浏览。",
     readingArchive: "正在读取压缩文件…",
     showingFirst5000: "仅显示前 5,000 个条目。打开压缩文件可查看全部。",

@@ -174,7 +174,7 @@ export const navigation: Translation<typeof english> = {
     chooseRepository: "选择整个仓库",
     pnpmInstall: "pnpm install",
     pnpmDev: "pnpm dev",
-    aiRulesMdLets: "AI_RULES.md 让 VelkrinStudio 知道编辑应用时应使用哪些技术",
+    aiRulesMdLets: "AI_RULES.md 让 Morvint Studio 知道编辑应用时应使用哪些技术",
     importProject: "导入项目",
     whatKindProjectImporting: "您要导入哪种项目？",
     programmingProject: "编程项目",

@@ -257,7 +257,7 @@ export const preview: Translation<typeof english> = {
     tryRestartingMorvintStudio: "请尝试重启 Morvint Studio 应用或电脑，看看能否解决此错误。",
     cloudSyncIssue: "云同步问题",
     velkrinstudioCouldNotUpload:
-      "VelkrinStudio 无法将您最新的本地更改上传到云沙盒。请检查网络连接，或等待同步恢复。",
+      "Morvint Studio 无法将您最新的本地更改上传到云沙盒。请检查网络连接，或等待同步恢复。",
     makeSureDockerDesktop: "请确认 Docker Desktop 正在运行，然后尝试重启应用。",
     fixErrorWithAi: "用 AI 修复错误",
     appRunsButShows: "应用正在运行，但没有显示页面",
@@ -396,7 +396,7 @@ export const preview: Translation<typeof english> = {
     install: "安装",
     couldNotInstallPnpm: "无法安装 pnpm：{{error}}",
     dismissPnpmWarning: "关闭 pnpm 警告",
-    failedInstallVelkrinstudioManaged: "无法安装由 VelkrinStudio 管理的 Node.js",
+    failedInstallVelkrinstudioManaged: "无法安装由 Morvint Studio 管理的 Node.js",
     failedCancelNodeJs: "无法取消 Node.js 安装",
     couldNotFindNode: "在路径“{{selectedPath}}”中找不到 Node.js",
     errorSettingNodeJs: "设置 Node.js 路径时出错：{{error}}",

@@ -72,11 +72,11 @@ export const shared: Translation<typeof english> = {
   copied: "已复制",
   copy: "复制",
   firstPrompt: {
-    velkrinstudioUsesAiBuild: "VelkrinStudio 使用 AI 构建您的应用。",
+    velkrinstudioUsesAiBuild: "Morvint Studio 使用 AI 构建您的应用。",
     promptSavedItllSend: "您的提示词已保存，连接后会立即发送。",
     manageAiSetup: "管理 AI 设置",
     youreAlmostReadyBuild: "马上就可以开始构建了",
-    changeHowVelkrinstudioAccesses: "更改 VelkrinStudio 访问 AI 的方式。",
+    changeHowVelkrinstudioAccesses: "更改 Morvint Studio 访问 AI 的方式。",
     connectAiStartBuilding: "连接 AI 开始构建",
     setupOpenrouterApiKey: "设置 OpenRouter API 密钥",
     freeModelsAvailable: "提供免费模型",

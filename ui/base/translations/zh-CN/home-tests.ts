@@ -208,7 +208,7 @@ export const tests: Translation<typeof english> = {
     clearStartRecording: "清除并开始录制",
     holdOffOnInteracting: "完成之前请不要操作预览。",
     velkrinstudioPreparingIsolatedEnvironment:
-      "VelkrinStudio 正在为您的录制准备隔离环境——就绪之前请不要操作预览。",
+      "Morvint Studio 正在为您的录制准备隔离环境——就绪之前请不要操作预览。",
     wrappingUpRecording: "正在结束录制…",
     cleaningUpTestEnvironment: "正在清理测试环境…",
     signingInTestUser: "正在登录测试用户…",

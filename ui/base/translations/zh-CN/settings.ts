@@ -401,7 +401,7 @@ export const settings: Translation<typeof english> = {
     environmentVariablesOptional: "环境变量（可选）",
     canContinueConfigureAzure:
       "您可以继续通过环境变量配置 Azure。如果两个变量都存在且未保存设置，Morvint Studio 会自动使用它们。",
-    valuesSavedInSettings: "设置中保存的值优先于环境变量。更改环境变量后请重启 Velkrin Studio。",
+    valuesSavedInSettings: "设置中保存的值优先于环境变量。更改环境变量后请重启 Morvint Studio。",
     saveSettings: "保存设置",
     saved: "已保存",
     saveError: "保存出错",
@@ -557,8 +557,8 @@ export const settings: Translation<typeof english> = {
     enableTessorinMcpBridge: "启用 Tessorin MCP 桥接",
     optionalCompatibilityModeExternal:
       "适用于外部 Chrome/Tessorin 扩展的可选兼容模式。默认使用 Studio 内嵌的浏览器自动化，无需此桥接。",
-    needRestartVelkrinstudioSettings: "需要重启 VelkrinStudio 才能使设置生效。",
-    restartVelkrinstudio: "重启 VelkrinStudio",
+    needRestartVelkrinstudioSettings: "需要重启 Morvint Studio 才能使设置生效。",
+    restartVelkrinstudio: "重启 Morvint Studio",
     usingStableReleaseChannel: "正在使用稳定版发布渠道",
     youllStayOnCurrent: "在更新的稳定版推出之前，您将继续使用当前版本，也可以现在手动降级。",
     downloadStable: "下载稳定版",

@@ -12,7 +12,7 @@ import {
   Table,
   Underline,
 } from "lucide-react";
-import { type MouseEvent, useSyncExternalStore } from "react";
+import { useSyncExternalStore } from "react";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { showOptions } from "#ui/base/translations/options.ts";
@@ -67,9 +67,6 @@ const pressedCommands = () =>
     .filter((command) => document.queryCommandState(command))
     .join();
 
-/** A press on these buttons leaves the caret in the text. */
-const button = { size: "sm", onMouseDown: (event: MouseEvent) => event.preventDefault() } as const;
-
 interface DocumentControlsProps {
   /** The look of the focused block; a table cell has none. */
   look?: ParagraphLook;
@@ -97,7 +94,7 @@ export function DocumentControls(props: DocumentControlsProps) {
         {formats.map(({ command, label, icon }) => (
           <IconButton
             key={command}
-            {...button}
+            size="sm"
             label={t(label)}
             pressed={pressed.includes(command)}
             onClick={() => onFormat(command)}
@@ -110,7 +107,7 @@ export function DocumentControls(props: DocumentControlsProps) {
         {alignments.map(({ alignment, label, icon }) => (
           <IconButton
             key={alignment}
-            {...button}
+            size="sm"
             label={t(label)}
             pressed={look?.alignment === alignment}
             onClick={() => onLook({ alignment })}
@@ -119,7 +116,7 @@ export function DocumentControls(props: DocumentControlsProps) {
           </IconButton>
         ))}
         <IconButton
-          {...button}
+          size="sm"
           label={t("files.office.bulletList")}
           pressed={look?.bulleted ?? false}
           onClick={() => onLook({ bulleted: !look?.bulleted })}
@@ -129,7 +126,7 @@ export function DocumentControls(props: DocumentControlsProps) {
       </ToolbarGroup>
       <ToolbarGroup>
         {insertions.map(({ kind, label, icon }) => (
-          <IconButton key={kind} {...button} label={t(label)} onClick={() => onInsert(kind)}>
+          <IconButton key={kind} size="sm" label={t(label)} onClick={() => onInsert(kind)}>
             {icon}
           </IconButton>
         ))}

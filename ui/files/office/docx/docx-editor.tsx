@@ -3,6 +3,7 @@ import {
   type KeyboardEvent,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -111,6 +112,8 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
     placeCaret(area, caret.path);
     area.scrollIntoView({ block: "nearest" });
   }
+
+  useLayoutEffect(() => session.restoreCaret(), [session]);
 
   // The browser's own history knows nothing of paragraphs that were added or deleted.
   const handleBeforeInput = useEffectEvent((event: InputEvent) => {

@@ -20,7 +20,7 @@ import {
   type ParagraphLook,
   readBlocks,
 } from "./blocks.ts";
-import { likeParagraph, readRuns } from "./runs.ts";
+import { likeParagraph, readRuns, textOf } from "./runs.ts";
 import { type Areas, writeDocument } from "./write-document.ts";
 
 interface Snapshot {
@@ -45,6 +45,12 @@ interface DocumentState {
 export const holdsArea = ({ id }: DocxBlock, areaId?: string): boolean =>
   areaId === id || (areaId?.startsWith(`${id}-`) ?? false);
 
+/** To find a block in another reading of the file. Breaks of lines are no text in an area. */
+const textIn = (block: DocxBlock, areas?: Areas): string =>
+  isTextBlock(block)
+    ? (areas?.get(block.id)?.textContent ?? textOf(block.paragraph)).replaceAll(/\s/g, "")
+    : block.kind;
+
 export class DocumentSession extends EditSession<DocumentState> {
   readonly areas: Areas = new Map();
   readonly #tree: DocumentTree;
@@ -52,6 +58,8 @@ export class DocumentSession extends EditSession<DocumentState> {
   /** What each area showed before it was edited. */
   readonly #originals = new Map<string, Node>();
   #caret: Caret | undefined;
+  /** Where the caret was in the earlier reading of the file. */
+  #resumedCaret: Caret | undefined;
 
   constructor(tree: DocumentTree, onSave: (document: DocumentTree) => Promise<unknown>) {
     const opened: Snapshot = { blocks: readBlocks(tree), contents: new Map() };
@@ -70,6 +78,26 @@ export class DocumentSession extends EditSession<DocumentState> {
 
   get #present(): Snapshot {
     return this.state.history.present;
+  }
+
+  resume({ areas, blocks: former }: this): void {
+    const [areaId, area] = [...areas].find(([, one]) => one === document.activeElement) ?? [];
+    const index = former.findIndex((block) => holdsArea(block, areaId));
+    const block = former[index];
+    if (!areaId || !area || !block) return;
+    const text = textIn(block, areas);
+    // What was added or deleted stands either behind the caret or before it.
+    const places = [this.blocks[index], this.blocks.at(index - former.length), ...this.blocks];
+    const next = places.find((one) => one && textIn(one) === text) ?? places[0];
+    if (next)
+      this.#resumedCaret = { areaId: areaId.replace(block.id, next.id), path: readCaret(area) };
+  }
+
+  /** To be called once the areas are in the page. */
+  restoreCaret(): void {
+    const area = this.areas.get(this.#resumedCaret?.areaId ?? "");
+    if (area?.isConnected) placeCaret(area, this.#resumedCaret?.path);
+    this.#resumedCaret = undefined;
   }
 
   /** To be called before an area changes. */

@@ -65,10 +65,6 @@ const numberFormats: PhrasedOption<NumberFormat>[] = [
 export function FormatControls({ session }: SessionProps) {
   const { t } = useTranslator("home");
   const style: CellStyle = session.cell.style ?? {};
-  const thenFocusGrid = (change: () => void) => () => {
-    change();
-    session.focusGrid();
-  };
   return (
     <>
       <ToolbarGroup>
@@ -78,7 +74,7 @@ export function FormatControls({ session }: SessionProps) {
             size="sm"
             label={t(label)}
             pressed={Boolean(style[name])}
-            onClick={thenFocusGrid(() => toggleStyle(session, name))}
+            onClick={() => toggleStyle(session, name)}
           >
             {icon}
           </IconButton>
@@ -108,7 +104,7 @@ export function FormatControls({ session }: SessionProps) {
             size="sm"
             label={t(`files.office.align.${align}`)}
             pressed={style.align === align}
-            onClick={thenFocusGrid(() => setStyle(session, { align }))}
+            onClick={() => setStyle(session, { align })}
           >
             {icon}
           </IconButton>

@@ -31,6 +31,10 @@ const gridKeys: Keys = {
   Backspace: clearSelection,
 };
 
+/** Windows reports AltGr, which types "@" or "€" on many keyboards, as Ctrl and Alt. */
+const isShortcut = (event: KeyboardEvent) =>
+  (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
+
 export function handleGridKey(session: Session, event: KeyboardEvent): void {
   // React also passes on the keys of the dropdown's menu, which has closed by then.
   const isOfGrid = event.target instanceof Node && event.currentTarget.contains(event.target);
@@ -38,10 +42,7 @@ export function handleGridKey(session: Session, event: KeyboardEvent): void {
   const { key, shiftKey } = event;
   // At the grid's edge Tab leaves it; the keyboard has no other way out.
   if (key === "Tab" && session.position.col === (shiftKey ? 0 : session.lastCell.col)) return;
-  // Windows reports AltGr, which types "@" or "€" on many keyboards, as Ctrl and Alt.
-  const isAltGraph = event.getModifierState("AltGraph");
-  const isShortcut = (event.ctrlKey || event.metaKey) && !isAltGraph;
-  const action = (isShortcut ? shortcuts[key.toLowerCase()] : undefined) ?? gridKeys[key];
+  const action = (isShortcut(event) ? shortcuts[key.toLowerCase()] : undefined) ?? gridKeys[key];
   // Any other key types into the cell's field.
   if (!action) return;
   action(session, shiftKey);
@@ -49,9 +50,13 @@ export function handleGridKey(session: Session, event: KeyboardEvent): void {
   event.stopPropagation();
 }
 
-/** The keys that end an edit, in the cell's field and in the formula bar. */
+/** The keys that save or end an edit, in the cell's field and in the formula bar. */
 export function handleEditKey(session: Session, event: KeyboardEvent): void {
   const { key, shiftKey } = event;
+  if (isShortcut(event) && key.toLowerCase() === "s") {
+    event.preventDefault();
+    void session.save();
+  }
   const isEnter = key === "Enter" && !shiftKey;
   if (event.nativeEvent.isComposing || !(isEnter || key === "Tab" || key === "Escape")) return;
   event.preventDefault();

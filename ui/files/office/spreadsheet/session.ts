@@ -46,6 +46,8 @@ export interface CellEdit {
   value: string;
   /** The field that has the keyboard focus when the edit begins. */
   field: "cell" | "bar";
+  /** The last value that a save has put into the cell. */
+  taken?: string;
 }
 
 /** From where it began to where it was last extended. */
@@ -121,7 +123,8 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   /** What is typed into a cell counts before it is committed. */
   get isDirty(): boolean {
     const { saved, edit } = this.state;
-    return this.workbook !== saved || (edit !== null && edit.value !== this.cell.text);
+    const isEdited = edit !== null && edit.value !== (edit.taken ?? this.cell.text);
+    return this.workbook !== saved || isEdited;
   }
 
   get workbook(): Workbook {
@@ -208,6 +211,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   }
 
   travel(step: HistoryStep): void {
+    this.commitEdit();
     this.set({ history: step(this.state.history) });
   }
 
@@ -252,7 +256,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     const { edit } = this.state;
     if (!edit) return;
     this.set({ edit: null });
-    this.setText(edit.position, edit.value);
+    if (edit.value !== edit.taken) this.setText(edit.position, edit.value);
   }
 
   /** Opens the dropdown of a cell that has one, else edits its text. */
@@ -261,8 +265,32 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
     else this.edit();
   }
 
+  resume(earlier: this): void {
+    const { state, workbook: former } = earlier;
+    const { isFindOpen, selections, edit } = state;
+    const formerIds = new Map(former.map(({ id, name }) => [name, id]));
+    const entries = this.workbook.flatMap(({ id, name }) => {
+      const selection = selections[formerIds.get(name) ?? ""];
+      return selection ? [[id, selection] as const] : [];
+    });
+    const activeName = former[state.activeIndex]?.name;
+    const activeIndex = this.workbook.findIndex(({ name }) => name === activeName);
+    this.set({
+      isFindOpen,
+      selections: Object.fromEntries(entries),
+      activeIndex: Math.max(0, activeIndex),
+    });
+    const isSameCell = edit && cellAt(this.grid, edit.position).text === earlier.cell.text;
+    if (isSameCell) this.set({ edit });
+  }
+
   protected async write(): Promise<Phrase> {
-    this.commitEdit();
+    const { edit } = this.state;
+    if (edit && edit.value !== edit.taken) {
+      this.setText(edit.position, edit.value);
+      // The user types on.
+      this.set({ edit: { ...edit, taken: edit.value } });
+    }
     const { workbook } = this;
     await this.options.onSave(workbook, this.#compute());
     this.set({ saved: workbook });

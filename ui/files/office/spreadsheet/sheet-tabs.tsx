@@ -22,7 +22,7 @@ export function SheetTabs({ session }: SessionProps) {
             aria-label={t("files.office.sheetName")}
             className="h-slim w-xs shrink-0"
             defaultValue={name}
-            onFocus={({ currentTarget }) => currentTarget.select()}
+            selectText
             onBlur={({ currentTarget }) => {
               renameSheet(session, index, currentTarget.value);
               setRenamedId(undefined);

@@ -1,5 +1,5 @@
 import { Plus, Search } from "lucide-react";
-import { useState, useSyncExternalStore } from "react";
+import { type MouseEvent, useRef, useState, useSyncExternalStore } from "react";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
@@ -29,9 +29,22 @@ import { SheetTabs } from "./sheet-tabs.tsx";
 export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFileProps) {
   const { t } = useTranslator("home");
   const { options } = session;
+  const root = useRef<HTMLDivElement>(null);
   const { history, isFindOpen } = useSyncExternalStore(session.subscribe, () => session.state);
+  // Who has used a button types on in the cell. The grid of another sheet is there a moment later.
+  const typeOn = ({ detail: presses }: MouseEvent) =>
+    presses > 0 &&
+    queueMicrotask(() => {
+      const { activeElement: focused } = document;
+      const isButton = focused?.matches("button") && root.current?.contains(focused);
+      if (isButton || focused === document.body) session.focusGrid();
+    });
   return (
-    <div className="flex h-full min-w-0 flex-col overflow-y-auto bg-paper">
+    <div
+      ref={root}
+      className="flex h-full min-w-0 flex-col overflow-y-auto bg-paper"
+      onClick={typeOn}
+    >
       <Toolbar>
         <HistoryControls history={history} onTravel={(step) => session.travel(step)} />
         {options.allowFormatting && <FormatControls session={session} />}
@@ -71,7 +84,8 @@ export function SpreadsheetEditor({ session, ...file }: SessionProps & SavedFile
         />
       </div>
       <FindBar session={session} />
-      <SheetGrid key={session.sheet.id} session={session} />
+      {/* Not the id of the sheet: that changes when the file is read again. */}
+      <SheetGrid key={session.state.activeIndex} session={session} />
       <AddRows session={session} />
       <div className="flex min-h-form shrink-0 items-center gap-3 border-t px-2">
         {options.allowMultipleSheets && <SheetTabs session={session} />}

@@ -52,6 +52,8 @@ test("one question at a time is answered, and the host receives all of them in o
 
   await userEvent.keyboard("{Escape}");
   await userEvent.click(screen.getByRole("button", { name: "Help" }));
-  await expect.element(screen.getByText("Ask a question about using VelkrinStudio.")).toBeVisible();
+  await expect
+    .element(screen.getByText("Ask a question about using Morvint Studio."))
+    .toBeVisible();
   expect(await ask("Again?")).toEqual([{ sessionId, message: "Again?" }]);
 });

@@ -20,6 +20,7 @@ export class BlueprintEditor {
   readonly chatId: number;
   /** Names the turn of the answer. */
   readonly requestId: string | null | undefined;
+  #newVisual: NewVisual | null = null;
 
   constructor(store: WindowStateStore, chatId: number, requestId: string | null | undefined) {
     this.#store = store;
@@ -90,6 +91,16 @@ export class BlueprintEditor {
       value,
     });
     await succeeds(request, phrase("chat:transcript.cards.couldNotSaveVisual"));
+  }
+
+  /** Notes what stands complete in the form for a new visual: the approval takes it along. */
+  noteNewVisual(visual: NewVisual | null): void {
+    this.#newVisual = visual;
+  }
+
+  addNotedVisual(): void {
+    if (this.#newVisual) void this.addVisual(this.#newVisual);
+    this.#newVisual = null;
   }
 
   async addVisual(visual: NewVisual): Promise<void> {

@@ -21,38 +21,47 @@ interface DraftEditorProps {
   value: string;
   multiline?: boolean;
   mono?: boolean;
-  /** Receives the new text, or nothing when it stays as it was. */
-  onDone: (text?: string) => void;
+  onEdit: (text: string) => void;
+  onClose: () => void;
 }
 
-function DraftEditor({ name, value, multiline = false, mono, onDone }: DraftEditorProps) {
+/** Passes on each change: the button that approves the whole must not miss what stands here. */
+function DraftEditor({ name, value, multiline = false, mono, onEdit, onClose }: DraftEditorProps) {
   const { t } = useTranslator("chat");
+  const [earlier] = useState(value);
   const [draft, setDraft] = useState(value);
-  const text = draft.trim();
-  const save = () => onDone(text && text !== value ? text : undefined);
-  const onKeyDown = editorKeys(multiline, save, () => onDone());
+  const change = (text: string) => {
+    setDraft(text);
+    const next = text.trim() || earlier;
+    if (next !== value) onEdit(next);
+  };
+  const cancel = () => {
+    change(earlier);
+    onClose();
+  };
+  const onKeyDown = editorKeys(multiline, onClose, cancel);
   const field = { autoFocus: true, "aria-label": name, value: draft, mono, onKeyDown };
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-1">
       {multiline ? (
-        <TextArea {...field} onChange={(event) => setDraft(event.target.value)} />
+        <TextArea {...field} onChange={(event) => change(event.target.value)} />
       ) : (
-        <TextField {...field} onValueChange={(next) => setDraft(next)} />
+        <TextField {...field} onValueChange={(text) => change(text)} />
       )}
       <div className="flex justify-end gap-1">
         <Button
           variant="ghost"
           size="sm"
           aria-label={t("transcript.cards.cancelEditing", { name })}
-          onClick={() => onDone()}
+          onClick={cancel}
         >
           {t("common:cancel")}
         </Button>
         <Button
           size="sm"
           aria-label={t("transcript.cards.save", { name })}
-          disabled={!text}
-          onClick={save}
+          disabled={!draft.trim()}
+          onClick={onClose}
         >
           {t("common:save")}
         </Button>
@@ -61,7 +70,7 @@ function DraftEditor({ name, value, multiline = false, mono, onDone }: DraftEdit
   );
 }
 
-interface BlueprintFieldEditorProps extends Omit<DraftEditorProps, "onDone"> {
+interface BlueprintFieldEditorProps extends Omit<DraftEditorProps, "onEdit" | "onClose"> {
   /** Without it the text is only shown. */
   onEdit?: (text: string) => void;
   /** Shows the text; by default it stands as it is. */
@@ -72,11 +81,8 @@ interface BlueprintFieldEditorProps extends Omit<DraftEditorProps, "onDone"> {
 export function BlueprintFieldEditor({ onEdit, children, ...editor }: BlueprintFieldEditorProps) {
   const { t } = useTranslator("chat");
   const [isEditing, setEditing] = useState(false);
-  const finish = (text?: string) => {
-    setEditing(false);
-    if (text) onEdit?.(text);
-  };
-  if (isEditing && onEdit) return <DraftEditor {...editor} onDone={finish} />;
+  if (isEditing && onEdit)
+    return <DraftEditor {...editor} onEdit={onEdit} onClose={() => setEditing(false)} />;
 
   if (!editor.value && onEdit)
     return (

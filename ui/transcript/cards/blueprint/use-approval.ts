@@ -61,8 +61,9 @@ export function useBlueprintApproval(editor: BlueprintEditor) {
   };
 
   const approveAppBlueprint = async (newName?: string) => {
-    const { blueprint, isApproved } = editor;
-    if (isApproved || isRunning.current) return;
+    if (editor.isApproved || isRunning.current) return;
+    editor.addNotedVisual();
+    const { blueprint } = editor;
     if (!blueprint) {
       showError(t("transcript.cards.blueprintDataUnavailablePlease"));
       return;

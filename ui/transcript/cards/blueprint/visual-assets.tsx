@@ -74,7 +74,9 @@ export function BlueprintVisualAssets({ visuals, isPending, editor }: BlueprintV
           <BlueprintVisualRow key={visual.id} visual={visual} editor={editor} />
         ))}
       </ul>
-      {editor && isAdding && <AddVisualForm onAdd={add} onCancel={() => setAdding(false)} />}
+      {editor && isAdding && (
+        <AddVisualForm editor={editor} onAdd={add} onCancel={() => setAdding(false)} />
+      )}
     </ToolCardSection>
   );
 }
@@ -158,9 +160,11 @@ function RemoveButton({ onRemove }: { onRemove: () => void }) {
 }
 
 function AddVisualForm({
+  editor,
   onAdd,
   onCancel,
 }: {
+  editor: BlueprintEditor;
   onAdd: (visual: NewVisual) => void;
   onCancel: () => void;
 }) {
@@ -171,6 +175,10 @@ function AddVisualForm({
   const visual = { type, description: description.trim(), prompt: prompt.trim() };
   const isComplete = visual.description !== "" && visual.prompt !== "";
   const add = () => isComplete && onAdd(visual);
+  useEffect(() => {
+    editor.noteNewVisual(isComplete ? { type, description, prompt } : null);
+    return () => editor.noteNewVisual(null);
+  }, [editor, isComplete, type, description, prompt]);
   return (
     <div className="flex flex-col gap-2 rounded-2 bg-sunken p-2">
       <div className="flex gap-2">
