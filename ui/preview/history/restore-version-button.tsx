@@ -50,7 +50,6 @@ export function RestoreVersionButton({ appId, versionId, preview }: RestoreVersi
           aria-label={isRestoring ? hints.restoring : label}
           busy={isRestoring || isPending}
           disabled={!projection.capabilities.canRestore}
-          focusableWhenDisabled
           onClick={() => restoreOrAsk()}
         >
           {!isRestoring && !isPending && <RotateCcw />}
