@@ -2,7 +2,7 @@
 export const mainContentId = "layout-main-content-container";
 
 /** The text field in which the user goes on; null on pages without one. */
-export const findComposer = (): HTMLElement | null =>
+const findComposer = (): HTMLElement | null =>
   document.querySelector("main [data-composer-editor]");
 
 /** For the element around a composer and all that belongs to it, such as the messages of its chat. */
