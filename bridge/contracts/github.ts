@@ -33,8 +33,6 @@ const cloneRepoRequestSchema = z.object({
   appName: z.string().optional(),
   installCommand: z.string().optional(),
   startCommand: z.string().optional(),
-  /** Adds the component tagger, by which components can be picked in the preview. */
-  optimizeForVelkrinStudio: z.boolean().default(true),
 });
 export type CloneRepoRequest = z.infer<typeof cloneRepoRequestSchema>;
 
@@ -43,7 +41,6 @@ const cloneRepoResultSchema = z.union([
   z.object({
     app: appDetailsSchema,
     hasAiRules: z.boolean(),
-    autoUpgradeWarning: z.boolean().optional(),
   }),
   z.object({ error: z.string() }),
 ]);

@@ -21,7 +21,7 @@ const configOf = (folder: string) => readFileSync(join(folder, "vite.config.ts")
 test("the tagger is installed from a file in the app, and committed", async () => {
   const { folder, git } = addApp();
   expect(await needsComponentTaggerUpgrade(folder)).toBe(true);
-  await installComponentTagger(folder, { toolchain });
+  await installComponentTagger(folder, toolchain);
   expect(await needsComponentTaggerUpgrade(folder)).toBe(false);
   const [command, ...others] = recorder.commands;
   expect(others).toEqual([]);
@@ -41,9 +41,7 @@ test.each([
 ] as const)("%s", async (_title, manager, programs) => {
   const { folder } = addApp();
   recorder.failing = /^pnpm/;
-  await installComponentTagger(folder, {
-    toolchain: { ...toolchain, packageManagerOf: async () => manager },
-  });
+  await installComponentTagger(folder, { ...toolchain, packageManagerOf: async () => manager });
   expect(recorder.commands.map((command) => command.split(" ")[0])).toEqual(programs);
   expect(configOf(folder)).not.toBe(config);
 });
@@ -56,7 +54,7 @@ test("when nothing can install the tagger, the app is as it was", async () => {
     throw new Error("Ignored build scripts");
   };
   const failing = { runCommandWithBuildSelfHeal: failLate, runLoggedCommand: failLate };
-  const installed = installComponentTagger(folder, { toolchain: { ...toolchain, ...failing } });
+  const installed = installComponentTagger(folder, { ...toolchain, ...failing });
   await expect(installed).rejects.toThrow("Failed to install component tagger dependency");
   expect(git("status", "--porcelain")).toBe("");
 });
@@ -71,7 +69,7 @@ test("what is saved while an upgrade fails stays", async () => {
     throw new Error("No connection");
   };
   const failing = { runCommandWithBuildSelfHeal: failLate, runLoggedCommand: failLate };
-  const installed = installComponentTagger(folder, { toolchain: { ...toolchain, ...failing } });
+  const installed = installComponentTagger(folder, { ...toolchain, ...failing });
   await expect(installed).rejects.toThrow("Failed to install component tagger dependency");
   expect(configOf(folder)).toBe("export default { mine: true };");
   expect(JSON.parse(readFileSync(join(folder, "package.json"), "utf8"))).toEqual(manifest);
@@ -79,27 +77,9 @@ test("what is saved while an upgrade fails stays", async () => {
 
 test("a configuration without plugins is left alone", async () => {
   const { folder } = addApp({ "vite.config.ts": "export default {};" });
-  const installed = installComponentTagger(folder, { toolchain });
+  const installed = installComponentTagger(folder, toolchain);
   const message = "Could not find 'plugins: [' in vite.config.ts. Manual installation required.";
   await expect(installed).rejects.toThrow(message);
   expect(configOf(folder)).toBe("export default {};");
   expect(recorder.commands).toEqual([]);
-});
-
-test("without installing, the package becomes a development dependency", async () => {
-  vi.stubEnv("MORVINT_COMPONENT_TAGGER", "^0.9.0");
-  const file = { name: "shop", dependencies: { [componentTaggerPackage]: "1.0.0" } };
-  const { folder } = addApp({ "package.json": JSON.stringify(file) });
-  await installComponentTagger(folder, { installDependencies: false });
-  const text = readFileSync(join(folder, "package.json"), "utf8");
-  const expected = { name: "shop", devDependencies: { [componentTaggerPackage]: "^0.9.0" } };
-  expect(text).toBe(`${JSON.stringify(expected, null, 2)}\n`);
-  expect(readdirSync(folder)).not.toContain("vendor");
-});
-
-test("a package file that can't be read undoes the change of the configuration", async () => {
-  const { folder } = addApp({ "package.json": "{" });
-  const installed = installComponentTagger(folder, { installDependencies: false });
-  await expect(installed).rejects.toThrow("Failed to update package.json for component tagger:");
-  expect(configOf(folder)).toBe(config);
 });

@@ -1,13 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import {
-  ErrorKind,
-  errorMessage,
-  externalError,
-  VelkrinStudioError,
-} from "#bridge/shared/errors.ts";
+import { ErrorKind, externalError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { applicationFolder } from "#host/core/project-files.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { noteChangedFiles } from "../changed-files.ts";
@@ -24,7 +19,6 @@ const log = createLogger("app_upgrade_utils");
 const scaffold = join(applicationFolder, "scaffold");
 
 interface PackageFile {
-  dependencies?: Record<string, string>;
   devDependencies?: Record<string, string>;
 }
 
@@ -40,13 +34,10 @@ export async function needsComponentTaggerUpgrade(appPath: string): Promise<bool
   }
 }
 
-/**
- * Lets the elements of an app tell where they stand in its source. Without installing, the package
- * is only declared. A failure leaves the app as it was.
- */
+/** Lets the elements of an app tell where they stand in its source. A failure leaves the app as it was. */
 export async function installComponentTagger(
   appPath: string,
-  options: { installDependencies: false } | { installDependencies?: true; toolchain: AppToolchain },
+  toolchain: AppToolchain,
 ): Promise<void> {
   const configPath = findViteConfigPath(appPath);
   if (!configPath) throw externalError("Could not find vite.config.js or vite.config.ts");
@@ -60,8 +51,7 @@ export async function installComponentTagger(
   try {
     await files.write(configName, config);
     if (shippedFile) await files.write(shippedFile, await readFile(join(scaffold, shippedFile)));
-    if (options.installDependencies === false) await declarePackage(appPath, source);
-    else await installPackage(appPath, source, options.toolchain);
+    await installPackage(appPath, source, toolchain);
   } catch (error) {
     await files
       .putBack()
@@ -105,20 +95,6 @@ async function installPackage(
     const message = "Failed to install component tagger dependency";
     throw new VelkrinStudioError(message, ErrorKind.Internal, { cause: error });
   }
-}
-
-async function declarePackage(appPath: string, source: string): Promise<void> {
-  try {
-    const file = await readPackageFile(appPath);
-    file.devDependencies = { ...file.devDependencies, [componentTaggerPackage]: source };
-    delete file.dependencies?.[componentTaggerPackage];
-    if (file.dependencies && Object.keys(file.dependencies).length === 0) delete file.dependencies;
-    await writeProjectFile(appPath, "package.json", `${JSON.stringify(file, null, 2)}\n`);
-  } catch (error) {
-    const message = `Failed to update package.json for component tagger: ${errorMessage(error)}`;
-    throw new VelkrinStudioError(message, ErrorKind.Internal, { cause: error });
-  }
-  log.info("Skipping dependency install for component tagger");
 }
 
 async function readPackageFile(folder: string): Promise<PackageFile> {

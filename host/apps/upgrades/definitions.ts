@@ -19,7 +19,7 @@ export function listAppUpgradeDefinitions(toolchain: AppToolchain): AppUpgradeDe
       description: "Installs the VelkrinStudio component tagger Vite plugin and its dependencies.",
       documentationPath: "/docs/upgrades/select-component",
       isNeeded: needsComponentTaggerUpgrade,
-      apply: async ({ appPath }) => installComponentTagger(appPath, { toolchain }),
+      apply: async ({ appPath }) => installComponentTagger(appPath, toolchain),
     },
     {
       id: "capacitor",

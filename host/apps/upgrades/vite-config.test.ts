@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { addTaggerToViteConfig } from "./vite-config.ts";
 
 const taggerImport =
-  "import velkrinStudioComponentTagger from '@velkrin-studio-sh/react-vite-component-tagger';";
+  'import velkrinStudioComponentTagger from "@velkrin-studio-sh/react-vite-component-tagger";';
 
 test.each([
   [
@@ -35,9 +35,14 @@ export default defineConfig({ plugins : [velkrinStudioComponentTagger(), ] });`,
     "in a list that stands before the configuration",
     `const shared = { plugins: [a()] };
 export default defineConfig(shared);`,
-    `${taggerImport}
+    `${taggerImport.replaceAll('"', "'")}
 const shared = { plugins: [velkrinStudioComponentTagger(), a()] };
 export default defineConfig(shared);`,
+  ],
+  [
+    "in the project's own style",
+    "import react from '@vitejs/plugin-react'\r\nexport default { plugins: [react()] }\r\n",
+    `import react from '@vitejs/plugin-react'\r\n${taggerImport.replaceAll('"', "'").slice(0, -1)}\r\nexport default { plugins: [velkrinStudioComponentTagger(), react()] }\r\n`,
   ],
 ])("the tagger is added %s", (_case, config, expected) => {
   expect(addTaggerToViteConfig(config, "vite.config.ts")).toBe(expected);

@@ -4,7 +4,8 @@ import { externalError } from "#bridge/shared/errors.ts";
 
 export const componentTaggerPackage = "@velkrin-studio-sh/react-vite-component-tagger";
 
-const taggerImport = `import velkrinStudioComponentTagger from '${componentTaggerPackage}';`;
+const importTagger = (quote = "'", end = ";") =>
+  `import velkrinStudioComponentTagger from ${quote}${componentTaggerPackage}${quote}${end}`;
 const taggerCall = "velkrinStudioComponentTagger()";
 
 export function findViteConfigPath(appPath: string): string | undefined {
@@ -14,7 +15,7 @@ export function findViteConfigPath(appPath: string): string | undefined {
 
 /** Makes the tagger the first plugin of a configuration, unless it has the tagger already. */
 export function addTaggerToViteConfig(config: string, fileName: string): string {
-  const text = config.includes(taggerImport) ? config : addImport(config);
+  const text = config.includes(componentTaggerPackage) ? config : addImport(config);
   const start = findPluginListStart(text);
   if (start === undefined) {
     const message = `Could not find 'plugins: [' in ${fileName}. Manual installation required.`;
@@ -27,9 +28,13 @@ export function addTaggerToViteConfig(config: string, fileName: string): string 
 function addImport(text: string): string {
   // Whole statements: the names that one imports may stand on lines of their own.
   const last = [...text.matchAll(/^[ \t]*import\s[^'"]*(['"]).*?\1.*$/gm)].at(-1);
-  if (!last) return `${taggerImport}\n${text}`;
+  if (!last) return `${importTagger()}\n${text}`;
   const end = last.index + last[0].length;
-  return `${text.slice(0, end)}\n${taggerImport}${text.slice(end)}`;
+  // As the project writes its own.
+  const [statement, quote] = last;
+  const added = importTagger(quote, statement.includes(";") ? ";" : "");
+  const lineEnd = text.startsWith("\r", end) ? "\r\n" : "\n";
+  return text.slice(0, end) + lineEnd + added + text.slice(end);
 }
 
 /** Lists of other tools may stand before the configuration itself. */

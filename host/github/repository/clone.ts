@@ -8,10 +8,6 @@ import { toLocatedAppView } from "#host/apps/app-records.ts";
 import { placeFolder, withStagingFolder } from "#host/apps/folders/staging.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { findAppPlace, isAppNameTaken } from "#host/apps/new-app-place.ts";
-import {
-  installComponentTagger,
-  needsComponentTaggerUpgrade,
-} from "#host/apps/upgrades/component-tagger.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import { gitClone } from "#host/git/remotes.ts";
@@ -19,7 +15,7 @@ import { requestGitHub, storedGitHubToken } from "../account/api.ts";
 import { log } from "../log.ts";
 import { defaultBranch, type GitHubRepo, remoteUrlOf, repoApiPath } from "./link.ts";
 
-/** Imports a repository as a new app. A public one needs no token. */
+/** Imports a repository as a new app, and changes nothing in it. A public one needs no token. */
 export async function cloneRepoFromUrl(request: CloneRepoRequest): Promise<CloneRepoResult> {
   const source = parseGitHubUrl(request.url);
   if (!source)
@@ -57,7 +53,6 @@ async function cloneAsApp(source: GitHubRepo, request: CloneRepoRequest): Promis
       startCommand: request.startCommand || null,
     };
     const hasAiRules = existsSync(join(staging, "AI_RULES.md"));
-    const autoUpgradeWarning = request.optimizeForVelkrinStudio && !(await addTagger(staging));
     const frameworkType = await detectAppFramework(staging);
 
     const stored = await placeFolder(staging, () => {
@@ -68,18 +63,6 @@ async function cloneAsApp(source: GitHubRepo, request: CloneRepoRequest): Promis
     });
     log.info(`Successfully cloned repo ${source.owner}/${source.repo} as ${stored.path}`);
     const details = { files: [], frameworkType, supabaseProjectName: null, vercelTeamSlug: null };
-    return { app: { ...toLocatedAppView(stored), ...details }, hasAiRules, autoUpgradeWarning };
+    return { app: { ...toLocatedAppView(stored), ...details }, hasAiRules };
   });
-}
-
-/** Returns false when the project needs the component tagger and could not be given it. */
-async function addTagger(folder: string): Promise<boolean> {
-  try {
-    if (await needsComponentTaggerUpgrade(folder))
-      await installComponentTagger(folder, { installDependencies: false });
-    return true;
-  } catch (error) {
-    log.warn("Failed to apply the component tagger upgrade to an imported repository:", error);
-    return false;
-  }
 }

@@ -1,4 +1,6 @@
+import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { githubContracts as contracts } from "#bridge/contracts/github.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
@@ -18,7 +20,7 @@ beforeEach(() => {
 });
 
 const clone = (url: string, appName?: string) =>
-  window.request(contracts.cloneRepoFromUrl, { url, appName, optimizeForVelkrinStudio: true });
+  window.request(contracts.cloneRepoFromUrl, { url, appName });
 
 test("lists repositories and their branches, and checks a name in the form that it would get", async () => {
   (await gitHub.addRepo("my-shop", { branch: "master" })).commit({ "a.txt": "a" });
@@ -73,8 +75,11 @@ test.each([
   expect(server.requests).toEqual([]);
 });
 
-test("imports a repository on its own default branch, once for each name", async () => {
-  (await gitHub.addRepo("blog", { branch: "master" })).commit({ "AI_RULES.md": "Rules" });
+test("imports a repository as it is on its own default branch, once for each name", async () => {
+  const remote = await gitHub.addRepo("blog", { branch: "master" });
+  const config =
+    'import react from "@vitejs/plugin-react";\nexport default { plugins: [react()] };';
+  remote.commit({ "AI_RULES.md": "Rules", "vite.config.ts": config, "package.json": "{}" });
   const results = await Promise.all([
     clone("git@github.com:ann/blog.git"),
     clone("https://github.com/ann/blog/"),
@@ -84,6 +89,10 @@ test("imports a repository on its own default branch, once for each name", async
     app: { path: "blog", githubOrg: "ann", githubRepo: "blog", githubBranch: "master" },
     hasAiRules: true,
   });
+  const git = (...args: string[]) =>
+    execFileSync("git", args, { cwd: join(getAppsFolder(), "blog"), encoding: "utf8" }).trim();
+  expect(git("rev-parse", "HEAD")).toBe(remote.git("rev-parse", "master"));
+  expect(git("status", "--porcelain")).toBe("");
 });
 
 test("a failed import leaves nothing behind; without a token only public repositories work", async () => {

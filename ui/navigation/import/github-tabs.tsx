@@ -119,14 +119,5 @@ function AppNameField({ gitHubImport }: GitHubTabProps) {
 function GitHubOptions({ appImport, gitHubImport }: GitHubTabProps) {
   const { t } = useTranslator("home");
   const { form, change, importing } = gitHubImport;
-  return (
-    <AdvancedOptions appImport={appImport} disabled={importing !== null}>
-      <Checkbox
-        label={`${t("autoUpgradeAnnotator")} (${t("common:recommended")})`}
-        checked={form.addsTagger}
-        disabled={importing !== null}
-        onCheckedChange={(addsTagger) => change({ addsTagger })}
-      />
-    </AdvancedOptions>
-  );
+  return <AdvancedOptions appImport={appImport} disabled={importing !== null} />;
 }

@@ -17,7 +17,6 @@ const blankForm = {
   url: "",
   /** Empty for the name of the repository. */
   name: "",
-  addsTagger: true,
 };
 
 /** What the user has said about a repository to import, and the import itself. */
@@ -46,21 +45,19 @@ export function useGitHubImport({
       const result = await ipcClient.github.cloneRepoFromUrl({
         url,
         appName: name,
-        optimizeForVelkrinStudio: form.addsTagger,
         ...commands,
       });
       if ("error" in result) {
         showError(result.error);
         return;
       }
-      const { app, hasAiRules, autoUpgradeWarning } = result;
+      const { app, hasAiRules } = result;
       await refreshApps();
       showSuccess(
         app.path === slugifyAppName(app.name)
           ? t("successfullyImported", { name: app.name })
           : t("successfullyImportedWithAdjustedFolder", { name: app.name, folderName: app.path }),
       );
-      if (autoUpgradeWarning) showWarning(t("autoUpgradeFailed"));
       openFirstChat({ appId: app.id, chatId: await createChat(app.id), hasAiRules });
       onImported();
     },

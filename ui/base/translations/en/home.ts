@@ -53,8 +53,6 @@ export const home = {
   installCommand: "Install command",
   startCommand: "Start command",
   bothCommandsRequired: "Enter both commands or neither.",
-  autoUpgradeAnnotator: "Let me select components in the preview",
-  autoUpgradeFailed: "The app was imported, but selecting its components could not be set up.",
   noAiRulesFound: "No AI_RULES.md found.",
   importingApp: "Importing app...",
   import: "Import",

@@ -51,9 +51,6 @@ export const home: Translation<typeof english> = {
   installCommand: "Comando de instalación",
   startCommand: "Comando de inicio",
   bothCommandsRequired: "Introduce los dos comandos o ninguno.",
-  autoUpgradeAnnotator: "Permitirme seleccionar componentes en la vista previa",
-  autoUpgradeFailed:
-    "La aplicación se importó, pero no se pudo preparar la selección de componentes.",
   noAiRulesFound: "No se encontró AI_RULES.md.",
   importingApp: "Importando aplicación...",
   import: "Importar",

@@ -51,8 +51,6 @@ export const home: Translation<typeof english> = {
   installCommand: "설치 명령",
   startCommand: "시작 명령",
   bothCommandsRequired: "두 명령을 모두 입력하거나 모두 비워 두세요.",
-  autoUpgradeAnnotator: "미리보기에서 구성 요소를 선택할 수 있게 하기",
-  autoUpgradeFailed: "앱을 가져왔지만 구성 요소 선택 기능을 설정하지 못했습니다.",
   noAiRulesFound: "AI_RULES.md가 없습니다.",
   importingApp: "앱을 가져오는 중...",
   import: "가져오기",

@@ -48,8 +48,6 @@ export const home: Translation<typeof english> = {
   installCommand: "Comando de instalação",
   startCommand: "Comando de início",
   bothCommandsRequired: "Informe os dois comandos ou nenhum.",
-  autoUpgradeAnnotator: "Permitir que eu selecione componentes na prévia",
-  autoUpgradeFailed: "O app foi importado, mas não foi possível preparar a seleção de componentes.",
   noAiRulesFound: "Nenhum AI_RULES.md encontrado.",
   importingApp: "Importando app...",
   import: "Importar",

@@ -48,8 +48,6 @@ export const home: Translation<typeof english> = {
   installCommand: "安装命令",
   startCommand: "启动命令",
   bothCommandsRequired: "请同时输入两个命令，或都不输入。",
-  autoUpgradeAnnotator: "允许我在预览中选择组件",
-  autoUpgradeFailed: "应用已导入，但未能设置组件选择功能。",
   noAiRulesFound: "没有找到 AI_RULES.md。",
   importingApp: "正在导入应用...",
   import: "导入",
