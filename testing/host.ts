@@ -30,12 +30,8 @@ export interface TestApp {
   write(files: Record<string, string>): void;
 }
 
-/**
- * Starting processes is what takes a test its time. Maintenance would add one to every commit, and
- * the host four to its first one for these line endings.
- */
-const gitConfig =
-  "[maintenance]\n\tauto = false\n[core]\n\tautocrlf = false\n\teol = lf\n\tsafecrlf = warn\n";
+/** Starting processes is what takes a test its time, and maintenance would add one to every commit. */
+const gitConfig = "[maintenance]\n\tauto = false\n";
 
 export type TestHost = ReturnType<typeof startTestHost>;
 

@@ -3,7 +3,7 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { gitService } from "#host/git/git-service.ts";
-import { ensureAppDataDirsGitignored } from "./files/gitignore.ts";
+import { ignoreAppDataFolders } from "./files/gitignore.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
 import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";
 import { copyTemplateIntoApp } from "./templates/copy-template.ts";
@@ -23,7 +23,7 @@ export async function createApp({
   assertNameIsFree(name);
   return withStagingFolder(findAppPlace(name).parent, async (staging) => {
     await copyTemplateIntoApp({ fullAppPath: staging });
-    await ensureAppDataDirsGitignored(staging);
+    await ignoreAppDataFolders(staging);
     const initialCommitHash = await gitService.initRepoWithInitialCommit({ path: staging });
 
     return placeFolder(staging, () => {

@@ -32,7 +32,7 @@ class GitService {
     ref?: string;
   }): Promise<string> {
     await gitInit({ path, branch: ref });
-    await ensureRepoConfig({ path, writeGitattributes: true });
+    await ensureRepoConfig({ path, isNew: true });
     return this.stageAllAndCommit({ path, message });
   }
 

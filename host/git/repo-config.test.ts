@@ -8,25 +8,24 @@ import { temporaryRepository } from "./test-support/test-repository.ts";
 import { gitCommit, gitIsClean, gitStageAll } from "./working-tree.ts";
 
 const app = temporaryRepository();
-const ensure = () => ensureRepoConfig({ path: app.path, writeGitattributes: true });
 
-test("a repository gets its line endings once, also one that takes the place of another", async () => {
-  await ensure();
+test("a new repository gets line endings that are alike everywhere, and another one keeps its own", async () => {
+  const { path } = app;
+  await ensureRepoConfig({ path, isNew: true });
   expect(() => app.read(".gitattributes")).toThrow("ENOENT");
   app.git("init", "--quiet");
-  await Promise.all([ensure(), ensure()]);
-  expect(app.read(".gitattributes")).toMatch(/^# Normalize .*\n\* text=auto eol=lf\n$/);
-  expect(app.git("config", "core.autocrlf")).toBe("false");
-
   app.git("config", "core.autocrlf", "true");
-  app.write({ ".gitattributes": "*.png binary" });
-  await ensure();
-  expect(app.git("config", "core.autocrlf")).toBe("true");
-  expect(app.read(".gitattributes")).toBe("*.png binary");
+  app.write({ "a.txt": "one\r\ntwo\r\n" });
+  await gitStageAll({ path });
+  await gitCommit({ path, message: "First" });
+  const config = app.git("config", "--list");
+  app.write({ "a.txt": "one\r\nTWO\r\n" });
+  await gitStageAll({ path });
+  expect(app.git("diff", "--cached", "--numstat")).toBe("1\t1\ta.txt");
+  expect(app.git("config", "--list")).toBe(config);
 
-  rmSync(join(app.path, ".git"), { recursive: true });
-  app.git("init", "--quiet");
-  await ensure();
+  await ensureRepoConfig({ path, isNew: true });
+  expect(app.read(".gitattributes")).toMatch(/^# Normalize .*\n\* text=auto eol=lf\n$/);
   expect(app.git("config", "core.autocrlf")).toBe("false");
 });
 

@@ -3,7 +3,12 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryRepository } from "#host/git/test-support/test-repository.ts";
 import { addUnreadableFolder } from "#testing/unreadable-folder.ts";
-import { appendGitignoreEntries, ensureAppDataDirsGitignored, isGitIgnored } from "./gitignore.ts";
+import {
+  appendGitignoreEntries,
+  hideAppDataFolders,
+  ignoreAppDataFolders,
+  isGitIgnored,
+} from "./gitignore.ts";
 import { listAppFiles, listEveryFile } from "./list-files.ts";
 
 const app = temporaryRepository({});
@@ -70,12 +75,19 @@ test("a changed or deleted .gitignore holds at once", async () => {
   expect(await isIgnored(".")).toBe(false);
 });
 
+test("what is stored in a project hides itself, and its own rules stay", async () => {
+  app.write({ ".gitignore": ".morvint\n", ".morvint/a": "", ".velkrinStudio/a": "" });
+  await hideAppDataFolders(app.path);
+  expect(app.git("status", "--porcelain", "--untracked-files=all")).toBe("?? .gitignore");
+  expect(app.read(".gitignore")).toBe(".morvint\n");
+});
+
 test("an app's .gitignore gets the lines that it lacks", async () => {
-  await ensureAppDataDirsGitignored(app.path);
+  await ignoreAppDataFolders(app.path);
   expect(app.read(".gitignore")).toBe(".morvint/\n.velkrinStudio/\n");
   app.write({ ".gitignore": "node_modules\r\n.morvint" });
-  await ensureAppDataDirsGitignored(app.path);
-  await ensureAppDataDirsGitignored(app.path);
+  await ignoreAppDataFolders(app.path);
+  await ignoreAppDataFolders(app.path);
   expect(app.read(".gitignore")).toBe("node_modules\r\n.morvint\n.velkrinStudio/\n");
   app.write({ ".gitignore": "dist/\n" });
   await appendGitignoreEntries(app.path, ["dist"]);

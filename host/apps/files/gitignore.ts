@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { createLogger } from "#host/base/logging.ts";
@@ -104,10 +105,29 @@ export async function appendGitignoreEntries(appFolder: string, lines: string[])
   await writeProjectFile(appFolder, ".gitignore", `${text}${start}${missing.join("\n")}\n`);
 }
 
-/** Keeps what the system stores in an app out of the app's commits. */
-export async function ensureAppDataDirsGitignored(appFolder: string): Promise<void> {
-  await appendGitignoreEntries(appFolder, [".morvint/", ".velkrinStudio/"]).catch(
-    // Git also has the same rules in a file of its own.
-    (error: unknown) => log.warn(`Could not add to the .gitignore of ${appFolder}:`, error),
+const appDataFolders = [".morvint", ".velkrinStudio"];
+
+/** For an app that is being made: its own rules name what the system will store in it. */
+export const ignoreAppDataFolders = (appFolder: string): Promise<void> =>
+  appendGitignoreEntries(
+    appFolder,
+    appDataFolders.map((name) => `${name}/`),
   );
+
+/**
+ * Keeps what the system has stored in a project out of its commits. The project may be somebody's own, so
+ * its rules stay as they are: the folders ignore themselves.
+ */
+export async function hideAppDataFolders(appFolder: string): Promise<void> {
+  for (const name of appDataFolders) {
+    const folder = join(appFolder, name);
+    const isHidden =
+      !existsSync(folder) ||
+      existsSync(join(folder, ".gitignore")) ||
+      (await isGitIgnored({ basePath: appFolder, filePath: folder, isDirectory: true }));
+    if (isHidden) continue;
+    await writeProjectFile(appFolder, `${name}/.gitignore`, "*\n").catch((error: unknown) =>
+      log.warn(`Could not hide ${folder} from git:`, error),
+    );
+  }
 }

@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { relative, sep } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { findEntry } from "#host/base/safe-paths.ts";
-import { ensureAppDataDirsGitignored } from "./gitignore.ts";
+import { hideAppDataFolders } from "./gitignore.ts";
 import { locateEntry, type ProjectEntry, writeProjectFile } from "#host/base/project-folder.ts";
 import { getAppMediaDir, getAppMediaDirs, mediaFolder } from "./media-manifest.ts";
 
@@ -42,7 +42,7 @@ export async function saveMediaFile(
   content: string | Uint8Array,
 ): Promise<ProjectEntry> {
   await ensureMediaFolder(appFolder);
-  await ensureAppDataDirsGitignored(appFolder);
+  await hideAppDataFolders(appFolder);
   return writeProjectFile(appFolder, `${mediaFolder}/${name}`, content);
 }
 

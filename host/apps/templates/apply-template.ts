@@ -20,7 +20,7 @@ import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { assertHasCode, loadApp, updateApp } from "../app-records.ts";
 import { replaceFiles } from "../changes/kept-files.ts";
 import { copyDirectory } from "../files/copy-tree.ts";
-import { ensureAppDataDirsGitignored } from "../files/gitignore.ts";
+import { ignoreAppDataFolders } from "../files/gitignore.ts";
 import { assertHoldsOneProject } from "../folders/remove-project.ts";
 import {
   discardFolder,
@@ -116,8 +116,8 @@ async function refill(services: Servers, request: TemplateRequest, app: AppRecor
 /** Returns the commit on top of the app's history, or null when it would change nothing. */
 async function commitTemplate(templateId: string, folder: string, staging: string) {
   await copyKeptTemplateEntries({ fromPath: folder, toPath: staging });
-  await ensureAppDataDirsGitignored(staging);
-  await ensureRepoConfig({ path: staging, writeGitattributes: true });
+  await ignoreAppDataFolders(staging);
+  await ensureRepoConfig({ path: staging, isNew: true });
   const message = `Apply ${templateId} template`;
   return gitService.stageAllAndCommitIfChanged({ path: staging, message });
 }

@@ -1,4 +1,4 @@
-import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { hideAppDataFolders } from "#host/apps/files/gitignore.ts";
 import { writeProjectFile } from "#host/base/project-folder.ts";
 
 const maxToolResultLength = 1000;
@@ -47,7 +47,7 @@ export async function storeCompactionBackup(
 ): Promise<string> {
   const time = new Date().toISOString().replace(/[:.]/g, "-");
   const backupPath = `.velkrinStudio/chats/${chatId}/compaction-${time}.md`;
-  await ensureAppDataDirsGitignored(appPath);
   await writeProjectFile(appPath, backupPath, formatCompactionTranscript(messages, chatId));
+  await hideAppDataFolders(appPath);
   return backupPath;
 }

@@ -1,6 +1,6 @@
 import type { PlanRecord } from "#bridge/contracts/plan.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { hideAppDataFolders } from "#host/apps/files/gitignore.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 
@@ -61,8 +61,8 @@ export async function writePlanFile(
   planId: string,
   plan: PlanFile,
 ): Promise<void> {
-  await ensureAppDataDirsGitignored(appPath);
   await writeProjectFile(appPath, planFilePath(planId), formatPlanFile(plan));
+  await hideAppDataFolders(appPath);
 }
 
 /** Replaces the one plan of a chat and returns its id. */

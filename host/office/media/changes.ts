@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { renamePath } from "#host/base/rename.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
-import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
+import { hideAppDataFolders } from "#host/apps/files/gitignore.ts";
 import { renameInMediaManifest } from "#host/apps/files/media-manifest.ts";
 import { ensureMediaFolder } from "#host/apps/files/save-media-file.ts";
 import { isOtherSpelling } from "#host/apps/files/transfer.ts";
@@ -58,7 +58,7 @@ export async function moveMediaFile(sourceAppId: number, fileName: string, targe
   const move = async (targetFolder: string) => {
     const source = await requireMediaFile(folderOfApp(sourceAppId), fileName);
     const target = join(await ensureMediaFolder(targetFolder), fileName);
-    await ensureAppDataDirsGitignored(targetFolder);
+    await hideAppDataFolders(targetFolder);
     if (findEntrySync(target)) {
       const message = `Target app already has a media file named "${fileName}"`;
       throw new VelkrinStudioError(message, ErrorKind.Conflict);
@@ -66,7 +66,7 @@ export async function moveMediaFile(sourceAppId: number, fileName: string, targe
     await relocate(source, target, "move");
     logger.info(`Moved media file: ${source} -> ${target}`);
   };
-  // The target's `.gitignore` may change, too.
+  // The target may get a `.gitignore` there, too.
   const task = () => writeInFolder(targetAppId, "move-media", move);
   await withMediaAppLocks([sourceAppId, targetAppId], task, targetAppId);
 }

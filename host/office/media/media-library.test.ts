@@ -83,7 +83,7 @@ test("moves in opposite directions both finish, and none replaces a file", async
   );
   expect(await listed(shop)).toEqual({ "b.png": "b", "logo.png": "shop" });
   expect(await listed(blog)).toEqual({ "a.png": "a", "logo.png": "blog" });
-  expect(readFileSync(join(blog.folder, ".gitignore"), "utf8")).toContain(".morvint/");
+  expect(readFileSync(join(blog.folder, ".morvint/.gitignore"), "utf8")).toBe("*\n");
 });
 
 test.runIf(existsSync("/dev/shm"))("an image moves to a chat project on another disk", async () => {

@@ -1,5 +1,4 @@
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
-import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -86,11 +85,8 @@ async function restoreFiles(
     : "uncommitted changes";
   const savedMessage = `Saved ${what} before restoring to an earlier version`;
   let savedWork: string | null = null;
-  if ((await listUncommittedPaths({ path })).length > 0) {
-    // Once committed, attachments and plans would go with the later versions.
-    await ensureAppDataDirsGitignored(path);
+  if ((await listUncommittedPaths({ path })).length > 0)
     savedWork = await gitService.stageAllAndCommitIfChanged({ path, message: savedMessage });
-  }
   if (isDetached) {
     const { warning } = await replaceFiles(path, ({ keepFiles }) =>
       gitLeaveVersion({ path, ref: branch, keepFiles }),

@@ -109,6 +109,14 @@ test("a chat project keeps its folder, whatever is done with it", async () => {
   expect(store.get(selectedAppIdAtom)).toBeNull();
 });
 
+test("the folder of a project that is used in place stays, unless the user wants it away", async () => {
+  host.apps[0]!.path = "/home/ann/shop";
+  const { screen, click } = await openDetails(host.apps[0]!.id);
+  await click("More options");
+  await screen.getByRole("menuitem", { name: "Delete" }).click();
+  await expect.element(screen.getByRole("checkbox", { name: /^Keep/ })).toBeChecked();
+});
+
 test("a double click opens one new chat; later the newest one opens", async () => {
   const { screen, address, click, store } = await openDetails(1);
   const button = screen.getByRole("button", { name: "Open in Chat" });

@@ -10,6 +10,7 @@ import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useOpenings } from "#ui/kit/use-openings.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { isUsedInPlace } from "../data/is-used-in-place.ts";
 
 interface DeleteAppsDialogProps {
   open: boolean;
@@ -27,9 +28,9 @@ function Content({ open, onOpenChange, selection, onDeleted }: DeleteAppsDialogP
   const { t, format } = useTranslator("home");
   const { apps, refreshApps } = useApps();
   const [selectedAppId, selectApp] = useAtom(selectedAppIdAtom);
-  const [keepProjectFiles, setKeepProjectFiles] = useState(false);
-  const [isDeleting, setDeleting] = useState(false);
   const selected = apps.filter(({ id }) => selection.has(id));
+  const [keepProjectFiles, setKeepProjectFiles] = useState(selected.some(isUsedInPlace));
+  const [isDeleting, setDeleting] = useState(false);
   const count = selection.size;
 
   const tellFailed = (failed: readonly number[]) => {
