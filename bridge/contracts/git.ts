@@ -49,6 +49,8 @@ export const gitContracts = {
     output: z.object({
       /** The folder in which their contents are kept. */
       keptIn: z.string().nullable(),
+      /** The branch that has the commits of a rebase that was given up. */
+      branch: z.string().nullable(),
       /** Files that have changed since the question, and stay. */
       changedSince: z.array(z.string()),
       /** Files and folders that only the discarded rules ignored: they stay out of the versions. */

@@ -169,6 +169,8 @@ export const versionContracts = {
       branch: z.string(),
       /** Here, or on the server that it came from: projects of others may have no "main". */
       hasMain: z.boolean(),
+      /** There are branches, but none is checked out. */
+      isDetached: z.boolean().optional(),
     }),
   }),
 };

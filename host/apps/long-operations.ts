@@ -9,6 +9,7 @@ const longOperations: Partial<Record<string, string>> = {
   "sync-capacitor": "the build of its mobile apps",
   "run-app-tests": "its tests",
   "start-recording": "the recording of a test",
+  "git:commit": "a commit",
   "github:push": "a sync with GitHub",
   "github:pull": "a sync with GitHub",
   "github:fetch": "a sync with GitHub",

@@ -38,6 +38,14 @@ export class GitConflictError extends VelkrinStudioError {
   }
 }
 
+/** A hook of the project has refused; its words may be shown as they are. */
+export class GitHookError extends VelkrinStudioError {
+  constructor(message: string) {
+    super(message, ErrorKind.Conflict);
+    this.name = "GitHookError";
+  }
+}
+
 /** Refuses an operation because of the state that the repository is in. */
 export function preconditionGitError(message: string, code: GitErrorCode): GitStateError {
   return new GitStateError(message, ErrorKind.Precondition, code);

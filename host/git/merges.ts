@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { nameSome } from "#bridge/shared/name-some.ts";
 import { readProjectText, removeProjectEntry } from "#host/base/project-folder.ts";
 import { type Repository, safeRef } from "./arguments.ts";
 import { putBackBuildPolicy } from "./build-policy.ts";
@@ -15,9 +16,11 @@ import { gitFolderOf } from "./git-folder.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
 import { couldNotSign, makeOwnCommit, unsigned } from "./own-commits.ts";
 import { gitLeaveVersion } from "./older-version.ts";
-import { type KeepFiles, unstagePaths } from "./put-back.ts";
+import type { KeepFiles } from "./put-back.ts";
 import { assertNothingInTheWay, gitCurrentBranch, gitKeepStrayCommits, tryMove } from "./refs.ts";
 import { ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
+import { listStaged, listStagedInPart, unstagePaths, whileUnstaged } from "./staged.ts";
+import type { TreeEntry } from "./temporary-index.ts";
 
 interface BranchOfRepository extends Repository {
   branch: string;
@@ -36,6 +39,14 @@ export function isRebaseInProgress({ path }: Repository): boolean {
 
 export function isMergeOrRebaseInProgress(repository: Repository): boolean {
   return isMergeInProgress(repository) || isRebaseInProgress(repository);
+}
+
+/** Whether a rebase waits because its user wanted to change something there, and not for a conflict. */
+export async function isRebasePausedByUser({ path }: Repository): Promise<boolean> {
+  if (!isRebaseInProgress({ path })) return false;
+  const steps = await readProjectText(gitFolderOf(path), "rebase-merge/done").catch(() => null);
+  const [last = ""] = steps?.trim().split("\n").slice(-1) ?? [];
+  return hasEntry(path, "rebase-merge/amend") || /^(b|break|x|exec)\b/.test(last);
 }
 
 /** `action` completes the sentence "Cannot ...". */
@@ -71,31 +82,49 @@ export async function gitMerge({
     `Merge conflict detected during ${during}. Please resolve conflicts before proceeding.`,
   );
   if (isMergeOrRebaseInProgress({ path })) throw conflict;
+  const isMerged = ["merge-base", "--is-ancestor", safeRef(branch), "HEAD"];
+  if ((await runGit(isMerged, path)).exitCode === 0) return;
   await assertSparesIgnored(path, `HEAD...${safeRef(branch)}`);
   await putBackBuildPolicy(path);
-  // Git refuses to merge while anything is staged, and editors stage what they save.
-  await runGitChecked(["reset", "--quiet"], path, "Failed to unstage files");
-  await assertSparesChanges(path, branch);
+  const staged = await listStaged(path);
+  await assertSparesChanges(path, branch, staged);
   const args = await commitAuthorArgs(["merge", "--ff", "--no-autostash", safeRef(branch)]);
   const failure =
     during === "pull" ? "Failed to pull from remote" : `Failed to merge branch ${branch}`;
-  try {
-    await runGitChecked(args, path, failure, { withHooks: true });
-  } catch (error) {
-    if (!isMergeInProgress({ path }))
-      throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
-    // A hook, or a key that is not at hand, may have prevented nothing but the commit.
-    await gitConcludeMerge({ path });
-    if (isMergeInProgress({ path })) throw conflict;
-  }
+  const merge = async () => {
+    try {
+      await runGitChecked(args, path, failure, { withHooks: true });
+    } catch (error) {
+      if (!isMergeInProgress({ path }))
+        throw classifyGitError(error, [GitErrorCode.UncommittedChanges]);
+      // A hook, or a key that is not at hand, may have prevented nothing but the commit.
+      await gitConcludeMerge({ path });
+      if (isMergeInProgress({ path })) throw conflict;
+    }
+  };
+  // What is staged during a merge would go into its commit.
+  await whileUnstaged(path, staged, merge, () => isMergeInProgress({ path }));
 }
 
 /**
  * Refuses a merge into files with uncommitted changes. Git itself would refuse only after a reset of all
  * files, which loses what is saved in that moment. Older versions of it don't: they lack `merge-tree`.
  */
-async function assertSparesChanges(path: string, branch: string): Promise<void> {
+async function assertSparesChanges(
+  path: string,
+  branch: string,
+  staged: readonly TreeEntry[],
+): Promise<void> {
   const merged = await runGit(["merge-tree", "--write-tree", "HEAD", safeRef(branch)], path);
+  if (merged.exitCode !== 0) {
+    // It will stop in conflicts, and then nothing can stay staged.
+    const files = await listStagedInPart(path, staged);
+    if (files.length > 0)
+      throw preconditionGitError(
+        `You have staged only a part of your changes in ${nameSome(files)}, which a merge with conflicts would lose. Commit them and try again.`,
+        GitErrorCode.UncommittedChanges,
+      );
+  }
   const [tree] = /^\w+/.exec(merged.stdout) ?? [];
   if (!tree) return;
   const move = ["read-tree", "-m", "-u", "--dry-run", "HEAD", tree];

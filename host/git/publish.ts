@@ -2,10 +2,11 @@
 import { isSecretPath, privateKeyMark } from "#host/base/secret-files.ts";
 import { safeRef } from "./arguments.ts";
 import { ownAuthor } from "./commit-author.ts";
-import { classifyGitError, GitErrorCode, preconditionGitError } from "./errors.ts";
+import { classifyGitError, GitErrorCode, GitHookError, preconditionGitError } from "./errors.ts";
+import { describeHookOutput } from "./hook-output.ts";
 import { gitCommitExists } from "./refs.ts";
 import { reachRemote, type Remote } from "./remotes.ts";
-import { gitFailure, readGit, runGit } from "./run.ts";
+import { type GitCommandResult, gitFailure, readGit, runGit } from "./run.ts";
 
 interface Publication {
   /** The newest version that a push would publish; empty on a branch without any. */
@@ -99,6 +100,14 @@ async function isMadeHere(path: string, commit: string, range: string[]): Promis
   );
 }
 
+/** What a hook has printed that refused a push: git had not even turned to the server, which it would say. */
+function findHookRefusal({ stdout, stderr }: GitCommandResult): string | undefined {
+  const [words = "", end] = stderr.split(/^error: failed to push some refs to /m);
+  const isOther =
+    /^(To \S| ! \[|error: (src refspec|RPC failed)|fatal: (unable to access|could not read|the remote end|Authentication failed))/im;
+  return end === undefined || isOther.test(words) ? undefined : stdout + words;
+}
+
 /** Publishes a branch, and with it only what the user has seen where he has to. */
 export async function gitPush(
   to: Remote,
@@ -131,6 +140,11 @@ export async function gitPush(
 
   const result = await runGit(args, to.path, { env, withHooks: true });
   if (result.exitCode === 0) return;
+  const refusal = findHookRefusal(result);
+  if (refusal !== undefined)
+    throw new GitHookError(
+      `The pre-push hook of this project has refused the push. ${describeHookOutput(refusal, to.path)}`,
+    );
   const error = gitFailure("Git push failed", result);
   throw classifyGitError(error, [GitErrorCode.NonFastForward, GitErrorCode.DivergentBranches]);
 }

@@ -2,15 +2,9 @@ import { rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
+import { unstagePaths } from "./staged.ts";
 import { gitCheckout, gitCommitExists, gitKeepStrayCommits } from "./refs.ts";
-import {
-  gitFailure,
-  ignoreInsideSubmodules,
-  pathsFromStdin,
-  readGit,
-  runGit,
-  runGitChecked,
-} from "./run.ts";
+import { gitFailure, ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
 
 /**
  * Copies files and folders out of the project, to where the user can find them; or moves them, so that
@@ -73,12 +67,6 @@ async function writeCommitted(path: string, files: readonly string[]): Promise<v
   const result = await runGit(["checkout-index", "--quiet", "-z", "--stdin"], path, { stdin });
   // It also fails where somebody has written a file meanwhile, which is right.
   if (result.exitCode !== 0 && (await listMissing()).length > 0) throw gitFailure(failure, result);
-}
-
-export async function unstagePaths(path: string, files: readonly string[]): Promise<void> {
-  if (files.length === 0) return;
-  const args = ["--literal-pathspecs", "reset", "--quiet", ...pathsFromStdin];
-  await runGitChecked(args, path, "Failed to unstage files", { stdin: files.join("\0") });
 }
 
 /** Git knows none, so those that a file leaves go with it. */

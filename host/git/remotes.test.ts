@@ -282,3 +282,28 @@ it("does not touch any file when a merge would replace uncommitted changes", asy
     app.git("checkout", "--", ".");
   }
 });
+
+it("leaves what is staged in a pull, and refuses one that could not", async () => {
+  const { path } = app;
+  app.commit({ "b.txt": "b\n", "gone.txt": "x\n" });
+  await push();
+  await diverge();
+  await gitFetch(remote());
+  app.write({ "b.txt": "staged\n", "new.txt": "new\n" });
+  app.git("add", "b.txt", "new.txt");
+  app.git("rm", "--quiet", "--cached", "gone.txt");
+  app.write({ "b.txt": "half done\n" });
+  const readState = () => [app.git("status", "--porcelain"), app.git("diff", "--cached")];
+  const state = readState();
+
+  await expect(mergeFetched()).rejects.toThrow("only a part of your changes in b.txt");
+  expect(readState()).toEqual(state);
+  // Without the conflict.
+  app.git("update-ref", "refs/heads/main", "HEAD~1");
+  app.git("checkout", "HEAD", "--", "é.txt");
+  await mergeFetched();
+  expect(app.git("rev-parse", "HEAD")).toBe(app.git("rev-parse", "origin/main"));
+  expect(readState()).toEqual(state);
+  await gitMerge({ path, branch: "origin/main" });
+  expect(readState()).toEqual(state);
+});

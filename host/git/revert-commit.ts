@@ -2,7 +2,7 @@ import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import type { Repository } from "./arguments.ts";
 import { selectIgnored } from "./ignored-files.ts";
 import { isMergeInProgress, listMergedFiles } from "./merges.ts";
-import { unstagePaths } from "./put-back.ts";
+import { unstagePaths } from "./staged.ts";
 import { gitParentCommit, gitResolveRef } from "./refs.ts";
 import { readGit, runGitChecked } from "./run.ts";
 import { commitTree, writeTree } from "./temporary-index.ts";

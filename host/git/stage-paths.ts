@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import { ensureRepoConfig } from "./repo-config.ts";
 import { readGit, runGitChecked } from "./run.ts";
+import { listStaged, namesOf, stageAgain, unstagePaths, whileUnstaged } from "./staged.ts";
 import { openEmptyRepositories } from "./temporary-index.ts";
 
 interface PathsOfRepository {
@@ -16,10 +17,27 @@ export async function gitStagePaths({ path, filepaths }: PathsOfRepository): Pro
   await updateIndex(path, ["--add", "--remove", "--replace"], files);
 }
 
-/** The same, and takes everything else out of the index. */
-export async function gitStageOnly({ path, filepaths }: PathsOfRepository): Promise<void> {
-  await runGitChecked(["reset", "--quiet", "--", "."], path, "Failed to unstage files");
-  await gitStagePaths({ path, filepaths });
+/** Runs a commit of these paths alone. What else is staged stays so, and all of it if that fails. */
+export async function withOnlyStaged<T>(
+  { path, filepaths }: PathsOfRepository,
+  commit: () => Promise<T>,
+): Promise<T> {
+  const isWanted = isBelow(filepaths);
+  const staged = await listStaged(path);
+  const others = staged.filter(({ file }) => !isWanted(file));
+  return whileUnstaged(path, others, async () => {
+    try {
+      await gitStagePaths({ path, filepaths });
+      return await commit();
+    } catch (error) {
+      await unstagePaths(path, namesOf(await listStaged(path)));
+      await stageAgain(
+        path,
+        staged.filter(({ file }) => isWanted(file)),
+      );
+      throw error;
+    }
+  });
 }
 
 /** Takes these paths out of the index and leaves the disk alone. */
@@ -33,10 +51,7 @@ async function listFiles(
   options: string[],
   filepaths: Iterable<string>,
 ): Promise<string[]> {
-  const wanted = new Set(Array.from(filepaths, withoutSlash));
-  if (wanted.size === 0) return [];
-  const isWanted = (file: string): boolean =>
-    wanted.has(file) || (file !== "." && isWanted(posix.dirname(file)));
+  const isWanted = isBelow(filepaths);
   const listed = await readGit(
     ["ls-files", "-z", "--deduplicate", ...options],
     path,
@@ -44,6 +59,14 @@ async function listFiles(
   );
   const files = await openEmptyRepositories(path, listed.split("\0").filter(Boolean));
   return files.filter((file) => isWanted(withoutSlash(file)));
+}
+
+/** Tells whether a file is one of the paths, or in a folder that is. */
+function isBelow(filepaths: Iterable<string>): (file: string) => boolean {
+  const wanted = new Set(Array.from(filepaths, withoutSlash));
+  const isWanted = (file: string): boolean =>
+    wanted.has(file) || (file !== "." && isWanted(posix.dirname(file)));
+  return isWanted;
 }
 
 /** Git lists a new folder, and a repository, with a slash at its end. */

@@ -7,6 +7,7 @@ import { type Repository, safeRef, toGitPath } from "./arguments.ts";
 import { withoutBuildPolicy } from "./build-policy.ts";
 import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
+import { describeHookOutput } from "./hook-output.ts";
 import { gitResolveRef } from "./refs.ts";
 import { excludePackagesAndSecrets } from "./local-excludes.ts";
 import { makeOwnCommit } from "./own-commits.ts";
@@ -134,8 +135,11 @@ export async function gitCommit({
   // Not by the option, which hooks would inherit: their own patterns would match nothing.
   if (paths.length > 0) args.push("--", ...paths.map((file) => `:(literal)${toGitPath(file)}`));
   const failure = "Failed to create commit";
-  if (byUser) await runGitChecked(await commitAuthorArgs(args), path, failure, { withHooks: true });
-  else await makeOwnCommit(path, args, failure);
+  if (byUser) {
+    const result = await runGit(await commitAuthorArgs(args), path, { withHooks: true });
+    if (result.exitCode !== 0)
+      throw externalError(`${failure}. ${describeHookOutput(detailOf(result), path)}`);
+  } else await makeOwnCommit(path, args, failure);
   return gitResolveRef({ path });
 }
 

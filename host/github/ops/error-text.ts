@@ -1,3 +1,5 @@
+import { GitHookError } from "#host/git/errors.ts";
+
 const maxLength = 500;
 
 /** What must not reach a window: remotes, folders, tokens and credential headers. */
@@ -65,6 +67,7 @@ const knownFailures: [pattern: RegExp, text: string][] = [
 
 /** The text that a window may show for a failure. */
 export function sanitizeGitHubOpError(error: unknown, fallback: string): string {
+  if (error instanceof GitHookError) return error.message;
   const text = error instanceof Error ? error.message.replace(/\p{Cc}/gu, " ").trim() : "";
   const [pattern, words] = knownFailures.find(([one]) => one.test(text)) ?? [];
   const known = pattern && words && pattern.exec(text)?.[0].replace(pattern, words);

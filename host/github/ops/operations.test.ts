@@ -378,6 +378,17 @@ test("each failure of a sync is explained, and leaves both repositories as they 
   expect(await ops.run(sync)).toMatchObject(failed("no longer accepts your sign-in"));
   gitHub.isTokenRevoked = false;
 
+  const hook = join(app.folder, ".git/hooks/pre-push");
+  const words = `#!/bin/sh\nseq 500\nenv | grep Basic\necho "$PWD/a.txt: 2 tests fail, see https://ci.test/1"\nexit 1\n`;
+  writeFileSync(hook, words, { mode: 0o755 });
+  const refused = await ops.run(sync);
+  expect(refused).toMatchObject(failed("\na.txt: 2 tests fail, see https://ci.test/1"));
+  expect(refused.banner?.message).toMatch(
+    /^The pre-push hook of this project has refused the push/,
+  );
+  expect(refused.banner?.message).toContain("Authorization: Basic [redacted]");
+  rmSync(hook);
+
   writeFileSync(join(remote.folder, "hooks/pre-receive"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   expect(await ops.run(sync)).toMatchObject(failed("GitHub rejected the push"));
 

@@ -20,8 +20,11 @@ async function hasMain(path: string): Promise<boolean> {
 export function registerBranchQueries(): void {
   registerContractHandler(versionContracts.getCurrentBranch, async (_event, { appId }) => {
     const path = folderOfApp(appId);
-    const branch = hasRepository(path) ? await gitCurrentBranch({ path }) : null;
-    return { branch: branch ?? noBranch, hasMain: branch !== null && (await hasMain(path)) };
+    const isRepository = hasRepository(path);
+    const branch = isRepository ? await gitCurrentBranch({ path }) : null;
+    if (branch === null)
+      return { branch: noBranch, hasMain: false, ...(isRepository && { isDetached: true }) };
+    return { branch, hasMain: await hasMain(path) };
   });
 
   registerContractHandler(githubContracts.listLocalBranches, async (_event, { appId }) => {

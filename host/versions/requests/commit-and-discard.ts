@@ -2,7 +2,6 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import type { ContractInput } from "#bridge/shared/contract.ts";
 import { conflictError } from "#bridge/shared/errors.ts";
-import { ensureAppDataDirsGitignored } from "#host/apps/files/gitignore.ts";
 import { type KeptFiles, replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { type FolderOperation, workInFolder, writeInFolder } from "#host/apps/work-in-folder.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -16,15 +15,14 @@ import {
   isMergeInProgress,
   isMergeOrRebaseInProgress,
   isRebaseInProgress,
+  isRebasePausedByUser,
 } from "#host/git/merges.ts";
 import { gitPutBack } from "#host/git/put-back.ts";
-import { gitStageOnly } from "#host/git/stage-paths.ts";
-import { readFileState } from "#host/git/uncommitted.ts";
-import { gitCommit, gitIsPathClean, gitStageAll } from "#host/git/working-tree.ts";
+import { withOnlyStaged } from "#host/git/stage-paths.ts";
+import { listUncommittedPaths, readFileState } from "#host/git/uncommitted.ts";
+import { gitCommit, gitStageAll } from "#host/git/working-tree.ts";
 import { installMissingPackages } from "#host/runner/app-run/missing-packages.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
-
-const ignoreFile = ".gitignore";
 
 export function registerCommitAndDiscard(): void {
   registerContractHandler(gitContracts.commitChanges, (_event, request) =>
@@ -32,14 +30,14 @@ export function registerCommitAndDiscard(): void {
       const { message, isSafeguard, filesToStage } = request;
       if (isSafeguard) assertNoMergeOrRebase({ path }, "commit");
       else await assertNoConflictMarkers(path);
-      const ours = (await gitIsPathClean({ path, filepath: ignoreFile })) ? [ignoreFile] : [];
-      await ensureAppDataDirsGitignored(path);
+      const save = () => gitCommit({ path, message, byUser: !isSafeguard });
+      const hasStopped = await isStoppedByConflict(path);
+      if (filesToStage !== undefined && !hasStopped)
+        return withOnlyStaged({ path, filepaths: filesToStage }, save);
       // A merge is committed as a whole.
-      if (filesToStage === undefined || isMergeOrRebaseInProgress({ path }))
-        await gitStageAll({ path });
-      else await gitStageOnly({ path, filepaths: [...filesToStage, ...ours] });
-      const commitHash = await gitCommit({ path, message, byUser: !isSafeguard });
-      await finishRebase(path);
+      await gitStageAll({ path });
+      const commitHash = await save();
+      if (hasStopped) await goOnWithRebase(path);
       return commitHash;
     }),
   );
@@ -61,27 +59,34 @@ async function discard(
   shown: ContractInput<typeof gitContracts.discardChanges>["files"],
   { keepFiles, place }: KeptFiles,
 ) {
-  if (isMergeOrRebaseInProgress({ path })) {
-    const abort = isMergeInProgress({ path }) ? gitMergeAbort : gitRebaseAbort;
-    await abort({ path, keepFiles });
-    return { keptIn: place(), changedSince: [], stillIgnored: [] };
-  }
   const states = await mapConcurrently(shown, 32, (file) => readFileState(path, file.path));
   const isAsShown = shown.map(({ state }, index) => state === states[index]);
-  const files = shown.filter((_, index) => isAsShown[index]);
+  const changedSince = shown.filter((_, index) => !isAsShown[index]).map((file) => file.path);
+  let files = shown.filter((_, index) => isAsShown[index]);
+  let branch: string | null = null;
+  if (await isStoppedByConflict(path)) {
+    if (isMergeInProgress({ path })) await gitMergeAbort({ path, keepFiles });
+    else branch = await gitRebaseAbort({ path, keepFiles });
+    // What was changed beside it is left.
+    const left = new Set(await listUncommittedPaths({ path }));
+    files = files.filter((file) => left.has(file.path));
+  }
   const stillIgnored = await gitPutBack({
     path,
     files: files.flatMap(({ path: file, oldPath }) => (oldPath ? [file, oldPath] : [file])),
     keepFiles,
   });
-  const changedSince = shown.filter((_, index) => !isAsShown[index]).map((file) => file.path);
-  return { keptIn: place(), changedSince, stillIgnored };
+  return { keptIn: place(), branch, changedSince, stillIgnored };
 }
 
-/** It may stop at each of its commits, where there may be nothing to commit. */
-async function finishRebase(path: string): Promise<void> {
+/** A rebase that its user has paused himself is his to continue: there a commit or a discard is only that. */
+const isStoppedByConflict = async (path: string) =>
+  isMergeOrRebaseInProgress({ path }) && !(await isRebasePausedByUser({ path }));
+
+/** Up to the next conflict, or to where its user wanted it to stop. */
+async function goOnWithRebase(path: string): Promise<void> {
   try {
-    while (isRebaseInProgress({ path })) await gitRebaseContinue({ path });
+    if (isRebaseInProgress({ path })) await gitRebaseContinue({ path });
   } catch (error) {
     const files = await gitConflictedFiles({ path });
     if (files.length === 0) throw error;

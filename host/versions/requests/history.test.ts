@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from "node:fs";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { updateApp } from "#host/apps/app-records.ts";
@@ -130,7 +130,7 @@ test("commits and discards everything but attachments and plans, and neither dur
 
   app.write({ "kept.txt": "x" });
   const hash = await window.request(gitContracts.commitChanges, { appId, message: "Keep" });
-  expect(app.git("ls-tree", "-r", "--name-only", hash)).toBe(".gitignore\nREADME.md\nkept.txt");
+  expect(app.git("ls-tree", "-r", "--name-only", hash)).toBe("README.md\nkept.txt");
 
   app.git("switch", "--quiet", "--create", "other", "HEAD~1");
   app.write({ "kept.txt": "theirs" });
@@ -167,7 +167,7 @@ test("commits what the user was shown, and leaves what has come since", async ()
     filesToStage: shown.flatMap(({ path, oldPath }) => [path, oldPath ?? path]),
   });
   expect(app.git("ls-tree", "-r", "--name-only", "HEAD")).toBe(
-    [".gitignore", "README.md", "[id].txt", "folder/a.txt", "new.txt"].join("\n"),
+    ["README.md", "[id].txt", "folder/a.txt", "new.txt"].join("\n"),
   );
   const left = await window.request(gitContracts.getUncommittedFiles, { appId });
   expect(left.map(({ path }) => path).toSorted()).toEqual([
@@ -187,10 +187,10 @@ test.each([["merge"], ["rebase", "--interactive"]])(
     app.git("switch", "--quiet", "other");
     const theirs = commit(app, { "a.txt": "theirs" });
     app.git("switch", "--quiet", "-");
-    // The rebase stops once more at its end.
-    app.git("config", "sequence.editor", String.raw`printf 'break\n' >>`);
+    app.git("config", "sequence.editor", "true");
     const start = () => expect(() => app.git(...command, "other")).toThrow();
     start();
+    app.write({ "notes.txt": "beside it" });
     const files = await window.request(gitContracts.getUncommittedFiles, { appId });
     await window.request(gitContracts.discardChanges, { appId, files });
     expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([ours, ""]);
@@ -205,3 +205,43 @@ test.each([["merge"], ["rebase", "--interactive"]])(
     expect(existsSync(join(app.folder, ".git/rebase-merge"))).toBe(false);
   },
 );
+
+test("a rebase that the user has paused stays his: a commit and a discard are only that", async () => {
+  const app = host.addApp({ "a.txt": "one" });
+  const appId = app.id;
+  for (const name of ["b", "c", "d"]) commit(app, { [`${name}.txt`]: "old" });
+  app.git("-c", "sequence.editor=sed -i.bak s/^pick/edit/", "rebase", "--interactive", "HEAD~3");
+  const isPaused = () => existsSync(join(app.folder, ".git/rebase-merge"));
+  expect(await window.request(contracts.getCurrentBranch, { appId })).toMatchObject({
+    isDetached: true,
+  });
+
+  app.write({ "new.txt": "new", "b.txt": "half" });
+  const change = { appId, message: "Mine", filesToStage: ["new.txt"] };
+  const mine = await window.request(gitContracts.commitChanges, change);
+  const files = await window.request(gitContracts.getUncommittedFiles, { appId });
+  expect(files).toMatchObject([{ path: "b.txt" }]);
+  expect(await window.request(gitContracts.discardChanges, { appId, files })).toMatchObject({
+    branch: null,
+  });
+  expect([app.git("rev-parse", "HEAD"), app.git("status", "--porcelain")]).toEqual([mine, ""]);
+  expect(isPaused()).toBe(true);
+  app.git("rebase", "--continue");
+  expect([isPaused(), app.git("log", "-2", "--format=%s")]).toEqual([true, "Change\nMine"]);
+});
+
+test("a commit that a hook refuses leaves all as it was staged, and tells the hook's last words", async () => {
+  const app = host.addApp({ "a.txt": "one", "b.txt": "one" });
+  const hook = `#!/bin/sh\nseq 2000\necho "$PWD/a.txt: no semicolon"\nexit 1\n`;
+  writeFileSync(join(app.folder, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
+  app.write({ "a.txt": "staged", "b.txt": "staged", "c.txt": "new" });
+  app.git("add", "a.txt", "b.txt");
+  app.write({ "a.txt": "half done", "b.txt": "half done" });
+  const readState = () => [app.git("status", "--porcelain"), app.git("diff", "--cached")];
+  const state = readState();
+  const change = { appId: app.id, message: "Mine", filesToStage: ["a.txt", "c.txt"] };
+  await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow(
+    /^Failed to create commit\. \.\.\.\n\d[\d\n]+\na\.txt: no semicolon$/,
+  );
+  expect(readState()).toEqual(state);
+});

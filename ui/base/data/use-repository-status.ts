@@ -10,12 +10,12 @@ export const pollMs = 5000;
 export function useCurrentBranch(appId: number | null) {
   // Has the host look at the branch, too, and announce another one.
   useUncommittedFiles(appId);
-  const { data } = useQuery({
+  const { data, isStale } = useQuery({
     queryKey: queryKeys.branches.current({ appId: appId ?? 0 }),
     queryFn: appId === null ? skipToken : () => ipcClient.version.getCurrentBranch({ appId }),
     meta: { showErrorToast: true },
   });
-  return { branchInfo: data };
+  return { branchInfo: data, isStale };
 }
 
 const noFiles: readonly UncommittedFile[] = [];

@@ -117,6 +117,7 @@ test.each([
   await expect.element(screen.getByText("3 changes are in no version yet")).toBeVisible();
   host.accept(gitContracts.commitChanges);
   host.answer(gitContracts.discardChanges, () => ({
+    branch: null,
     keptIn: "/kept",
     changedSince: [],
     stillIgnored: ["data/"],

@@ -16,7 +16,7 @@ export function RepositoryNotices({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   const { isStreaming } = useChatStream();
   const { state, isPaneVisible } = useVersionPreview(appId);
-  const { branchInfo } = useCurrentBranch(appId);
+  const { branchInfo, isStale } = useCurrentBranch(appId);
   const branch = isPaneVisible ? undefined : branchInfo?.branch;
   const viewed = useViewedVersion(appId);
   return (
@@ -40,6 +40,11 @@ export function RepositoryNotices({ appId }: { appId: number }) {
       )}
       {branch && branch !== "main" && branch !== noBranch && (
         <BranchNotice appId={appId} branch={branch} hasMain={branchInfo?.hasMain ?? false} />
+      )}
+      {branch && branchInfo?.isDetached && !isStale && !viewed && (
+        <Banner variant="warn" className="mx-3 mt-2">
+          {t("chat:header.noBranch")}
+        </Banner>
       )}
       {branch && !isStreaming && <UncommittedChangesBanner appId={appId} />}
     </div>

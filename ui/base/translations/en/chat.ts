@@ -175,6 +175,8 @@ export const chat = {
     onBranch: "You are on the branch {{name}}.",
     renameMasterToMain: "Rename master to main",
     renaming: "Renaming...",
+    noBranch:
+      "No branch is checked out, so what you commit now belongs to none. Finish the rebase in a terminal, or check out a branch.",
     switchToMainBranch: "Switch to main",
 
     versionCount_one: "{{count}} version",

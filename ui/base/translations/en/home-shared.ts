@@ -208,6 +208,7 @@ export const shared = {
     changesCommittedSuccessfully: "Changes committed successfully",
     failedCommit: "Failed to commit: {{error}}",
     allChangesDiscarded: "All changes discarded",
+    rebaseGivenUp: "The rebase was given up. Its commits are kept on the branch {{branch}}",
     discardedKeptIn: "Changes discarded. For a while, they are kept in {{folder}}",
     changedSince: "Changed after you were asked, and so not discarded: {{files}}",
     failedDiscardChanges: "Failed to discard changes: {{error}}",

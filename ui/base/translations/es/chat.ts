@@ -161,6 +161,8 @@ export const chat: Translation<typeof english> = {
     onBranch: "Estás en la rama {{name}}.",
     renameMasterToMain: "Cambiar master a main",
     renaming: "Cambiando el nombre...",
+    noBranch:
+      "No hay ninguna rama activa, así que lo que confirmes ahora no pertenecerá a ninguna. Termina el rebase en una terminal o cambia a una rama.",
     switchToMainBranch: "Cambiar a main",
 
     versionCount_one: "{{count}} versión",

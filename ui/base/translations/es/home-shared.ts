@@ -211,6 +211,7 @@ export const shared: Translation<typeof english> = {
     changesCommittedSuccessfully: "Cambios confirmados",
     failedCommit: "No se pudo confirmar: {{error}}",
     allChangesDiscarded: "Se han descartado todos los cambios",
+    rebaseGivenUp: "Se abandonó el rebase. Sus commits se conservan en la rama {{branch}}",
     discardedKeptIn: "Cambios descartados. Durante un tiempo se guardan en {{folder}}",
     changedSince: "Ha cambiado después de la pregunta y, por tanto, no se ha descartado: {{files}}",
     failedDiscardChanges: "No se pudieron descartar los cambios: {{error}}",

@@ -201,6 +201,7 @@ export const shared: Translation<typeof english> = {
     changesCommittedSuccessfully: "변경 사항을 커밋했습니다",
     failedCommit: "커밋하지 못했습니다: {{error}}",
     allChangesDiscarded: "모든 변경 사항을 버렸습니다",
+    rebaseGivenUp: "리베이스를 중단했습니다. 해당 커밋은 {{branch}} 브랜치에 보관됩니다",
     discardedKeptIn: "변경 사항을 버렸습니다. 한동안 다음 폴더에 보관됩니다: {{folder}}",
     changedSince: "확인 요청 후에 변경되어 버리지 않았습니다: {{files}}",
     failedDiscardChanges: "변경 사항을 버리지 못했습니다: {{error}}",

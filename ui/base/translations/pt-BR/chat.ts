@@ -162,6 +162,8 @@ export const chat: Translation<typeof english> = {
     onBranch: "Você está na branch {{name}}.",
     renameMasterToMain: "Renomear master para main",
     renaming: "Renomeando...",
+    noBranch:
+      "Nenhuma branch está ativa, então o que você commitar agora não pertencerá a nenhuma. Termine o rebase em um terminal ou mude para uma branch.",
     switchToMainBranch: "Trocar para main",
 
     versionCount_one: "{{count}} versão",

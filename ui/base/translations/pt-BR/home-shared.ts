@@ -206,6 +206,7 @@ export const shared: Translation<typeof english> = {
     changesCommittedSuccessfully: "Commit das alterações feito",
     failedCommit: "Falha ao fazer commit: {{error}}",
     allChangesDiscarded: "Todas as alterações foram descartadas",
+    rebaseGivenUp: "O rebase foi abandonado. Os commits dele ficam guardados na branch {{branch}}",
     discardedKeptIn: "Alterações descartadas. Por um tempo, elas ficam guardadas em {{folder}}",
     changedSince: "Alterado depois da pergunta e, portanto, não descartado: {{files}}",
     failedDiscardChanges: "Falha ao descartar as alterações: {{error}}",

@@ -190,6 +190,7 @@ export const shared: Translation<typeof english> = {
     changesCommittedSuccessfully: "更改已提交",
     failedCommit: "无法提交：{{error}}",
     allChangesDiscarded: "所有更改已放弃",
+    rebaseGivenUp: "已放弃变基，其提交保留在分支 {{branch}} 上",
     discardedKeptIn: "更改已放弃，并会在此文件夹中保留一段时间：{{folder}}",
     changedSince: "在询问之后又有更改，因此未放弃：{{files}}",
     failedDiscardChanges: "无法放弃更改：{{error}}",

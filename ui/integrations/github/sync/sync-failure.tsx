@@ -18,7 +18,7 @@ export function SyncFailure({ ops }: { ops: GitHubOps }) {
   if (banner?.kind !== "error" || isToldByConflictBox) return null;
   return (
     <div className="flex flex-col items-start gap-2">
-      <Banner variant="danger" className="self-stretch">
+      <Banner variant="danger" className="self-stretch whitespace-pre-line">
         {banner.message}{" "}
         {helpServices.documentation && (
           <WebLink url={`${helpServices.documentation}/integrations/github#troubleshooting`}>

@@ -36,7 +36,7 @@ export function CommitDialog({
   return (
     <Dialog
       open={model.isOpen}
-      onOpenChange={(open) => !open && !isBusy && model.close()}
+      onOpenChange={(open) => !open && !model.isDiscarding && model.close()}
       size="lg"
       title={title}
       description={description}
@@ -44,8 +44,9 @@ export function CommitDialog({
       footer={
         <>
           {secondaryAction && <span className="mr-auto">{secondaryAction}</span>}
-          <Button disabled={isBusy} onClick={model.close}>
-            {t("preview.cancel")}
+          {/* A hook may take minutes, and the commit goes on. */}
+          <Button disabled={model.isDiscarding} onClick={model.close}>
+            {t(model.isCommitting ? "common:close" : "preview.cancel")}
           </Button>
           <Button
             variant="ink"

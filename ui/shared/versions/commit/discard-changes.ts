@@ -8,7 +8,7 @@ const forLong = { duration: 20_000 };
 /** Discards what the user was shown, and says where it is kept and what has stayed. */
 export async function discardChanges(appId: number, shown: readonly UncommittedFile[]) {
   const files = shown.map(({ path, oldPath, state }) => ({ path, oldPath, state }));
-  const { keptIn, changedSince, stillIgnored } = await ipcClient.git.discardChanges({
+  const { keptIn, branch, changedSince, stillIgnored } = await ipcClient.git.discardChanges({
     appId,
     files,
   });
@@ -16,6 +16,7 @@ export async function discardChanges(appId: number, shown: readonly UncommittedF
     showSuccess(phrase("home:shared.versions.discardedKeptIn", { folder: keptIn }), forLong);
   else if (changedSince.length < files.length)
     showSuccess(phrase("home:shared.versions.allChangesDiscarded"));
+  if (branch !== null) showWarning(phrase("home:shared.versions.rebaseGivenUp", { branch }));
   if (changedSince.length > 0)
     showWarning(phrase("home:shared.versions.changedSince", { files: someOf(changedSince) }));
   if (stillIgnored.length > 0)

@@ -77,7 +77,8 @@ export function useCommitDialog(request: CommitDialogRequest, files: readonly Un
     isCommitting: commit.isPending,
     isDiscarding: discard.isPending,
     open: () => store.set(commitDialogRequestAtom, request),
-    close,
+    /** What was typed is needed again if a commit fails. */
+    close: () => (commit.isPending ? store.set(commitDialogRequestAtom, null) : close()),
     setMessage: (text: string) => store.set(setCommitDraftAtom, appId, text),
     commit: () => commit.mutate(),
     discard: () => discard.mutate(),

@@ -1,0 +1,18 @@
+import { sep } from "node:path";
+import { stripVTControlCharacters } from "node:util";
+import { redacted } from "#host/base/secret-files.ts";
+
+const maxLength = 1_000;
+/** Hooks get the variables of git, and some print them all. */
+const logins = /\b(?:gh[pousr]|github_pat)_\w+|(?<=\bbasic )[\w+/=]+|(?<=:\/\/)[^\s/@]+(?=@)/gi;
+
+/** What a hook of the project has printed, or the end of it: there stands why it refuses. */
+export function describeHookOutput(output: string, path: string): string {
+  const text = stripVTControlCharacters(output)
+    .replaceAll(path + sep, "")
+    .trim();
+  const shown = text.replace(logins, redacted);
+  if (shown.length <= maxLength) return shown;
+  const end = shown.slice(-maxLength);
+  return `...\n${end.slice(end.indexOf("\n") + 1)}`;
+}

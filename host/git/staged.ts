@@ -1,0 +1,49 @@
+import { ignoreInsideSubmodules, pathsFromStdin, readGit, runGit, runGitChecked } from "./run.ts";
+import type { TreeEntry } from "./temporary-index.ts";
+
+/** What the user has staged. Conflicts are not: they are in the index only until they are resolved. */
+export async function listStaged(path: string): Promise<TreeEntry[]> {
+  const args = ["diff-index", "--cached", "--raw", "--no-renames", "-z", "HEAD", "--"];
+  // Without a version there is nothing to compare with.
+  const { stdout } = await runGit(args, path);
+  const entries = stdout.matchAll(/:\d+ (\d+) \w+ (\w+) [^U\0]\d*\0([^\0]+)/g);
+  return Array.from(entries, ([, mode, oid, file = ""]) => ({ state: `${mode} ${oid}`, file }));
+}
+
+/** The files of which the user has staged another state than they have now: nobody could stage it again. */
+export async function listStagedInPart(path: string, staged: readonly TreeEntry[]) {
+  if (staged.length === 0) return [];
+  const args = ["diff-files", "--name-only", "-z", ignoreInsideSubmodules];
+  const changed = (await readGit(args, path, "Failed to list changes")).split("\0");
+  return namesOf(staged).filter((file) => changed.includes(file));
+}
+
+export async function unstagePaths(path: string, files: readonly string[]): Promise<void> {
+  if (files.length === 0) return;
+  const args = ["--literal-pathspecs", "reset", "--quiet", ...pathsFromStdin];
+  await runGitChecked(args, path, "Failed to unstage files", { stdin: files.join("\0") });
+}
+
+export async function stageAgain(path: string, staged: readonly TreeEntry[]): Promise<void> {
+  if (staged.length === 0) return;
+  const stdin = staged.map(({ state, file }) => `${state}\t${file}\0`).join("");
+  const args = ["update-index", "--add", "--replace", "-z", "--index-info"];
+  await runGitChecked(args, path, "Failed to stage your files again", { stdin });
+}
+
+/** Runs a step without what is staged. Unless the step stops halfway, all is staged again. */
+export async function whileUnstaged<T>(
+  path: string,
+  staged: readonly TreeEntry[],
+  step: () => Promise<T>,
+  hasStopped = () => false,
+): Promise<T> {
+  await unstagePaths(path, namesOf(staged));
+  try {
+    return await step();
+  } finally {
+    if (!hasStopped()) await stageAgain(path, staged);
+  }
+}
+
+export const namesOf = (entries: readonly TreeEntry[]) => entries.map(({ file }) => file);
