@@ -4,7 +4,7 @@ import { preconditionError } from "#bridge/shared/errors.ts";
 import { isIgnoreFile, keepingIgnored } from "./ignored-files.ts";
 import { unstagePaths } from "./staged.ts";
 import { gitCheckout, gitCommitExists, gitKeepStrayCommits } from "./refs.ts";
-import { gitFailure, ignoreInsideSubmodules, readGit, runGit, runGitChecked } from "./run.ts";
+import { gitFailure, ignoreInsideSubmodules, readGit, runGit } from "./run.ts";
 
 /**
  * Copies files and folders out of the project, to where the user can find them; or moves them, so that

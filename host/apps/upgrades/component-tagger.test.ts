@@ -1,6 +1,6 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { temporaryProjects } from "../test-support/test-projects.ts";
 import { installComponentTagger, needsComponentTaggerUpgrade } from "./component-tagger.ts";
 import { recordingToolchain } from "./test-support/test-toolchain.ts";

@@ -1,4 +1,3 @@
-import type { ReactNode } from "react";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
@@ -9,17 +8,14 @@ interface AdvancedOptionsProps {
   /** Holds the commands, which all ways of importing share. */
   appImport: AppImport;
   disabled: boolean;
-  /** Further options, above the commands. */
-  children?: ReactNode;
 }
 
-export function AdvancedOptions({ appImport, disabled, children }: AdvancedOptionsProps) {
+export function AdvancedOptions({ appImport, disabled }: AdvancedOptionsProps) {
   const { t } = useTranslator("home");
   const { form, change, hasBothCommandsOrNone } = appImport;
   return (
     <Collapsible title={t("advancedOptions")}>
       <div className="flex flex-col gap-3">
-        {children}
         <Field label={t("installCommand")} disabled={disabled}>
           <TextField
             mono

@@ -3,7 +3,6 @@ import { gitHubRepoUrl, parseGitHubUrl } from "#bridge/shared/github-url.ts";
 import { GitHubSignIn } from "#ui/integrations/github/connect/sign-in.tsx";
 import { useGitHubRepos } from "#ui/base/data/use-github-repos.ts";
 import { Button } from "#ui/kit/button.tsx";
-import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
@@ -67,7 +66,7 @@ function RepoList(props: GitHubTabProps) {
           );
         })}
       </ul>
-      <GitHubOptions {...props} />
+      <AdvancedOptions appImport={props.appImport} disabled={importing !== null} />
     </>
   );
 }
@@ -91,7 +90,7 @@ export function GitHubUrlTab(props: GitHubTabProps) {
         />
       </Field>
       <AppNameField {...props} />
-      <GitHubOptions {...props} />
+      <AdvancedOptions appImport={props.appImport} disabled={importing !== null} />
     </>
   );
 }
@@ -114,10 +113,4 @@ function AppNameField({ gitHubImport }: GitHubTabProps) {
       />
     </Field>
   );
-}
-
-function GitHubOptions({ appImport, gitHubImport }: GitHubTabProps) {
-  const { t } = useTranslator("home");
-  const { form, change, importing } = gitHubImport;
-  return <AdvancedOptions appImport={appImport} disabled={importing !== null} />;
 }

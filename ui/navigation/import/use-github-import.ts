@@ -5,7 +5,7 @@ import { errorMessage } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useCreateChat } from "#ui/base/data/use-create-chat.ts";
-import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
+import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useNewAppName } from "#ui/base/data/use-app-names.ts";
 import type { AppImport } from "./use-app-import.ts";
