@@ -6,8 +6,8 @@ import { appRunController, appRunMachine } from "./app-run/controller.ts";
 import { reconcileCloudSandboxes } from "./cloud/client.ts";
 import { upgradeManagedNodeInBackground } from "./node/install.ts";
 import { refreshNodeSearchPath } from "./node/search-path.ts";
-import { managedPnpmMajor } from "./pnpm/managed-pnpm.ts";
-import { lockFlags } from "./pnpm/lock-flags.ts";
+import { managedPnpmMajor } from "./pnpm/managed-major.ts";
+import { installFlags } from "./pnpm/install-flags.ts";
 import { choosePackageManager, readPackageManagerSignals } from "./pnpm/package-manager.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./pnpm/migration.ts";
 import { runCommandWithBuildSelfHeal } from "./pnpm/self-heal.ts";
@@ -48,7 +48,7 @@ const toolchain: AppToolchain = {
       signal: await readPackageManagerSignals(appPath),
       pnpmAvailable: true,
     }),
-  lockFlags,
+  installFlags,
   managedPnpmEnv,
   managedPnpmMajor,
   needsPnpmMigration,

@@ -39,7 +39,7 @@ function pnpmMigration(toolchain: AppToolchain): AppUpgradeDefinition {
   return {
     id: "pnpm-version-migration",
     title: `Migrate to ${pnpm}`,
-    description: `This app has legacy pnpm metadata. VelkrinStudio already runs ${pnpm}, which writes a lockfile format older pnpm versions can't read. This updates the packageManager pin and the lockfile together so everything matches ${pnpm}.`,
+    description: `This app has legacy pnpm metadata, so it runs with an older pnpm. This updates the packageManager pin and the lockfile together so everything matches ${pnpm}.`,
     documentationPath: "/docs/upgrades/pnpm-migration",
     isNeeded: (appPath) => toolchain.needsPnpmMigration(appPath),
     apply: ({ appPath }) => toolchain.migrateAppToPnpmMajor({ appPath }),

@@ -28,9 +28,9 @@ export async function runPackageManager(
     errorPrefix: errorPrefix(manager),
   });
   const own = await toolchain.packageManagerOf(cwd);
-  if (own === "pnpm") {
+  if (own.startsWith("pnpm")) {
     try {
-      const flags = await toolchain.lockFlags(cwd, own);
+      const flags = await toolchain.installFlags(cwd, own);
       const args = ["--config.pm-on-fail=ignore", ...pnpm, ...flags];
       const command = { ...textsFor("pnpm"), command: own, args, cwd };
       await toolchain.runCommandWithBuildSelfHeal(command);
@@ -42,7 +42,7 @@ export async function runPackageManager(
     await toolchain.runLoggedCommand({ ...textsFor("Yarn"), command: own, args: yarn, cwd });
     return;
   }
-  const keepLock = await toolchain.lockFlags(cwd, "npm");
+  const keepLock = await toolchain.installFlags(cwd, "npm");
   await runNpmWithPeers((flags) => {
     const args = [...npm, ...keepLock, ...flags];
     return toolchain.runLoggedCommand({ ...textsFor("npm"), command: "npm", args, cwd });

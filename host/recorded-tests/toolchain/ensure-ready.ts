@@ -5,7 +5,7 @@ import { installation } from "#host/apps/changes/record.ts";
 import { ignorePeersFlag, isPeerConflict } from "#host/base/npm-peers.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { buildAddPackagesCommand } from "#host/runner/pnpm/commands.ts";
-import { lockFlags } from "#host/runner/pnpm/lock-flags.ts";
+import { installFlags } from "#host/runner/pnpm/install-flags.ts";
 import {
   choosePackageManager,
   readPackageManagerSignals,
@@ -58,7 +58,7 @@ export async function ensurePlaywrightReady(bootstrap: Bootstrap): Promise<{ ins
     const signal = await readPackageManagerSignals(appPath);
     const manager = choosePackageManager({ signal, pnpmAvailable: true });
     const add = buildAddPackagesCommand(["@playwright/test"], manager, { dev: true });
-    const command = { ...add, args: [...add.args, ...(await lockFlags(appPath, manager))] };
+    const command = { ...add, args: [...add.args, ...(await installFlags(appPath, manager))] };
     await fetchWith(bootstrap, command, 5 * minute, "install @playwright/test");
   }
 

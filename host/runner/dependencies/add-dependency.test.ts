@@ -122,14 +122,24 @@ test("nothing of a folder of documents runs, and no code of an app in a containe
   expect(() => inProject(build)).toThrow("the app's own code on this computer (npm run)");
 });
 
-test("sums a failure up by its last error line", () => {
-  const stdout =
-    "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\nThis error happened while installing a\n(This error may happen offline)\nnpm notice New version";
-  expect(
-    new ExecuteAddDependencyError({ error: new CommandExecutionError("exit 1", { stdout }) }),
-  ).toMatchObject({
-    displaySummary: "ERR_PNPM_FETCH_404 GET /a",
-    displayDetails:
-      "ERR_PNPM_FETCH_404 GET /a\nThis error happened while installing a\n(This error may happen offline)",
-  });
-});
+test.each([
+  [
+    "Progress: resolved 1\n ERR_PNPM_FETCH_404 GET /a\n\nThis error happened while installing a\n(This error may happen offline)\nnpm notice New version",
+    "ERR_PNPM_FETCH_404 GET /a",
+    "ERR_PNPM_FETCH_404 GET /a\nThis error happened while installing a\n(This error may happen offline)",
+  ],
+  [
+    "npm error code E404\nnpm error 404 Not Found - GET /a\nnpm error 404 Note that you can install from a folder.\nnpm error A complete log of this run can be found in: /logs/1.log",
+    "npm error 404 Not Found - GET /a",
+    "npm error code E404\nnpm error 404 Not Found - GET /a\nnpm error 404 Note that you can install from a folder.",
+  ],
+])(
+  "sums a failure up by the line that tells the reason %#",
+  (stdout, displaySummary, displayDetails) => {
+    const error = new CommandExecutionError("exit 1", { stdout });
+    expect(new ExecuteAddDependencyError({ error })).toMatchObject({
+      displaySummary,
+      displayDetails,
+    });
+  },
+);

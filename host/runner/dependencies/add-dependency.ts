@@ -11,7 +11,7 @@ import { sortedNames } from "../pnpm/allow-builds-list.ts";
 import { recordIgnoredBuilds } from "../pnpm/build-policy.ts";
 import { buildAddPackagesCommand, buildUpdatePackagesCommand } from "../pnpm/commands.ts";
 import { detectIgnoredBuilds } from "../pnpm/ignored-builds.ts";
-import { lockFlags } from "../pnpm/lock-flags.ts";
+import { installFlags } from "../pnpm/install-flags.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import {
   appUsesPnpm,
@@ -68,10 +68,10 @@ export async function executeAddDependency(
     const declared = await readDeclaredPackages(appPath);
     const { installer, warnings } = await chooseInstaller(appPath, run);
     warningMessages.push(...warnings);
-    const isPnpm = installer.manager === "pnpm";
-    const ownFlags = await lockFlags(appPath, installer.manager);
+    const { manager } = installer;
+    const ownFlags = await installFlags(appPath, manager);
     // npm warns of each of pnpm's settings in its environment.
-    const env = isPnpm ? managedPnpmEnv() : userEnvironment();
+    const env = manager === "pnpm" ? managedPnpmEnv() : userEnvironment();
     const runInApp = (line: CommandLine, useFirewall: boolean) => {
       const start = { ...line, cwd: appPath, env };
       const { command, args, ...place } = inProject(start, { useFirewall });
@@ -89,10 +89,12 @@ export async function executeAddDependency(
       outputs.push(...[stdout, stderr].map(withoutProgress).filter(Boolean));
     }
 
-    const { allowedPackages, note } = isPnpm ? await decideOnBuilds(appPath) : noBuilds;
+    const { allowedPackages, note } = holdsBuildsBack(manager)
+      ? await decideOnBuilds(appPath)
+      : noBuilds;
     // pnpm does not build an installed package just because it is allowed now.
     if (allowedPackages.length > 0 && readRuntimeMode() === "host") {
-      const rebuild = { command: "pnpm", args: ["rebuild", ...allowedPackages] };
+      const rebuild = { command: manager, args: ["rebuild", ...allowedPackages] };
       await runInApp(rebuild, false).catch((error: unknown) =>
         logger.warn("Failed to rebuild newly allowed packages:", error),
       );
@@ -190,6 +192,8 @@ function planSteps(
   ];
 }
 
+/** Older versions of pnpm run all build scripts, as npm and Yarn do. */
+const holdsBuildsBack = (manager: PackageManagerId) => /^pnpm(@1\d)?$/.test(manager);
 const noBuilds = { allowedPackages: [], note: "" };
 
 /** The note for the install output names the build scripts that stay held back. */

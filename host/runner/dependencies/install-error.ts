@@ -5,9 +5,12 @@ const noiseLines = [
   /^progress:/i,
   /^packages:\s*[+-]?\d/i,
   /^npm (?:notice|warn)\b/i,
-  /^npm err!\s*(?:a complete log of this run can be found in:|this is probably not a problem with npm\.)/i,
-  /^npm err!\s*(?:[a-z]:\\|\/)/i,
+  /^npm err(?:!|or)\s*(?:a complete log of this run can be found in:|this is probably not a problem with npm\.)/i,
+  /^npm err(?:!|or)\s*(?:[a-z]:\\|\/)/i,
 ];
+
+/** npm says it in its first sentence, below a code, and goes on with advice. */
+const npmReason = /^npm err(?:!|or)\s+(?!(?:code|errno|syscall|path|type|dest)\b)\S/i;
 
 /** Not what pnpm says to explain an error. */
 const errorLines = [
@@ -49,7 +52,11 @@ export class ExecuteAddDependencyError extends Error {
     this.displayDetails = [...before, detail].filter(Boolean).join("\n\n");
 
     const lines = meaningfulLines(detail);
-    this.displaySummary = lines.findLast(matchesAny(errorLines)) ?? lines.at(-1) ?? this.message;
+    this.displaySummary =
+      lines.find((line) => npmReason.test(line)) ??
+      lines.findLast(matchesAny(errorLines)) ??
+      lines.at(-1) ??
+      this.message;
   }
 }
 

@@ -1,14 +1,19 @@
+import { glob } from "node:fs/promises";
+import { posix } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { z } from "zod";
 import { readProjectText } from "#host/base/project-folder.ts";
 
 type Manifest = Partial<Record<string, unknown>>;
 
-const dependencyTables = [
-  "dependencies",
-  "devDependencies",
-  "optionalDependencies",
-  "peerDependencies",
-];
+const installedTables = ["dependencies", "devDependencies", "optionalDependencies"];
+const dependencyTables = [...installedTables, "peerDependencies"];
+
+const folderList = z.array(z.string());
+const workspacesSchema = z.union([
+  folderList,
+  z.object({ packages: folderList }).transform(({ packages }) => packages),
+]);
 
 /** Whether npm's lock file was written for package.json as it is now. False when in doubt. */
 export async function fitsNpmLock(appPath: string): Promise<boolean> {
@@ -16,13 +21,29 @@ export async function fitsNpmLock(appPath: string): Promise<boolean> {
     const read = async (name: string) =>
       JSON.parse((await readProjectText(appPath, name)) ?? "") as Manifest;
     const [manifest, lock] = await Promise.all([read("package.json"), read("package-lock.json")]);
-    // The lock file keeps a copy of the tables that it was written for.
-    const locked = (lock.packages as Partial<Record<string, Manifest>> | undefined)?.[""];
-    if (!locked || manifest.workspaces) return false;
-    return dependencyTables.every((table) =>
-      isDeepStrictEqual(manifest[table] ?? {}, locked[table] ?? {}),
-    );
+    if (lock.lockfileVersion === 1) return hasNames(manifest, lock.dependencies as Manifest);
+    // The lock file keeps a copy of the tables that it was written for, also of each workspace.
+    const locked = lock.packages as Partial<Record<string, Manifest>>;
+    const fits = (folder: string, own: Manifest) =>
+      dependencyTables.every((table) =>
+        isDeepStrictEqual(own[table] ?? {}, locked[folder]![table] ?? {}),
+      );
+    if (!fits("", manifest)) return false;
+    const folders = workspacesSchema.default([]).parse(manifest.workspaces);
+    const files = folders.map((folder) => posix.join(folder, "package.json"));
+    const exclude = (name: string) => /(^|[\\/])node_modules$/.test(name);
+    for await (const file of glob(files, { cwd: appPath, exclude })) {
+      const path = file.replaceAll("\\", "/");
+      if (!fits(posix.dirname(path), await read(path))) return false;
+    }
+    return true;
   } catch {
     return false;
   }
 }
+
+/** The first format keeps no ranges. */
+const hasNames = (manifest: Manifest, locked: Manifest) =>
+  installedTables
+    .flatMap((table) => Object.keys(manifest[table] ?? {}))
+    .every((name) => name in locked);

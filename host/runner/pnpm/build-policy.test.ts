@@ -7,9 +7,9 @@ import { serveForTests } from "#testing/services/for-tests.ts";
 import { findBuildsToRun, recordIgnoredBuilds, workspaceFile } from "./build-policy.ts";
 import { pnpmInstallAndBuildCommand } from "./commands.ts";
 import { parseIgnoredBuilds, parseIgnoredBuildsFromOutput } from "./ignored-builds.ts";
-import { lockFlags } from "./lock-flags.ts";
+import { installFlags } from "./install-flags.ts";
 import { needsPnpmMigration } from "./migration.ts";
-import { appUsesPnpm, readPackageManagerSignals } from "./package-manager.ts";
+import { choosePackageManager, readPackageManagerSignals } from "./package-manager.ts";
 
 const server = serveForTests();
 const host = startTestHost();
@@ -120,25 +120,37 @@ test("only plain names get into the shell line that builds packages", () => {
 
 const pin = (packageManager: string) => ({ "package.json": JSON.stringify({ packageManager }) });
 const lock = (version: string) => ({ "pnpm-lock.yaml": `lockfileVersion: '${version}'` });
-test.each<[Record<string, string>, boolean, boolean]>([
-  [{ "package-lock.json": "" }, false, false],
-  [{ "package-lock.json": "", ...lock("9.0") }, true, false],
-  [{ "node_modules/.package-lock.json": "", ...lock("6.0") }, false, false],
-  [{ ...pin("npm@10.2.0"), "node_modules/.pnpm/a": "" }, false, false],
-  [{ ...pin("pnpm@8.15.0"), "package-lock.json": "" }, true, true],
-  [{ ...pin("yarn@4.0.0"), ...lock("6.0") }, true, true],
-])("an app with %j uses pnpm: %s, and needs a migration: %s", async (files, ...expected) => {
+test.each<[Record<string, string>, string, boolean]>([
+  [{ "package-lock.json": "" }, "npm", false],
+  [{ "package-lock.json": "", ...lock("9.0") }, "pnpm", false],
+  [{ "node_modules/.package-lock.json": "", ...lock("6.0") }, "npm", false],
+  [{ ...pin("npm@10.2.0"), "node_modules/.pnpm/a": "" }, "npm", false],
+  [{ ...pin("pnpm@8.15.0"), "package-lock.json": "" }, "pnpm@8", true],
+  [{ ...pin("yarn@4.0.0"), ...lock("6.0") }, "pnpm@8", true],
+  [{ ...lock("5.4") }, "pnpm@7", true],
+  [{ ...pin("pnpm@9.15.4"), ...lock("9.0") }, "pnpm@9", false],
+  [{ "node_modules/.pnpm/a": "", "node_modules/.package-lock.json": "" }, "pnpm", false],
+  [
+    { "node_modules/.pnpm/a": "", "node_modules/.package-lock.json": "", "package-lock.json": "" },
+    "npm",
+    false,
+  ],
+])("an app with %j uses %s, and needs a migration: %s", async (files, ...expected) => {
   const { folder } = host.addApp(files);
-  const usesPnpm = appUsesPnpm(await readPackageManagerSignals(folder));
-  expect([usesPnpm, await needsPnpmMigration(folder)]).toEqual(expected);
+  const signal = await readPackageManagerSignals(folder);
+  const manager = choosePackageManager({ signal, pnpmAvailable: true });
+  expect([manager, await needsPnpmMigration(folder)]).toEqual(expected);
 });
 
-test("an installation adds no lock file that the project never had", async () => {
+test("an installation adds no lock file that the project never had, and leaves room for npm", async () => {
   const noLock = ["--config.lockfile=false"];
-  expect(await lockFlags(host.addApp({ "yarn.lock": "" }).folder, "pnpm")).toEqual(noLock);
+  const hoisted = [...noLock, "--config.node-linker=hoisted"];
+  expect(await installFlags(host.addApp({ "yarn.lock": "" }).folder, "pnpm")).toEqual(hoisted);
+  const speaking = host.addApp({ "package.json": '{"scripts":{"dev":"pnpm vite"}}' });
+  expect(await installFlags(speaking.folder, "pnpm")).toEqual(noLock);
   const { folder, write } = host.addApp({ "pnpm-lock.yaml": "" });
   write({ "packages/a/package.json": "{}" });
-  expect(await lockFlags(join(folder, "packages/a"), "pnpm")).toEqual([]);
+  expect(await installFlags(join(folder, "packages/a"), "pnpm")).toEqual([]);
   rmSync(join(folder, "pnpm-lock.yaml"));
-  expect(await lockFlags(folder, "pnpm")).toEqual([]);
+  expect(await installFlags(folder, "pnpm")).toEqual([]);
 });

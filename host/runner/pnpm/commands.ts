@@ -1,6 +1,6 @@
 import type { CommandLine } from "../processes/spawn-command.ts";
 import { isPackageName } from "./ignored-builds.ts";
-import { isClassicYarn, type PackageManagerId } from "./package-manager.ts";
+import { isClassicYarn, isPnpm, type PackageManagerId } from "./package-manager.ts";
 
 const ignorePinFlag = "--config.pm-on-fail=ignore";
 
@@ -15,7 +15,7 @@ export const pnpmSafeFlags = [
 const npmQuietFlags = ["--no-audit", "--no-fund", "--progress=false"];
 
 export const defaultPnpmInstallCommand = `pnpm ${pnpmSafeFlags.join(" ")} install`;
-export const pnpmRunCommand = (task: string) => `pnpm ${ignorePinFlag} ${task}`;
+export const pnpmRunCommand = (task: string, pnpm = "pnpm") => `${pnpm} ${ignorePinFlag} ${task}`;
 export const defaultPnpmDevCommand = pnpmRunCommand("run dev");
 
 /** Two at a time break each other's packages, which lie in one cache. Newer versions of Yarn take care. */
@@ -26,7 +26,7 @@ export const firewallPackage = "sfw@2.0.4";
 
 /** How each package manager adds and updates packages. */
 function wordsOf(manager: PackageManagerId) {
-  if (manager === "pnpm")
+  if (isPnpm(manager))
     return {
       add: [...pnpmSafeFlags, "add", "--ignore-workspace-root-check"],
       update: [...pnpmSafeFlags, "update"],
@@ -72,11 +72,12 @@ export function buildUpdatePackagesCommand(
 export function pnpmInstallAndBuildCommand(
   packageNames: readonly string[],
   flags: readonly string[] = [],
+  pnpm = "pnpm",
 ): string {
-  const install = [defaultPnpmInstallCommand, ...flags].join(" ");
+  const install = [pnpm, ...pnpmSafeFlags, "install", ...flags].join(" ");
   // Only plain names get into the line.
   const names = packageNames.filter(isPackageName).join(" ");
   if (!names) return install;
-  const rebuild = `pnpm ${ignorePinFlag} --config.dangerouslyAllowAllBuilds=true rebuild ${names}`;
+  const rebuild = `${pnpm} ${ignorePinFlag} --config.dangerouslyAllowAllBuilds=true rebuild ${names}`;
   return `${install} && (${rebuild} || echo pnpm rebuild skipped)`;
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { testVariable } from "#host/base/build-mode.ts";
@@ -11,25 +11,14 @@ import {
 } from "../processes/managed-tools.ts";
 import { runCommandForOutput } from "../processes/run-command-for-output.ts";
 import { clearPathSanitizeCache } from "../processes/sanitize-path.ts";
+import { newestMajor } from "./managed-major.ts";
 import { forgetFoundPnpm, minimumPnpmVersion } from "./probes.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
 
 const log = createLogger("node_handlers");
 
-const newestMajor = 11;
-
 let runningInstall: Promise<string> | null = null;
 let hasInstallFailed = false;
-
-/** The major version of the pnpm which the host has installed, else of the one that it prefers. */
-export function managedPnpmMajor(): number {
-  try {
-    const manifest = readFileSync(join(managedPnpmDir(), "node_modules/pnpm/package.json"), "utf8");
-    return Number.parseInt((JSON.parse(manifest) as { version: string }).version) || newestMajor;
-  } catch {
-    return newestMajor;
-  }
-}
 
 /** pnpm 11 crashes on an older Node.js. */
 export function pnpmPackageFor(nodeVersion: string): string {

@@ -6,9 +6,13 @@ import { readProjectFile, readProjectText, writeProjectFile } from "#host/base/p
 import { commitFiles, recordIgnoredBuilds } from "./build-policy.ts";
 import { pnpmSafeFlags } from "./commands.ts";
 import { detectIgnoredBuilds } from "./ignored-builds.ts";
-import { managedPnpmMajor } from "./managed-pnpm.ts";
+import { managedPnpmMajor } from "./managed-major.ts";
 import { inProject } from "../processes/in-project.ts";
-import { appUsesPnpm, readPackageManagerSignals } from "./package-manager.ts";
+import {
+  appUsesPnpm,
+  readPackageManagerSignals,
+  readPnpmLockfileVersion,
+} from "./package-manager.ts";
 import { probePnpm } from "./probes.ts";
 import { runCommandWithBuildSelfHeal } from "./self-heal.ts";
 import { isVersionAtLeast } from "#bridge/shared/version.ts";
@@ -17,13 +21,6 @@ const log = createLogger("pnpm_migration");
 
 /** Older versions of pnpm can't read the lockfile that ours writes. */
 const oldestCompatibleMajor = 9;
-
-async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
-  const text = await readProjectText(appPath, "pnpm-lock.yaml").catch(() => null);
-  const pattern = /^lockfileVersion:\s*['"]?(\d+(?:\.\d+)?)/m;
-  const [, version] = pattern.exec(text ?? "") ?? [];
-  return version === undefined ? null : Number(version);
-}
 
 export async function needsPnpmMigration(appPath: string): Promise<boolean> {
   const signals = await readPackageManagerSignals(appPath);

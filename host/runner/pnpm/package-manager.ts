@@ -3,17 +3,26 @@ import { join } from "node:path";
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
+import { managedPnpmMajor } from "./managed-major.ts";
 
 /** Of Yarn the version, since each rewrites the lock files of the others. */
 export type YarnId = `yarn@${string}`;
-export type PackageManagerId = "pnpm" | "npm" | YarnId;
+
+/** Of pnpm the major version, where the project has an older one than ours. */
+export type OlderPnpmId = `pnpm@${number}`;
+export type PackageManagerId = "pnpm" | "npm" | OlderPnpmId | YarnId;
 
 export const isYarn = (manager: string): manager is YarnId => manager.startsWith("yarn@");
 export const isClassicYarn = (manager: YarnId): boolean => manager.startsWith("yarn@1.");
+export const isPnpm = (manager: string): manager is "pnpm" | OlderPnpmId => /^pnpm\b/.test(manager);
 
-/** Yarn need not be installed: npx fetches this package. */
-export const packageOfYarn = (manager: YarnId): string =>
-  isClassicYarn(manager) ? manager : manager.replace("yarn", "@yarnpkg/cli-dist");
+/** A version of the project's own need not be installed: these options have npx fetch it. */
+export function npxOptionsFor(manager: string): string[] {
+  if (!/^(?:pnpm|yarn)@[\w.-]+$/.test(manager)) return [];
+  const isModernYarn = isYarn(manager) && !isClassicYarn(manager);
+  const name = isModernYarn ? manager.replace("yarn", "@yarnpkg/cli-dist") : manager;
+  return ["--yes", "--prefer-offline", `--package=${name}`];
+}
 
 /** What an app's own files say about its package manager. */
 export interface PackageManagerSignals {
@@ -23,8 +32,9 @@ export interface PackageManagerSignals {
   hasPnpmNodeModules: boolean;
   hasNpmNodeModules: boolean;
   yarn: YarnId | null;
+  olderPnpm: OlderPnpmId | null;
 }
-type OtherSignals = Omit<PackageManagerSignals, "yarn">;
+type OtherSignals = Omit<PackageManagerSignals, "yarn" | "olderPnpm">;
 
 export async function readPackageManagerSignals(appPath: string): Promise<PackageManagerSignals> {
   const has = (path: string) => existsSync(join(appPath, path));
@@ -35,7 +45,37 @@ export async function readPackageManagerSignals(appPath: string): Promise<Packag
     hasPnpmNodeModules: has("node_modules/.pnpm"),
     hasNpmNodeModules: has("node_modules/.package-lock.json"),
   };
-  return { ...others, yarn: await readYarn(appPath, others) };
+  const [yarn, olderPnpm] = await Promise.all([
+    readYarn(appPath, others),
+    readOlderPnpm(appPath, others),
+  ]);
+  return { ...others, yarn, olderPnpm };
+}
+
+/** Which versions of pnpm write a format of lock file that newer ones replace. */
+const pnpmOfLockFormat: [below: number, major: number][] = [
+  [6, 7],
+  [9, 8],
+];
+
+/**
+ * Each major version of pnpm replaces packages that another one has installed, and the older ones also
+ * the format of the lock file. So a project goes on with its own. Before 7, none runs on today's Node.js.
+ */
+async function readOlderPnpm(folder: string, others: OtherSignals): Promise<OlderPnpmId | null> {
+  const [, pinned] = /^pnpm@(\d+)/.exec(others.packageManagerField ?? "") ?? [];
+  const format = pinned ? null : await readPnpmLockfileVersion(folder);
+  const major = pinned
+    ? Math.max(Number(pinned), 7)
+    : pnpmOfLockFormat.find(([below]) => format !== null && format < below)?.[1];
+  return major !== undefined && major < managedPnpmMajor() ? `pnpm@${major}` : null;
+}
+
+export async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
+  const text = await readProjectText(appPath, "pnpm-lock.yaml").catch(() => null);
+  const pattern = /^lockfileVersion:\s*['"]?(\d+(?:\.\d+)?)/m;
+  const [, version] = pattern.exec(text ?? "") ?? [];
+  return version === undefined ? null : Number(version);
 }
 
 /** A field of the folder's package.json; null unless that can be read and holds a text there. */
@@ -64,7 +104,9 @@ export function choosePackageManager({
   signal: PackageManagerSignals;
   pnpmAvailable: boolean;
 }): PackageManagerId {
-  return signal.yarn ?? (pnpmAvailable && appUsesPnpm(signal) ? "pnpm" : "npm");
+  if (signal.yarn) return signal.yarn;
+  if (!appUsesPnpm(signal)) return "npm";
+  return signal.olderPnpm ?? (pnpmAvailable ? "pnpm" : "npm");
 }
 
 /** The pin decides, then what is installed, then the lockfiles. */
@@ -72,6 +114,8 @@ export function appUsesPnpm(signal: PackageManagerSignals): boolean {
   if (signal.yarn) return false;
   if (signal.packageManagerField?.startsWith("pnpm@")) return true;
   if (signal.packageManagerField?.startsWith("npm@")) return false;
+  // The user has gone on with npm where we had installed the packages.
+  if (signal.hasNpmNodeModules && signal.hasNpmLockfile && !signal.hasPnpmLockfile) return false;
   if (signal.hasPnpmNodeModules) return true;
   if (signal.hasNpmNodeModules) return false;
   return signal.hasPnpmLockfile || !signal.hasNpmLockfile;

@@ -7,7 +7,7 @@ import { startTestHost, writeFiles } from "#testing/host.ts";
 import { packageRegistryEnv } from "#testing/scaffold.ts";
 import { managedPnpmEntryScript } from "../processes/managed-tools.ts";
 import { addRunnableApp } from "../test-support/test-run.ts";
-import { managedPnpmMajor } from "./managed-pnpm.ts";
+import { managedPnpmMajor } from "./managed-major.ts";
 import { migrateAppToPnpmMajor, needsPnpmMigration } from "./migration.ts";
 
 Object.assign(process.env, packageRegistryEnv());
@@ -38,12 +38,12 @@ test("the host installs a pnpm that runs on the user's Node.js", async () => {
   expect(status.nodePath).not.toContain("node_modules");
 });
 
-test("an app with an old pin runs without building an unknown package, and can be migrated", async () => {
+test("an app runs with the pnpm of its pin, and can be migrated", async () => {
   const app = addRunnableApp(host, files, {});
   await app.start();
   expect(app.output).toContainEqual(expect.objectContaining({ warningKind: "pnpm-migration" }));
   expect(app.git("status", "--porcelain")).not.toMatch(/^ M|pnpm-/m);
-  expect(existsSync(join(host.home, "built"))).toBe(false);
+  expect(app.read("node_modules/.modules.yaml")).toContain("pnpm@8.");
 
   await migrateAppToPnpmMajor({ appPath: app.folder });
   expect(await needsPnpmMigration(app.folder)).toBe(false);

@@ -5,7 +5,7 @@ import { resolveAppDirectory } from "#host/apps/names.ts";
 import { apps, db } from "#host/core/database/index.ts";
 import { getUserDataPath } from "#host/core/user-data.ts";
 import { firewallPackage } from "../pnpm/commands.ts";
-import { isYarn, packageOfYarn } from "../pnpm/package-manager.ts";
+import { npxOptionsFor } from "../pnpm/package-manager.ts";
 import { readRuntimeMode } from "../servers/running-apps.ts";
 import { managedPnpmEnv } from "./managed-tools.ts";
 import type { CommandLine } from "./spawn-command.ts";
@@ -34,7 +34,8 @@ export function inProject<
   const { command, args, cwd } = given;
   if (!isFolderOfApp(cwd)) throw preconditionError("Only an app can have packages and programs.");
   const task = args.find((arg) => !arg.startsWith("-")) ?? "";
-  const flags = readRuntimeMode() === "host" ? [] : fetches.test(task) && fetchOnly[command];
+  const [program = ""] = command.split("@");
+  const flags = readRuntimeMode() === "host" ? [] : fetches.test(task) && fetchOnly[program];
   if (!flags)
     throw preconditionError(
       `This would run the app's own code on this computer (${[command, task].join(" ").trim()}), but apps run in a container or in the cloud now. To allow it, choose the runtime mode "Local" in the settings.`,
@@ -44,17 +45,17 @@ export function inProject<
     command === "npm" && flags.length > 0
       ? { ...given, env: { ...(given.env ?? managedPnpmEnv()), ...fetchOnlyEnv } }
       : given;
-  const yarn = isYarn(command) && packageOfYarn(command);
-  const program = yarn ? "yarn" : command;
-  const npx = ["--yes", ...(yarn ? [`--package=${yarn}`] : [])];
+  const ownVersion = npxOptionsFor(command);
   if (useFirewall) {
     // In the project, npx would take the firewall itself from there.
     const place = `${{ pnpm: "--dir", yarn: "--cwd" }[program] ?? "--prefix"}=${cwd}`;
-    const firewall = ["--prefer-offline", ...npx, `--package=${firewallPackage}`, "sfw"];
+    const options = ownVersion.length > 0 ? ownVersion : ["--yes", "--prefer-offline"];
+    const firewall = [...options, `--package=${firewallPackage}`, "sfw"];
     const line = [...firewall, program, place, ...allArgs];
     return { ...start, command: "npx", args: line, cwd: getUserDataPath() };
   }
-  if (yarn) return { ...start, command: "npx", args: [...npx, program, ...allArgs] };
+  if (ownVersion.length > 0)
+    return { ...start, command: "npx", args: [...ownVersion, program, ...allArgs] };
   return { ...start, args: allArgs };
 }
 

@@ -7,14 +7,16 @@ import { workerFile } from "#host/core/worker-files.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
 import { findBuildsToRun } from "../pnpm/build-policy.ts";
 import { classicYarnInTurn, pnpmInstallAndBuildCommand, pnpmRunCommand } from "../pnpm/commands.ts";
-import { lockFlags } from "../pnpm/lock-flags.ts";
-import { managedPnpmMajor, waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
+import { installFlags } from "../pnpm/install-flags.ts";
+import { managedPnpmMajor } from "../pnpm/managed-major.ts";
+import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
 import {
-  appUsesPnpm,
+  choosePackageManager,
   isClassicYarn,
+  isYarn,
+  npxOptionsFor,
   type PackageManagerId,
-  packageOfYarn,
   readPackageManagerSignals,
 } from "../pnpm/package-manager.ts";
 import { findPnpm } from "../pnpm/probes.ts";
@@ -25,19 +27,29 @@ import { findServer } from "./serve-command.ts";
 
 const log = createLogger("pnpm_migration");
 
+/** What another try does differently, once a start has failed for the lack of it. */
+export interface Remedies {
+  /** The packages ask for other versions of each other. */
+  ignoresPeers?: boolean;
+  /** The app's script starts several programs, or one that knows no option of ours. */
+  withoutOptions?: boolean;
+  /** The port that the app would choose is taken. */
+  port?: number;
+  /** pnpm has refused builds on which the project had not decided. */
+  decidesBuilds?: boolean;
+}
+
 export interface DevCommand {
   /** A line for the shell that installs the app's packages and starts its server. */
-  command: string;
+  lineFor(remedies: Remedies): string;
   /** None for the app's own commands. */
   packageManager: PackageManagerId | null;
   /** For a server of ours, which runs nothing of the project. */
   isOurs?: boolean;
   /** Set where the server was told on which address to listen. */
   address?: string;
-  /** Overrides the port that the app would choose. */
-  port?: number;
-  /** The line for another try when the packages ask for other versions of each other. */
-  commandForPeerConflict?: string;
+  /** What we add to the app's script, so that its server listens where we expect it. */
+  options?: string;
 }
 
 const hostOptions: Partial<Record<AppFrameworkType, string>> = {
@@ -70,16 +82,16 @@ export async function resolveDevCommand(
 ): Promise<DevCommand> {
   const [install, serve] = [start.installCommand?.trim(), start.startCommand?.trim()];
   if (install && serve) {
-    const command = inOrder(inShell(install, mode), inShell(serve, mode));
-    return { command, packageManager: null };
+    const line = inOrder(inShell(install, mode), inShell(serve, mode));
+    return { lineFor: () => line, packageManager: null };
   }
 
   const server = await findServer(start.appPath);
   const port = getAppPort(start.appId);
   if ("files" in server) {
     const serveFiles = `"${process.execPath}" "${workerFile("static-server")}" ${port}`;
-    const command = `echo ${installedLine} && ${serveFiles}`;
-    return { command, packageManager: "npm", isOurs: true };
+    const line = `echo ${installedLine} && ${serveFiles}`;
+    return { lineFor: () => line, packageManager: "npm", isOurs: true };
   }
   const script = "script" in server ? server.script : "dev";
   const program = "program" in server ? server.program : null;
@@ -88,53 +100,58 @@ export async function resolveDevCommand(
   // Another script may start anything, which need not know these options.
   const options = listen || (script === "dev" && !program) ? ` --port ${port}${listen}` : "";
   const address = listen && { address: loopbackAddress };
+  const optionsFor = ({ withoutOptions }: Remedies) => (withoutOptions ? "" : options);
 
-  const { yarn } = await readPackageManagerSignals(start.appPath);
-  if (yarn && mode === "host") {
-    const run = `npx --yes --package=${packageOfYarn(yarn)} yarn`;
-    const flags = isClassicYarn(yarn)
+  const packageManager = mode === "host" ? await choosePackageManagerFor(start) : "pnpm";
+  const ownVersion = npxOptionsFor(packageManager).join(" ");
+  if (isYarn(packageManager)) {
+    const run = `npx ${ownVersion} yarn`;
+    const flags = isClassicYarn(packageManager)
       ? ` --pure-lockfile --ignore-engines ${classicYarnInTurn}`
       : "";
-    const command = inOrder(`${run} install${flags}`, `${run} run ${program ?? script}${options}`);
-    return { command, packageManager: yarn, ...address };
+    const serveWithYarn = `${run} run ${program ?? script}`;
+    const lineFor = (remedies: Remedies) =>
+      inOrder(`${run} install${flags}`, serveWithYarn + optionsFor(remedies));
+    return { lineFor, packageManager, options, ...address };
   }
-  if (mode === "host" && !(await canRunWithPnpm(start))) {
+  if (packageManager === "npm") {
     // npm rewrites a lock file also when nothing has changed, for instance in its newest format.
     const keepLock = (await fitsNpmLock(start.appPath))
       ? ["--no-save"]
-      : await lockFlags(start.appPath, "npm");
+      : await installFlags(start.appPath, "npm");
     const npmInstall = ["npm install", ...keepLock].join(" ");
-    const serveWithNpm = program
-      ? `npm exec -- ${program}${options}`
-      : `npm run ${script}${options && ` --${options}`}`;
-    const withFlags = (flags: string) => `(${inOrder(npmInstall + flags, serveWithNpm)})`;
-    return {
-      command: withFlags(""),
-      commandForPeerConflict: withFlags(` ${ignorePeersFlag}`),
-      packageManager: "npm",
-      ...address,
+    const lineFor = (remedies: Remedies) => {
+      const flags = remedies.ignoresPeers ? ` ${ignorePeersFlag}` : "";
+      const own = optionsFor(remedies);
+      const serveWithNpm = program
+        ? `npm exec -- ${program}${own}`
+        : `npm run ${script}${own && ` --${own}`}`;
+      return `(${inOrder(npmInstall + flags, serveWithNpm)})`;
     };
+    return { lineFor, packageManager, options, ...address };
   }
+  const pnpm = ownVersion ? `npx ${ownVersion} pnpm` : "pnpm";
   const pnpmInstall = pnpmInstallAndBuildCommand(
     await findBuildsToRun(start.appPath),
-    await lockFlags(start.appPath, "pnpm"),
+    await installFlags(start.appPath, packageManager),
+    pnpm,
   );
-  const serveWithPnpm = pnpmRunCommand(program ? `exec ${program}` : `run ${script}`);
-  return {
-    command: inOrder(pnpmInstall, serveWithPnpm + options),
-    packageManager: "pnpm",
-    ...address,
-  };
+  const serveWithPnpm = pnpmRunCommand(program ? `exec ${program}` : `run ${script}`, pnpm);
+  const lineFor = (remedies: Remedies) =>
+    inOrder(pnpmInstall, serveWithPnpm + optionsFor(remedies));
+  return { lineFor, packageManager, options, ...address };
 }
 
-/** Also warns the user when the app wants pnpm and there is only an old one, or none. */
-async function canRunWithPnpm({ appPath, output }: AppStart): Promise<boolean> {
-  if (!appUsesPnpm(await readPackageManagerSignals(appPath))) return false;
+/** Also warns the user when the app wants our pnpm and there is only an old one, or none. */
+async function choosePackageManagerFor({ appPath, output }: AppStart): Promise<PackageManagerId> {
+  const signal = await readPackageManagerSignals(appPath);
+  const wanted = choosePackageManager({ signal, pnpmAvailable: true });
+  if (wanted !== "pnpm") return wanted;
   await waitForManagedPnpmInstall();
   const { available, warningMessage: message } = await findPnpm();
   if (message && shouldWarnPnpmMinimumReleaseAge(readSettings()))
     output.send({ type: "package-manager-warning", warningKind: "release-age", message });
-  return available;
+  return available ? "pnpm" : "npm";
 }
 
 const appsToldOfMigration = new Set<number>();
@@ -149,12 +166,12 @@ export async function warnIfPnpmMigrationNeeded({ appId, appPath, output }: AppS
     appsToldOfMigration.add(appId);
     output.send({
       type: "stdout",
-      message: `This pnpm app needs a ${pnpm} migration (pre-9 lockfile or pnpm <= 8 pin). VelkrinStudio already runs ${pnpm}, so deploys, CI, and teammates' installs can drift without the matching project pin. Open App Details -> App Upgrades and apply "Migrate to ${pnpm}".`,
+      message: `This app runs with an older pnpm (pre-9 lockfile or pnpm <= 8 pin). To migrate it, open App Details -> App Upgrades and apply "Migrate to ${pnpm}".`,
     });
   }
   output.send({
     type: "package-manager-warning",
     warningKind: "pnpm-migration",
-    message: `This app pins an older pnpm that can't read the lockfile VelkrinStudio writes. Migrate to ${pnpm} so CI, deploys, and teammates can install it reliably.`,
+    message: `This app runs with the older pnpm that its files ask for. Migrate to ${pnpm} for safer installs.`,
   });
 }

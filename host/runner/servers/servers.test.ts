@@ -157,6 +157,19 @@ test("npm installs packages that contradict each other, and ignores that only th
   );
 });
 
+test("a script that knows none of our options starts without them", async () => {
+  const server = `
+    if (process.argv[2]) throw "unexpected argument '" + process.argv[2] + "' found";
+    const respond = (_, response) => response.setHeader("content-type", "text/html").end("All parts");
+    const server = require("node:http").createServer(respond).listen(0, () =>
+      console.log("http://localhost:" + server.address().port));`;
+  const manifest = npmManifest({ scripts: { dev: "node parts.cjs" } });
+  const app = addRunnableApp(host, { "package.json": manifest, "parts.cjs": server }, {});
+  await app.start();
+  expect(await app.get()).toContain("All parts");
+  expect(app.printed()).toContain(`does not take the options --port ${app.port}.`);
+});
+
 test("a server that never gets ready keeps nobody from his versions once it is installed", async () => {
   const commands = {
     installCommand: "until test -e go; do sleep 0.1; done",

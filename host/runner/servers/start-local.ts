@@ -1,5 +1,6 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { once } from "node:events";
+import { startingAgain } from "#bridge/shared/machines/app-run.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isPeerConflict } from "#host/base/npm-peers.ts";
 import { killProcessTree, startProcess } from "#host/base/processes.ts";
@@ -8,7 +9,7 @@ import { userEnvironment } from "#host/base/user-environment.ts";
 import { selfHealIgnoredBuilds } from "../pnpm/self-heal.ts";
 import { inProject } from "../processes/in-project.ts";
 import { managedPnpmEnv } from "../processes/managed-tools.ts";
-import { type DevCommand, resolveDevCommand } from "./dev-command.ts";
+import { type DevCommand, type Remedies, resolveDevCommand } from "./dev-command.ts";
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
@@ -31,12 +32,17 @@ export async function startLocalApp(
   if (mode === "docker") await prepareContainer(start.appId, start.appPath, signal);
   signal?.throwIfAborted();
   const previewUrl = (mode === "host" && start.previewUrl?.trim()) || null;
-  await launch({ ...start, previewUrl }, mode, command, true);
+  await launch({ ...start, previewUrl }, mode, command, {});
 }
 
-async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, mayHeal: boolean) {
+async function launch(
+  start: AppStart,
+  mode: LocalRun["mode"],
+  dev: DevCommand,
+  remedies: Remedies,
+): Promise<void> {
   const { appId, output, previewUrl } = start;
-  const child = spawnServer(start, mode, dev);
+  const child = spawnServer(start, mode, dev, remedies);
   if (child.pid === undefined) throw await spawnFailure(child, start, mode);
 
   const closed = Promise.withResolvers<void>();
@@ -57,23 +63,22 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   const healAndLaunchAgain = async (exitCode: number | null) => {
     if (!isWanted()) return;
     const end = { exitCode, output: readOutput(), hadPage: run.proxy !== undefined };
-    const next = await healStart(start, mode, dev, end);
+    const next = await findRemedy(start, mode, dev, remedies, end);
     if (!next) return;
     await closePreviewProxy(run);
     if (!isWanted()) return;
-    run.output.send({ type: "stdout", message: next.message });
-    await launch({ ...start, output: run.output }, mode, next.dev, false);
+    const { message, ...remedy } = next;
+    for (const line of [startingAgain, message]) run.output.send({ type: "stdout", message: line });
+    await launch({ ...start, output: run.output }, mode, dev, { ...remedies, ...remedy });
   };
   const onClose = async (exitCode: number | null, signal: string | null) => {
     log.info(
       `App ${appId} (PID: ${child.pid}) process closed with code ${exitCode}, signal ${signal}.`,
     );
     run.output.flush();
-    if (mayHeal) {
-      await healAndLaunchAgain(exitCode).catch((error: unknown) =>
-        log.warn(`Failed to self-heal the start of app ${appId}:`, error),
-      );
-    }
+    await healAndLaunchAgain(exitCode).catch((error: unknown) =>
+      log.warn(`Failed to self-heal the start of app ${appId}:`, error),
+    );
     await endRun(run, { exitCode, signal });
   };
   child.on("error", ({ message }) =>
@@ -88,51 +93,63 @@ async function launch(start: AppStart, mode: LocalRun["mode"], dev: DevCommand, 
   if (mode === "host") void followRestarts(run);
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
   else if (mode === "host")
-    followListeners(run, () => mayHeal && portIsTaken.test(readOutput())).catch((error: unknown) =>
-      log.error(`Failed to look for the port of app ${appId}:`, error),
+    followListeners(run, () => !remedies.port && portIsTaken.test(readOutput())).catch(
+      (error: unknown) => log.error(`Failed to look for the port of app ${appId}:`, error),
     );
 }
 
 const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
 
-/** Null unless another try of a failed start makes sense. */
-async function healStart(
+/** Such as "unexpected argument '--port' found" of a program that starts the parts of a workspace. */
+const refusesOption =
+  /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}\b(?:host(?:name)?|port)\b/i;
+
+/** What another try of a failed start should do differently; null where none makes sense. */
+async function findRemedy(
   { appId, appPath }: AppStart,
   mode: LocalRun["mode"],
   dev: DevCommand,
+  tried: Remedies,
   { exitCode, output, hadPage }: { exitCode: number | null; output: string; hadPage: boolean },
-): Promise<{ dev: DevCommand; message: string } | null> {
+): Promise<(Remedies & { message: string }) | null> {
   // Most servers begin with 3000. They may not be given a port at once: several may start together.
-  if (mode === "host" && !hadPage && portIsTaken.test(output)) {
-    const message = "The app's port is taken. Trying another one...";
-    return { dev: { ...dev, port: getAppPort(appId) }, message };
-  }
+  if (mode === "host" && !hadPage && !tried.port && portIsTaken.test(output))
+    return { port: getAppPort(appId), message: "The app's port is taken. Trying another one..." };
   if (exitCode === 0) return null;
-  const { packageManager, commandForPeerConflict: command } = dev;
-  if (command && isPeerConflict(output)) {
+  if (dev.options && !hadPage && !tried.withoutOptions && refusesOption.test(output)) {
+    const message = `The app's script does not take the options${dev.options}. Starting it without them...`;
+    return { withoutOptions: true, message };
+  }
+  if (dev.packageManager === "npm" && !tried.ignoresPeers && isPeerConflict(output)) {
     const message =
       "Some packages ask for other versions of each other. Installing them nevertheless...";
-    return { dev: { ...dev, command }, message };
+    return { ignoresPeers: true, message };
   }
   // Our own pnpm command does not fail on undecided builds.
-  if (packageManager !== null || !(await selfHealIgnoredBuilds({ appPath, error: output })))
-    return null;
+  if (dev.packageManager !== null || tried.decidesBuilds) return null;
+  if (!(await selfHealIgnoredBuilds({ appPath, error: output }))) return null;
   if (mode === "host") await removeNodeModules(appPath);
   const message =
     "pnpm blocked dependency build scripts. VelkrinStudio recorded the decision in pnpm-workspace.yaml and is reinstalling...";
-  return { dev, message };
+  return { decidesBuilds: true, message };
 }
 
-function spawnServer({ appId, appPath }: AppStart, mode: LocalRun["mode"], dev: DevCommand) {
+function spawnServer(
+  { appId, appPath }: AppStart,
+  mode: LocalRun["mode"],
+  dev: DevCommand,
+  remedies: Remedies,
+) {
+  const shellLine = dev.lineFor(remedies);
   if (mode === "docker")
-    return startProcess("docker", dockerRunArgs(appId, appPath, getAppPort(appId), dev.command));
+    return startProcess("docker", dockerRunArgs(appId, appPath, getAppPort(appId), shellLine));
   const env = {
     ...(dev.packageManager === "pnpm" ? managedPnpmEnv() : userEnvironment()),
-    ...(dev.port && { PORT: String(dev.port) }),
+    ...(remedies.port && { PORT: String(remedies.port) }),
     // The preview shows the page. Many servers would open it in the user's browser, too.
     BROWSER: "none",
   };
-  const line = { command: dev.command, args: [], cwd: appPath };
+  const line = { command: shellLine, args: [], cwd: appPath };
   const { command, cwd } = dev.isOurs ? line : inProject(line);
   return startProcess(command, [], { shell: true, cwd, env });
 }

@@ -11,7 +11,10 @@ import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operati
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
-import { appUsesPnpm, readPackageManagerSignals } from "#host/runner/pnpm/package-manager.ts";
+import {
+  choosePackageManager,
+  readPackageManagerSignals,
+} from "#host/runner/pnpm/package-manager.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../../tool-set/tool.ts";
@@ -108,7 +111,8 @@ function runCommand(
       begin();
       // The app may have been moved while the user was asked.
       const folder = folderOfApp(appId);
-      const usesPnpm = appUsesPnpm(await readPackageManagerSignals(folder));
+      const signal = await readPackageManagerSignals(folder);
+      const isOurPnpm = choosePackageManager({ signal, pnpmAvailable: true }) === "pnpm";
       const words = { words: [command, ...args].join(" ") };
       const run = async () => {
         const result = await spawnBuffered({
@@ -116,7 +120,7 @@ function runCommand(
           args,
           cwd: folder,
           // With the pnpm that the app was installed with. npm warns of each of its settings.
-          env: usesPnpm ? managedPnpmEnv() : userEnvironment(),
+          env: isOurPnpm ? managedPnpmEnv() : userEnvironment(),
           closeStdin: true,
           signal: abortSignal,
           timeoutMs: toTimeout(timeout_seconds) * 1000,

@@ -14,7 +14,7 @@ export function recordingToolchain() {
       runLoggedCommand: run,
       runCommandWithBuildSelfHeal: run,
       packageManagerOf: async () => "pnpm" as const,
-      lockFlags: async () => [],
+      installFlags: async () => [],
       managedPnpmEnv: () => ({}),
       managedPnpmMajor: () => 11,
       needsPnpmMigration: async () => true,
