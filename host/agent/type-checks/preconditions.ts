@@ -1,9 +1,9 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, globSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
-import { readProjectText } from "#host/base/project-folder.ts";
+import { readProjectText, readProjectTextSync } from "#host/base/project-folder.ts";
 import type { TypeCheckFailureKind } from "#host/apps/requests/check-problems.ts";
 import {
   findTsconfig,
@@ -47,16 +47,45 @@ export function resolveTypeScriptCli(appPath: string, mayRunTools: boolean): str
   return cliPath;
 }
 
-/** Vite apps have a second configuration for what runs in Node, such as their server. */
-export function findTypeCheckConfigs(appPath: string): string[] {
+/** Such a configuration has no code of its own, and only refers to others. */
+const emptyFileList = /"files"\s*:\s*\[\s*\]/;
+
+/**
+ * Vite apps have a second configuration for what runs in Node, such as their server. The root of a
+ * workspace often has none, but its parts do.
+ */
+export function findTypeCheckConfigs(appPath: string, mayRunTools: boolean): string[] {
   const path = findTsconfig(appPath);
-  const ofServer = join(appPath, "tsconfig.node.json");
-  const hasServer = existsSync(join(appPath, "server")) && existsSync(ofServer);
-  if (path) return hasServer ? [path, ofServer] : [path];
+  if (path) {
+    const ofServer = join(appPath, "tsconfig.node.json");
+    const hasServer = existsSync(join(appPath, "server")) && existsSync(ofServer);
+    return [...new Set([...readReferences(appPath, path), path, ...(hasServer ? [ofServer] : [])])];
+  }
+  const exclude = (name: string) => /(^|[\\/])node_modules$/.test(name);
+  const parts = globSync(["*/package.json", "*/*/package.json"], { cwd: appPath, exclude })
+    .map((manifest) => findTsconfig(join(appPath, dirname(manifest))))
+    .filter((config) => config !== undefined);
+  if (parts.length > 0) return parts.toSorted();
+  // That it has no compiler either says more.
+  resolveTypeScriptCli(appPath, mayRunTools);
   throw new TypeCheckPreconditionError(
     `No TypeScript configuration file found in ${appPath}. Expected one of: ${tsconfigNames.join(", ")}`,
     "tsconfig-not-found",
   );
+}
+
+/**
+ * A configuration that only refers to others, and those if we know none by its name. Its own options
+ * count too: with one that the compiler refuses, the project can't be built.
+ */
+function readReferences(appPath: string, chosen: string): string[] {
+  const root = join(appPath, "tsconfig.json");
+  const text = existsSync(root) ? readProjectTextSync(appPath, "tsconfig.json") : null;
+  if (!text || !emptyFileList.test(text)) return [];
+  if (chosen !== root) return [root];
+  const paths = Array.from(text.matchAll(/"path"\s*:\s*"([^"]+)"/g), ([, path = ""]) => path);
+  const configs = paths.map((path) => (path.endsWith(".json") ? path : `${path}/tsconfig.json`));
+  return [root, ...configs.map((path) => join(appPath, path)).filter((path) => existsSync(path))];
 }
 
 export function typeCheckFailureKind(error: unknown): TypeCheckFailureKind | undefined {

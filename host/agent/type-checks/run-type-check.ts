@@ -1,6 +1,6 @@
 import { hash } from "node:crypto";
 import { mkdir, realpath, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { agentEvents } from "#bridge/contracts/agent.ts";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { broadcastToWindows } from "#bridge/host/broadcast.ts";
@@ -65,11 +65,11 @@ export async function checkTypesOfApp({
 }
 
 async function check(project: Project): Promise<ProblemReport> {
-  const { appPath } = project;
-  const cliPath = resolveTypeScriptCli(appPath, project.mayRunTools);
   const reports: ProblemReport[] = [];
-  for (const configPath of findTypeCheckConfigs(appPath))
+  for (const configPath of findTypeCheckConfigs(project.appPath, project.mayRunTools)) {
+    const cliPath = resolveTypeScriptCli(dirname(configPath), project.mayRunTools);
     reports.push(await checkConfig(project, cliPath, configPath));
+  }
   const outcomes = reports.map(({ outcome }) => outcome);
   return {
     problems: reports.flatMap(({ problems }) => problems),

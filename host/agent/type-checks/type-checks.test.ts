@@ -66,6 +66,39 @@ test("a server's files are checked with the configuration for Node", async () =>
   });
 });
 
+test("an option that the compiler refuses counts in a configuration without code, too", async () => {
+  const references = [{ path: "./code" }];
+  const app = host.addApp({
+    "tsconfig.json": JSON.stringify({ files: [], references, compilerOptions: { baseUrl: "." } }),
+    "code/tsconfig.json": tsconfig,
+    "code/src/a.ts": "export const count: number = '1';",
+  });
+  installTypeScript(app.folder, 7);
+  const { problems, outcome } = await check(app.id);
+  expect(outcome).toBe("incomplete");
+  expect(problems.map(({ code, file }) => [code, file])).toEqual([
+    [5102, "tsconfig.json"],
+    [2322, "code/src/a.ts"],
+  ]);
+});
+
+test("the parts of a workspace are checked with the compilers that they have", async () => {
+  const broken = "export const count: number = '1';";
+  const app = host.addApp({
+    ".gitignore": "node_modules",
+    "package.json": "{}",
+    "apps/web/package.json": "{}",
+    "apps/web/tsconfig.json": tsconfig,
+    "apps/web/src/a.ts": broken,
+    "shared/package.json": "{}",
+    "shared/tsconfig.json": tsconfig,
+    "shared/src/b.ts": broken,
+  });
+  for (const part of ["apps/web", "shared"]) installTypeScript(join(app.folder, part), 7);
+  const { problems } = await check(app.id);
+  expect(problems.map(({ file }) => file)).toEqual(["apps/web/src/a.ts", "shared/src/b.ts"]);
+});
+
 test("a Vue app is checked with the compiler that reads its components", async () => {
   const app = host.addApp({ "tsconfig.json": tsconfig, "src/main.ts": 'import "./App.vue";' });
   installTypeScript(app.folder, 6);
