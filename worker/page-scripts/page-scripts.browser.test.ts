@@ -188,6 +188,7 @@ test("reports loads and history calls, and follows only the panel, only to the w
   expect((await next("velkrin-studio-document-loaded")).payload).toEqual({
     newUrl: `${proxyUrl}/next`,
     historyEffect: "push",
+    status: 200,
   });
   await page.evaluate("setTimeout(() => location.reload())");
   expect((await next("velkrin-studio-document-loaded")).payload.historyEffect).toBe("replace");

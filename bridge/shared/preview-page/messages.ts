@@ -56,7 +56,7 @@ const pageMessageSchema = z.discriminatedUnion("type", [
     payload: z.object({ oldUrl: optionalText, newUrl: z.string().min(1) }),
   }),
   message(["velkrin-studio-document-loaded"], {
-    payload: z.object({ newUrl: z.string().min(1), historyEffect }),
+    payload: z.object({ newUrl: z.string().min(1), historyEffect, status: optionalNumber }),
   }),
   message(["navigation-error"], {
     payload: z.object({

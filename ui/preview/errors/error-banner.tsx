@@ -1,3 +1,4 @@
+import { useAtomValue } from "jotai";
 import { Sparkles } from "lucide-react";
 import { useState } from "react";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -5,15 +6,19 @@ import { Button } from "#ui/kit/button.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import type { PreviewError } from "#ui/shared/preview/frame/state.ts";
+import { useAppRunRemoteManager } from "#ui/shared/app-run/provider.ts";
+import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { lastServerErrors } from "./startup-log.ts";
 
 const summaryLength = 250;
 
 const sources: Record<PreviewError["source"], { label?: Phrase; tip: Phrase }> = {
   "preview-app": { tip: phrase("home:preview.errors.checkIfRestartingApp") },
   "stuck-page": { tip: phrase("home:preview.errors.mayInEndlessLoop") },
+  "failed-page": { tip: phrase("home:preview.errors.serverLogTells") },
   "silent-server": { tip: phrase("home:preview.errors.serverLogMayTell") },
   "velkrin-studio-app": {
     label: phrase("home:preview.errors.internalMorvintStudioError"),
@@ -57,7 +62,7 @@ export function PreviewErrorBanner({ error, onDismiss, className }: PreviewError
         </p>
         {!label && !isDocker && (
           <div className="mt-2 flex gap-2">
-            <FixButton message={message} />
+            <FixButton {...error} />
             <CopyErrorButton errorMessage={message} />
           </div>
         )}
@@ -67,9 +72,16 @@ export function PreviewErrorBanner({ error, onDismiss, className }: PreviewError
 }
 
 /** The only part of the banner that renders when another chat is selected. */
-function FixButton({ message }: { message: string }) {
+function FixButton({ message, source }: PreviewError) {
   const { t } = useTranslator("home");
+  const { previewConsole } = useAppRunRemoteManager();
+  const appId = useAtomValue(selectedAppIdAtom);
   const { ask, dialog, canAsk } = useFixRequest();
+  /** Such a page says nothing of its own: its server has logged why. */
+  const findReasons = () =>
+    source === "failed-page" && appId !== null
+      ? lastServerErrors(previewConsole.getSnapshot(appId))
+      : [];
   return (
     <>
       <Button
@@ -77,7 +89,7 @@ function FixButton({ message }: { message: string }) {
         size="sm"
         disabled={!canAsk}
         // Not translated: the model reads it.
-        onClick={() => ask({ prompt: "Fix error:", log: message })}
+        onClick={() => ask({ prompt: "Fix error:", log: [message, ...findReasons()].join("\n\n") })}
       >
         <Sparkles />
         {t("preview.errors.fixErrorWithAi")}

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { startingAgain } from "#bridge/shared/machines/app-run.ts";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { describeStartupErrors, readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
 
@@ -35,6 +36,30 @@ test("counts each error of the newest attempt once, whichever stream it came on,
   ]);
   expect(errors).toEqual(["ERR_PNPM_FETCH_404 left-pad\nNot found", "Broken"]);
   expect(latestLine).toBe("ERR_PNPM_FETCH_404 left-pad");
+});
+
+test("an error on standard output counts where nothing else tells why the server has ended", () => {
+  const print = (...texts: [ConsoleEntry["level"], string][]) =>
+    texts.map(([level, message], index) => ({ ...log[3]!, level, message, timestamp: 10 + index }));
+  const exit = { exitCode: 1, timestamp: 20 };
+  const failure = [
+    ["info", "> turbo run dev --port 32101"],
+    ["info", "No database"],
+  ] as const;
+  const note = ["error", "npm error Lifecycle script `dev` failed"] as const;
+  const { errors } = readStartupLog(
+    print(...failure.map((line) => [...line] as [ConsoleEntry["level"], string]), [...note]),
+    0,
+    exit,
+  );
+  expect(errors.at(-1)).toBe("> turbo run dev --port 32101\nNo database");
+  expect(describeStartupErrors(errors).prompt).toContain("Do not change a script for their sake");
+  const again = print(
+    ["error", "unexpected argument '--port'"],
+    ["info", startingAgain],
+    ["error", "Broken"],
+  );
+  expect(readStartupLog(again, 0, exit).errors).toEqual(["Broken"]);
 });
 
 test.each([null, { exitCode: 0, timestamp: 9 }, { exitCode: 1, timestamp: 0 }])(

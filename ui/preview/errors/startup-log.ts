@@ -1,16 +1,20 @@
-import type { AppRunSnapshot } from "#bridge/shared/machines/app-run.ts";
+import { type AppRunSnapshot, startingAgain } from "#bridge/shared/machines/app-run.ts";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { plainLogText } from "../console/log-text.ts";
 
 // Not translated: the host writes them.
-const startMarkers = new Set(["Connecting to app...", "Restarting app..."]);
+const startMarkers = new Set(["Connecting to app...", "Restarting app...", startingAgain]);
 const remark = /DeprecationWarning|Deprecation:\s|npm (?:warn|notice)/i;
 /** npm writes it together with its remarks. */
 const npmError = /npm err(?:or|!)/i;
 const isRemark = (message: string) => remark.test(message) && !npmError.test(message);
 /** Node.js ends an error with it, which may arrive as a piece of its own. */
 const nodeVersion = /^\s*Node\.js v\S+\s*$/;
+/** A package manager says with it only that the script has failed. */
+const lifecycleNote = /ELIFECYCLE|Lifecycle script|Command failed with exit code|^npm error\s*$/;
 const pnpmErrorCode = /\bERR_PNPM_[A-Z\d_]+\b/;
+/** How much of the normal output is handed on where it alone tells of the failure. */
+const lastPieces = 5;
 const maxExcerpts = 10;
 const maxExcerptLength = 2000;
 
@@ -29,7 +33,12 @@ export function readStartupLog(
   );
   // A repeated error counts where it came last: it may be the reason of the exit.
   const messages = entries.filter(isStartupErrorEntry).map(({ message }) => message);
-  const errors = [...new Set(messages.toReversed())].toReversed();
+  const told = messages.some((message) => !lifecycleNote.test(message));
+  // Some programs print their errors where they print all else.
+  const printed = entries.filter(isServerInfo).slice(-lastPieces);
+  const output = printed.map(({ message }) => message.trim()).join("\n");
+  const reasons = told || !output ? messages : [...messages, output];
+  const errors = [...new Set(reasons.toReversed())].toReversed();
   const hasFailed = Boolean(exit?.exitCode) && (exit?.timestamp ?? -1) >= attemptStart;
   const latestLine = entries.findLast(isServerInfo)?.message;
   return {
@@ -39,6 +48,15 @@ export function readStartupLog(
     errors: hasFailed ? errors : [],
     latestLine: latestLine && firstLine(latestLine),
   };
+}
+
+/** What a running server has last written of its errors, or last written at all. */
+export function lastServerErrors(all: readonly ConsoleEntry[]): string[] {
+  const ofServer = all.filter(({ type }) => type === "server");
+  const errors = ofServer.filter(isStartupErrorEntry);
+  return (errors.length > 0 ? errors : ofServer)
+    .slice(-lastPieces)
+    .map(({ message }) => sanitizeLogExcerpt(message));
 }
 
 /** A restart within one run begins a new attempt. */
@@ -65,6 +83,11 @@ export function firstLine(message: string): string {
   return plainLogText(message).trim().split("\n", 1)[0] ?? "";
 }
 
+const ownOption = /\s--port \d+/;
+// Not translated: the model reads it.
+const optionNote =
+  "The options from `--port` on are none of the project's: this application adds them to its script when it starts it. Do not change a script for their sake.";
+
 // Not translated: the model reads it.
 export function describeStartupErrors(errors: readonly string[]) {
   // A server that has run for hours says last why it ends.
@@ -75,6 +98,7 @@ export function describeStartupErrors(errors: readonly string[]) {
   return {
     prompt: [
       `The app failed to start. We ran into ${excerpts.length} error(s) either while installing node modules or running the dev script. Please review package.json to identify and fix the issue(s). Focus on critical errors and do not try to fix non-critical errors like deprecation warnings.`,
+      ...(excerpts.some(({ message }) => ownOption.test(message)) ? [optionNote] : []),
       ...(omitted > 0 ? [`${omitted} additional error(s) omitted.`] : []),
       "Error log excerpts (JSON):",
     ].join("\n\n"),

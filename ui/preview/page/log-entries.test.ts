@@ -14,6 +14,7 @@ const response = (status?: number) =>
 test.each([
   [consoleLine({ type: "console-log", level: "debug", args: ["x"] }), "info [DEBUG] x"],
   [consoleLine({ type: "console-log", level: "trace", args: "x" }), "info [LOG] x"],
+  [consoleLine({ type: "console-log", args: [] }), "info [LOG]"],
   [
     consoleLine({
       type: "console-log",

@@ -19,7 +19,9 @@ export function consoleLine({ level = "log", args }: Report<"console-log">): Log
 }
 
 /** As the browser's own console does. React writes its warnings in this way. */
-function fillPlaceholders([first, ...values]: readonly unknown[]): unknown[] {
+function fillPlaceholders(args: readonly unknown[]): unknown[] {
+  const [first, ...values] = args;
+  if (args.length === 0) return [];
   if (typeof first !== "string" || values.length === 0) return [first, ...values];
   const text = first.replaceAll(/%[sdifoOc%]/g, (placeholder) => {
     if (placeholder === "%%") return "%";

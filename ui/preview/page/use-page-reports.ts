@@ -57,7 +57,7 @@ export function usePageReports(appId: number, appUrl: string) {
   };
 
   usePreviewPageMessages({
-    "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect } }) {
+    "velkrin-studio-document-loaded"({ payload: { newUrl, historyEffect, status = 200 } }) {
       hasAnnounced.current = hasAnswered.current = true;
       noteLoad();
       stuckPage.watch();
@@ -65,6 +65,9 @@ export function usePageReports(appId: number, appUrl: string) {
       ifInApp(newUrl, (url) =>
         send({ type: "NAVIGATED_IN_APP", kind: "documentLoad", url, historyEffect }),
       );
+      if (status < 500) return;
+      const message = t("preview.page.serverAnsweredError", { status });
+      send({ type: "IFRAME_ERROR", source: "failed-page", message });
     },
     pushState: ({ payload }) =>
       ifInApp(payload.newUrl, (url) => send({ type: "NAVIGATED_IN_APP", kind: "pushState", url })),

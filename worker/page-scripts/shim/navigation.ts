@@ -13,7 +13,7 @@ export function reportNavigation(): void {
 
   postToPanel({
     type: "velkrin-studio-document-loaded",
-    payload: { newUrl: lastUrl, historyEffect: historyEffectOfLoad() },
+    payload: { newUrl: lastUrl, ...describeLoad() },
   });
   for (const operation of ["pushState", "replaceState"] as const) {
     const original = history[operation].bind(history);
@@ -36,10 +36,15 @@ export function reportNavigation(): void {
   });
 }
 
-function historyEffectOfLoad(): HistoryEffect {
+const effects: Partial<Record<NavigationTimingType, HistoryEffect>> = {
+  reload: "replace",
+  back_forward: "traverse",
+};
+
+function describeLoad(): { historyEffect: HistoryEffect; status?: number } {
   const [entry] = performance.getEntriesByType("navigation");
-  if (!(entry instanceof PerformanceNavigationTiming) || entry.type === "reload") return "replace";
-  return entry.type === "back_forward" ? "traverse" : "push";
+  if (!(entry instanceof PerformanceNavigationTiming)) return { historyEffect: "replace" };
+  return { historyEffect: effects[entry.type] ?? "push", status: entry.responseStatus };
 }
 
 /** Replaces the location, because the panel keeps a history of its own. */

@@ -285,6 +285,7 @@ export const preview = {
     fixErrorSWith_one: "Fix {{count}} error(s) with AI",
     errorS_other: "{{count}} error(s)",
     fixErrorSWith_other: "Fix {{count}} error(s) with AI",
+    serverLogTells: "What it writes, below the preview, may say why.",
     serverLogMayTell: "What it writes, below the preview, may say what it is waiting for.",
   },
   header: { showChat: "Show chat", hideChat: "Hide chat" },
@@ -341,6 +342,8 @@ export const preview = {
     pageLoadedAgain: "The page has been loaded again.",
     pageStoppedResponding: "The page has stopped responding.",
     pageRespondsAgain: "The page responds again.",
+    serverAnsweredError:
+      "The app's server has answered with an error ({{status}}) in place of the page.",
     serverHasNotSentPage: "The app's server has not sent its page yet.",
   },
   pane: {

@@ -288,6 +288,7 @@ export const preview: Translation<typeof english> = {
     fixErrorSWith_one: "Corregir {{count}} error con IA",
     errorS_other: "{{count}} errores",
     fixErrorSWith_other: "Corregir {{count}} errores con IA",
+    serverLogTells: "Lo que escribe, debajo de la vista previa, puede indicar por qué.",
     serverLogMayTell: "Lo que escribe, debajo de la vista previa, puede indicar a qué espera.",
   },
   header: { showChat: "Mostrar el chat", hideChat: "Ocultar el chat" },
@@ -341,6 +342,8 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "La página se ha vuelto a cargar.",
     pageStoppedResponding: "La página ha dejado de responder.",
     pageRespondsAgain: "La página vuelve a responder.",
+    serverAnsweredError:
+      "El servidor de la app ha respondido con un error ({{status}}) en lugar de la página.",
     serverHasNotSentPage: "El servidor de la app aún no ha enviado su página.",
   },
   pane: {

@@ -280,6 +280,7 @@ export const preview: Translation<typeof english> = {
     fixErrorSWith_one: "AI로 오류 {{count}}개 수정",
     errorS_other: "오류 {{count}}개",
     fixErrorSWith_other: "AI로 오류 {{count}}개 수정",
+    serverLogTells: "미리보기 아래의 서버 출력에서 이유를 알 수 있습니다.",
     serverLogMayTell: "미리보기 아래의 서버 출력에서 무엇을 기다리는지 알 수 있습니다.",
   },
   header: { showChat: "채팅 표시", hideChat: "채팅 숨기기" },
@@ -331,6 +332,7 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "페이지를 다시 불러왔습니다.",
     pageStoppedResponding: "페이지가 응답하지 않습니다.",
     pageRespondsAgain: "페이지가 다시 응답합니다.",
+    serverAnsweredError: "앱의 서버가 페이지 대신 오류({{status}})로 응답했습니다.",
     serverHasNotSentPage: "앱의 서버가 아직 페이지를 보내지 않았습니다.",
   },
   pane: {

@@ -286,6 +286,7 @@ export const preview: Translation<typeof english> = {
     fixErrorSWith_one: "Corrigir {{count}} erro com IA",
     errorS_other: "{{count}} erros",
     fixErrorSWith_other: "Corrigir {{count}} erros com IA",
+    serverLogTells: "O que ele escreve, abaixo da prévia, pode dizer por quê.",
     serverLogMayTell: "O que ele escreve, abaixo da prévia, pode dizer o que está esperando.",
   },
   header: { showChat: "Mostrar o chat", hideChat: "Ocultar o chat" },
@@ -339,6 +340,7 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "A página foi carregada de novo.",
     pageStoppedResponding: "A página parou de responder.",
     pageRespondsAgain: "A página voltou a responder.",
+    serverAnsweredError: "O servidor do app respondeu com um erro ({{status}}) em vez da página.",
     serverHasNotSentPage: "O servidor do app ainda não enviou a página.",
   },
   pane: {

@@ -275,6 +275,7 @@ export const preview: Translation<typeof english> = {
     fixErrorSWith_one: "用 AI 修复 {{count}} 个错误",
     errorS_other: "{{count}} 个错误",
     fixErrorSWith_other: "用 AI 修复 {{count}} 个错误",
+    serverLogTells: "预览下方的服务器输出可能会说明原因。",
     serverLogMayTell: "预览下方的服务器输出可能会说明它在等待什么。",
   },
   header: { showChat: "显示聊天", hideChat: "隐藏聊天" },
@@ -326,6 +327,7 @@ export const preview: Translation<typeof english> = {
     pageLoadedAgain: "页面已重新加载。",
     pageStoppedResponding: "页面已停止响应。",
     pageRespondsAgain: "页面已恢复响应。",
+    serverAnsweredError: "应用的服务器返回了错误（{{status}}），而不是页面。",
     serverHasNotSentPage: "应用的服务器尚未发送页面。",
   },
   pane: {

@@ -3,12 +3,13 @@ import type { HistoryEffect, PanelMessage } from "#bridge/shared/preview-page/me
 export interface PreviewError {
   message: string;
   /**
-   * The page reported it or no longer responds, the server sends no page, the app's run failed, or
-   * files did not reach the cloud sandbox.
+   * The page reported it or no longer responds, the server sends an error in its place or nothing, the
+   * app's run failed, or files did not reach the cloud sandbox.
    */
   source:
     | "preview-app"
     | "stuck-page"
+    | "failed-page"
     | "silent-server"
     | "velkrin-studio-app"
     | "velkrin-studio-sync";
