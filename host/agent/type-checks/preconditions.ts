@@ -1,8 +1,9 @@
-import { existsSync, globSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
+import { listPackageFolders } from "#host/apps/files/list-files.ts";
 import { readProjectText, readProjectTextSync } from "#host/base/project-folder.ts";
 import type { TypeCheckFailureKind } from "#host/apps/requests/check-problems.ts";
 import {
@@ -54,18 +55,20 @@ const emptyFileList = /"files"\s*:\s*\[\s*\]/;
  * Vite apps have a second configuration for what runs in Node, such as their server. The root of a
  * workspace often has none, but its parts do.
  */
-export function findTypeCheckConfigs(appPath: string, mayRunTools: boolean): string[] {
+export async function findTypeCheckConfigs(
+  appPath: string,
+  mayRunTools: boolean,
+): Promise<string[]> {
   const path = findTsconfig(appPath);
   if (path) {
     const ofServer = join(appPath, "tsconfig.node.json");
     const hasServer = existsSync(join(appPath, "server")) && existsSync(ofServer);
     return [...new Set([...readReferences(appPath, path), path, ...(hasServer ? [ofServer] : [])])];
   }
-  const exclude = (name: string) => /(^|[\\/])node_modules$/.test(name);
-  const parts = globSync(["*/package.json", "*/*/package.json"], { cwd: appPath, exclude })
-    .map((manifest) => findTsconfig(join(appPath, dirname(manifest))))
+  const parts = (await listPackageFolders(appPath))
+    .map((folder) => findTsconfig(join(appPath, folder)))
     .filter((config) => config !== undefined);
-  if (parts.length > 0) return parts.toSorted();
+  if (parts.length > 0) return parts;
   // That it has no compiler either says more.
   resolveTypeScriptCli(appPath, mayRunTools);
   throw new TypeCheckPreconditionError(

@@ -66,7 +66,7 @@ export async function checkTypesOfApp({
 
 async function check(project: Project): Promise<ProblemReport> {
   const reports: ProblemReport[] = [];
-  for (const configPath of findTypeCheckConfigs(project.appPath, project.mayRunTools)) {
+  for (const configPath of await findTypeCheckConfigs(project.appPath, project.mayRunTools)) {
     const cliPath = resolveTypeScriptCli(dirname(configPath), project.mayRunTools);
     reports.push(await checkConfig(project, cliPath, configPath));
   }

@@ -17,6 +17,12 @@ export async function listAppFiles(folder: string, baseFolder: string): Promise<
   return rules === null ? [] : listFiles(folder, baseFolder, rules);
 }
 
+/** The folders inside a project that have a `package.json` of their own, as those of a workspace. */
+export async function listPackageFolders(folder: string): Promise<string[]> {
+  const files = await listAppFiles(folder, folder);
+  return files.flatMap((path) => /^(.+)\/package\.json$/.exec(path)?.[1] ?? []);
+}
+
 /** All files below a folder, whatever `.gitignore` files say. Throws if one cannot be read. */
 export const listEveryFile = (folder: string) => listFiles(folder, folder, null);
 

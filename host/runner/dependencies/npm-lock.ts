@@ -1,7 +1,7 @@
-import { glob } from "node:fs/promises";
 import { posix } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
+import { listPackageFolders } from "#host/apps/files/list-files.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 
 type Manifest = Partial<Record<string, unknown>>;
@@ -29,13 +29,12 @@ export async function fitsNpmLock(appPath: string): Promise<boolean> {
         isDeepStrictEqual(own[table] ?? {}, locked[folder]![table] ?? {}),
       );
     if (!fits("", manifest)) return false;
-    const folders = workspacesSchema.default([]).parse(manifest.workspaces);
-    const files = folders.map((folder) => posix.join(folder, "package.json"));
-    const exclude = (name: string) => /(^|[\\/])node_modules$/.test(name);
-    for await (const file of glob(files, { cwd: appPath, exclude })) {
-      const path = file.replaceAll("\\", "/");
-      if (!fits(posix.dirname(path), await read(path))) return false;
-    }
+    const patterns = workspacesSchema.default([]).parse(manifest.workspaces);
+    const isWorkspace = (folder: string) =>
+      patterns.some((pattern) => posix.matchesGlob(folder, posix.join(pattern)));
+    const folders = patterns.length > 0 ? await listPackageFolders(appPath) : [];
+    for (const folder of folders.filter(isWorkspace))
+      if (!fits(folder, await read(posix.join(folder, "package.json")))) return false;
     return true;
   } catch {
     return false;

@@ -2,7 +2,7 @@ import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
 import { externalError } from "#bridge/shared/errors.ts";
 import { putBackFields } from "#host/apps/changed-files.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { readProjectFile, readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
+import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 import { commitFiles, recordIgnoredBuilds } from "./build-policy.ts";
 import { pnpmSafeFlags } from "./commands.ts";
 import { detectIgnoredBuilds } from "./ignored-builds.ts";
