@@ -48,6 +48,8 @@ export type CloneRepoResult = z.infer<typeof cloneRepoResultSchema>;
 
 const collaboratorOfApp = z.object({ appId: z.number(), username: z.string() });
 
+const commitSchema = z.object({ oid: z.string(), author: z.string(), message: z.string() });
+
 export const githubContracts = {
   listRepos: defineContract({
     channel: "github:list-repos",
@@ -75,6 +77,12 @@ export const githubContracts = {
     input: z.object({ appId: z.number(), remote: z.string().optional() }),
     output: z.array(z.string()),
   }),
+  /** The commits that a deletion of the branch would lose, newest first. */
+  listCommitsOnlyOn: defineContract({
+    channel: "github:list-commits-only-on",
+    input: z.object({ appId: z.number(), branch: z.string() }),
+    output: z.array(commitSchema),
+  }),
   describePush: defineContract({
     channel: "github:describe-push",
     input: appRefSchema,
@@ -88,7 +96,7 @@ export const githubContracts = {
         /** The newest commit on GitHub; empty when the branch is not there. */
         head: z.string(),
         /** Newest first. */
-        commits: z.array(z.object({ oid: z.string(), author: z.string(), message: z.string() })),
+        commits: z.array(commitSchema),
       }),
     }),
   }),

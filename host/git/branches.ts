@@ -1,5 +1,5 @@
 import { type Repository, safeRef } from "./arguments.ts";
-import { readGitPlain, runGitChecked } from "./run.ts";
+import { readGit, readGitPlain, runGitChecked } from "./run.ts";
 
 export function gitListLocalBranches({ path }: Repository): Promise<string[]> {
   return listRefs(path, "refs/heads/");
@@ -27,6 +27,26 @@ export async function gitCreateBranch({
 }: Repository & { branch: string; from?: string }): Promise<void> {
   const args = ["branch", safeRef(branch), safeRef(from)];
   await runGitChecked(args, path, `Failed to create branch ${branch}`);
+}
+
+/** The commits that only this branch has, newest first: they are lost with it. */
+export function gitListOnlyOn({
+  path,
+  branch,
+}: Repository & { branch: string }): Promise<GitCommitSummary[]> {
+  const others = [`--exclude=${branch}`, "--branches", "--tags", "--remotes"];
+  return listCommits(path, [`refs/heads/${safeRef(branch)}`, "--not", ...others]);
+}
+
+type GitCommitSummary = Record<"oid" | "author" | "message", string>;
+
+export async function listCommits(path: string, range: string[]): Promise<GitCommitSummary[]> {
+  const args = ["log", "-z", "--format=%H%n%an%n%s", ...range, "--"];
+  const lines = (await readGit(args, path, "Failed to list commits")).split("\0");
+  return lines.filter(Boolean).map((line) => {
+    const [oid = "", author = "", message = ""] = line.split("\n");
+    return { oid, author, message };
+  });
 }
 
 /** Also deletes a branch whose commits are on no other. */

@@ -6,6 +6,7 @@ import {
   gitCreateBranch,
   gitDeleteBranch,
   gitListLocalBranches,
+  gitListOnlyOn,
   gitListRemoteBranches,
   gitRenameBranch,
 } from "./branches.ts";
@@ -66,6 +67,19 @@ it("lists branches by their plain names, also while HEAD is detached", async () 
 
   expect(await gitListLocalBranches({ path })).toEqual(["main", "next"]);
   expect(await gitListRemoteBranches({ path })).toEqual(["fix/HEADER", "main"]);
+});
+
+it("lists what is lost with a branch", async () => {
+  const { path } = app;
+  app.git("branch", "idea");
+  expect(await gitListOnlyOn({ path, branch: "idea" })).toEqual([]);
+  app.git("checkout", "--quiet", "idea");
+  const oid = app.commit({ "idea.txt": "" }, "Idea");
+  app.git("checkout", "--quiet", "main");
+  const lost = { path, branch: "idea" };
+  expect(await gitListOnlyOn(lost)).toEqual([{ oid, author: "Ada", message: "Idea" }]);
+  app.git("tag", "kept", "idea");
+  expect(await gitListOnlyOn(lost)).toEqual([]);
 });
 
 it("refuses names that git would read as options", async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { runProgram } from "#host/base/run-program.ts";
 import { type Repository, safeRef } from "./arguments.ts";
+import { listCommits } from "./branches.ts";
 import { gitAuthEnv } from "./credentials.ts";
 import { readGit, readGitPlain, runGit, runGitChecked } from "./run.ts";
 
@@ -105,13 +106,7 @@ export async function gitListReplaced({
   const ref = `refs/remotes/${name}/${safeRef(branch)}`;
   const head = (await runGit(["rev-parse", "--verify", "--quiet", ref], path)).stdout.trim();
   if (head === "") return { head, commits: [] };
-  const args = ["log", "-z", "--format=%H%n%an%n%s", head, "--not", `refs/heads/${branch}`, "--"];
-  const lines = (await readGit(args, path, "Failed to compare with GitHub")).split("\0");
-  const commits = lines.filter(Boolean).map((line) => {
-    const [oid = "", author = "", message = ""] = line.split("\n");
-    return { oid, author, message };
-  });
-  return { head, commits };
+  return { head, commits: await listCommits(path, [head, "--not", `refs/heads/${branch}`]) };
 }
 
 /** `path` is the folder to create. */

@@ -56,7 +56,7 @@ interface Override {
   settings: Setting[];
   /** The repository wants its files to be elsewhere, where a reset would overwrite any. */
   hasOwnWorkTree: boolean;
-  namesSigningKey: boolean;
+  signing: Setting[];
   userHooks: string | undefined;
 }
 
@@ -81,13 +81,10 @@ export async function withoutRepositoryPrograms(
     readOverride(cwd, git),
     readInnerSettings(cwd, git),
   ]);
-  const settings = [...inEveryRun, ...override.settings, ...ofInner];
+  const settings = [...inEveryRun, ...override.settings, ...override.signing, ...ofInner];
   if (!withHooks) settings.push(["core.hooksPath", devNull]);
   // The hooks of an app that runs in a container would run outside it.
   else if (appsAreIsolated()) settings.push(["core.hooksPath", override.userHooks ?? devNull]);
-
-  // Our commits carry a name of their own, and git would look for a key of that name.
-  if (!override.namesSigningKey) settings.push(["commit.gpgSign", "false"]);
 
   const first = Number(env.GIT_CONFIG_COUNT ?? 0);
   const variables = settings.flatMap(([key, value], index) => [
@@ -233,9 +230,16 @@ function findOverride(entries: Entry[]): Override {
   return {
     settings,
     hasOwnWorkTree: entries.some((entry) => entry.isOfRepository && entry.key === "core.worktree"),
-    namesSigningKey: entries.some(({ key }) =>
-      /^(user\.signingkey|gpg\.ssh\.defaultkeycommand)$/.test(key),
-    ),
+    signing: nameSigner(entries),
     userHooks: ownValues("core.hookspath").at(-1)?.value,
   };
+}
+
+/** Our commits carry a name of their own, and git would look for a key of that name, not of the user's. */
+function nameSigner(entries: Entry[]): Setting[] {
+  const last = (wanted: string) => entries.findLast(({ key }) => key === wanted)?.value;
+  if (last("user.signingkey") ?? last("gpg.ssh.defaultkeycommand")) return [];
+  const email = last("user.email");
+  if (!email || last("gpg.format") === "ssh") return [["commit.gpgSign", "false"]];
+  return [["user.signingKey", `${last("user.name") ?? ""} <${email}>`.trim()]];
 }

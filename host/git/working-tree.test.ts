@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -131,6 +131,19 @@ test("a repository whose commits git cannot name here stays out of the versions"
   expect(staged()).toEqual(["a.txt"]);
   await gitCommit({ path, message: "Two" });
   expect(await gitIsClean({ path })).toBe(true);
+});
+
+test("who signs without naming a key has his own found, whoever the author is", async () => {
+  const { path } = app;
+  const program = join(app.home, "sign");
+  const sign =
+    '#!/bin/sh\necho "$@" >"$HOME/asked"\ncat >/dev/null\necho "[GNUPG:] SIG_CREATED " >&2\necho signed\n';
+  writeFileSync(program, sign, { mode: 0o755 });
+  app.git("config", "--global", "gpg.program", program);
+  app.git("config", "--global", "commit.gpgSign", "true");
+  await gitCommit({ path, message: "Mine", amend: true, byUser: true });
+  expect(readFileSync(join(app.home, "asked"), "utf8")).toContain("Ada <ada@example.com>");
+  expect(app.git("cat-file", "commit", "HEAD")).toContain("gpgsig signed");
 });
 
 test("a commit of the user's runs his hooks with their own patterns, and no file monitor", async () => {

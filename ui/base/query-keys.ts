@@ -94,6 +94,8 @@ export const queryKeys = {
     local: ({ appId }: App) => ["branches", appId, "local"] as const,
     inventory: ({ appId, current }: App & { current: string | undefined }) =>
       ["branches", appId, "inventory", current] as const,
+    onlyOn: ({ appId, branch }: App & { branch: string }) =>
+      ["branches", appId, "onlyOn", branch] as const,
   },
   uncommittedFiles: {
     all: ["uncommittedFiles"],

@@ -3,7 +3,7 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
-import { gitListLocalBranches, gitListRemoteBranches } from "#host/git/branches.ts";
+import { gitListLocalBranches, gitListOnlyOn, gitListRemoteBranches } from "#host/git/branches.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import { remoteOfApp } from "#host/github/repository/link.ts";
 import { hasRepository } from "../repository.ts";
@@ -34,6 +34,12 @@ export function registerBranchQueries(): void {
       gitCurrentBranch({ path }),
     ]);
     return { branches, current };
+  });
+
+  registerContractHandler(githubContracts.listCommitsOnlyOn, async (_event, { appId, branch }) => {
+    const path = folderOfApp(appId);
+    const isHere = (await gitListLocalBranches({ path })).includes(branch);
+    return isHere ? gitListOnlyOn({ path, branch }) : [];
   });
 
   registerContractHandler(githubContracts.listRemoteBranches, async (_event, { appId, remote }) =>

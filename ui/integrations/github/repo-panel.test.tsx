@@ -181,6 +181,20 @@ test("a branch dialog ignores an earlier success, outlasts a failure, and closes
   await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
 });
 
+test("the deletion of a branch names the commits that are lost with it", async () => {
+  host.answer(githubContracts.listCommitsOnlyOn, () => [
+    { oid: "a", author: "Ann", message: "Half an idea" },
+  ]);
+  const { screen, button, show, requestedOps } = await openPanel();
+  show({ type: "idle", banner: null });
+  await button(/^Branches/).click();
+  await button("Actions for old").click();
+  await screen.getByRole("menuitem", { name: "Delete" }).click();
+  await expect.element(screen.getByText("Ann: Half an idea")).toBeVisible();
+  await button("Delete Branch").click();
+  expect(requestedOps()).toEqual([{ type: "delete-branch", branch: "old" }]);
+});
+
 test("a chat whose claim has expired is deleted again, and a rebase is cancelled by name", async () => {
   host.answer(chatContracts.createChat, () => 7);
   host.accept(chatContracts.deleteChat);

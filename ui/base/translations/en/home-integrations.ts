@@ -137,6 +137,8 @@ export const integrations = {
     merge: "Merge",
     merging: "Merging...",
     deleteBranch: "Delete Branch",
+    commitsOnlyHere_one: "{{count}} commit is on no other branch and will be lost",
+    commitsOnlyHere_other: "{{count}} commits are on no other branch and will be lost",
     deleteBranchConfirmation:
       "This will permanently delete the branch '{{name}}'. This action cannot be undone.",
     mergeInProgress: "Merge in Progress",

@@ -138,6 +138,8 @@ export const integrations: Translation<typeof english> = {
     merge: "Fusionar",
     merging: "Fusionando...",
     deleteBranch: "Eliminar rama",
+    commitsOnlyHere_one: "{{count}} commit no está en ninguna otra rama y se perderá",
+    commitsOnlyHere_other: "{{count}} commits no están en ninguna otra rama y se perderán",
     deleteBranchConfirmation:
       "Se eliminará para siempre la rama '{{name}}'. Esta acción no se puede deshacer.",
     mergeInProgress: "Fusión en curso",

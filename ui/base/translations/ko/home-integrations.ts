@@ -134,6 +134,8 @@ export const integrations: Translation<typeof english> = {
     merge: "병합",
     merging: "병합 중...",
     deleteBranch: "브랜치 삭제",
+    commitsOnlyHere_one: "커밋 {{count}}개가 다른 브랜치에 없어 사라집니다",
+    commitsOnlyHere_other: "커밋 {{count}}개가 다른 브랜치에 없어 사라집니다",
     deleteBranchConfirmation:
       "'{{name}}' 브랜치가 영구적으로 삭제됩니다. 이 작업은 되돌릴 수 없습니다.",
     mergeInProgress: "병합 진행 중",

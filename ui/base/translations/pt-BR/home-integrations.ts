@@ -138,6 +138,8 @@ export const integrations: Translation<typeof english> = {
     merge: "Fazer merge",
     merging: "Fazendo merge...",
     deleteBranch: "Excluir branch",
+    commitsOnlyHere_one: "{{count}} commit não está em nenhuma outra branch e será perdido",
+    commitsOnlyHere_other: "{{count}} commits não estão em nenhuma outra branch e serão perdidos",
     deleteBranchConfirmation:
       "A branch '{{name}}' será excluída permanentemente. Esta ação não pode ser desfeita.",
     mergeInProgress: "Merge em andamento",

@@ -132,6 +132,8 @@ export const integrations: Translation<typeof english> = {
     merge: "合并",
     merging: "合并中...",
     deleteBranch: "删除分支",
+    commitsOnlyHere_one: "{{count}} 个提交不在任何其他分支上，将会丢失",
+    commitsOnlyHere_other: "{{count}} 个提交不在任何其他分支上，将会丢失",
     deleteBranchConfirmation: "这将永久删除分支“{{name}}”。此操作无法撤销。",
     mergeInProgress: "合并进行中",
     rebaseInProgress: "变基进行中",

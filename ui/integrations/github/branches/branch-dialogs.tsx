@@ -1,11 +1,16 @@
+import { useQuery } from "@tanstack/react-query";
 import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import type { GitHubOp } from "#bridge/shared/machines/github-ops.ts";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { CommitList } from "../ops/commit-list.tsx";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 import type { BranchInventory } from "./use-branch-inventory.ts";
 
@@ -105,16 +110,34 @@ function MergeBranchDialog(props: BranchDialogProps) {
 
 function DeleteBranchDialog(props: BranchDialogProps) {
   const { t } = useTranslator("home");
-  const { branch } = props;
+  const { branch, open, ops } = props;
+  const { appId } = ops;
+  const { data: commits = [], isPending } = useQuery({
+    queryKey: queryKeys.branches.onlyOn({ appId, branch }),
+    queryFn: () => ipcClient.github.listCommitsOnlyOn({ appId, branch }),
+    enabled: open,
+    gcTime: 0,
+    meta: { showErrorToast: true },
+  });
   return (
     <OperationDialog
       {...props}
       op={{ type: "delete-branch", branch }}
+      isComplete={!isPending}
       title={t("integrations.githubBranch.deleteBranch")}
       description={t("integrations.githubBranch.deleteBranchConfirmation", { name: branch })}
       confirmText={t("integrations.githubBranch.deleteBranch")}
       busyText={t("common:deleting")}
-    />
+    >
+      {commits.length > 0 && (
+        <Banner
+          variant="warn"
+          title={t("integrations.githubBranch.commitsOnlyHere", { count: commits.length })}
+        >
+          <CommitList commits={commits} />
+        </Banner>
+      )}
+    </OperationDialog>
   );
 }
 

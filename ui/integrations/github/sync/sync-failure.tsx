@@ -8,6 +8,7 @@ import { WebLink } from "#ui/shared/web-link.tsx";
 import { helpServices } from "#ui/base/help-services.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
+import { CommitList } from "../ops/commit-list.tsx";
 import { PublishedFiles } from "./publish-review.tsx";
 
 /** The failure of the last operation, with the ways out of it. */
@@ -114,13 +115,7 @@ function ForcePush({ ops, mode, disabled, children }: ForcePushProps) {
         {count > 0 ? (
           <Banner variant="warn" title={t("integrations.github.commitsDisappear", { count })}>
             {t("integrations.github.commitsKeptHere")}
-            <ul className="mt-2 max-h-40 list-disc overflow-y-auto pl-4">
-              {commits.map(({ oid, author, message }) => (
-                <li key={oid} className="wrap-anywhere">
-                  {author}: {message}
-                </li>
-              ))}
-            </ul>
+            <CommitList commits={commits} />
           </Banner>
         ) : (
           t("integrations.github.noCommitsDisappear")
