@@ -9,8 +9,12 @@ export async function followFrames(
   session: ProtocolSession,
   prepare: (frame: ProtocolSession) => Promise<unknown>,
 ): Promise<void> {
-  session.on("Target.attachedToTarget", ({ sessionId }) => {
+  session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const frame = browser.session(sessionId);
+    if (targetInfo.type === "worker") {
+      void frame.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+      return;
+    }
     Promise.all([
       prepare(frame),
       followFrames(browser, frame, prepare),
@@ -23,6 +27,7 @@ export async function followFrames(
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    filter: [{ type: "iframe" }],
+    // Workers wait as well, and one that nobody knows would wait for ever.
+    filter: [{ type: "iframe" }, { type: "worker" }],
   });
 }

@@ -198,7 +198,10 @@ export class Page implements PageEndpoint {
     };
     this.#appPages.clear();
     this.#appWindows.clear();
-    session.on("Target.attachedToTarget", add);
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      // A worker may be busy for as long as it likes.
+      if (targetInfo.type === "iframe") add({ sessionId });
+    });
     session.on("Target.detachedFromTarget", remove);
     events.on("closed", browser.on("Target.detachedFromTarget", remove));
     events.on("crashed", (details) => this.#crash(details));
