@@ -97,6 +97,7 @@ test("each place is known that reads files with their secrets where a model migh
     "host/agent/tools/app/read-logs.ts",
     "host/agent/tools/files/search-replace.ts",
     "host/agent/tools/office/office-files.ts",
+    "host/agent/tools/own-preview.ts",
     "host/agent/type-checks/preconditions.ts",
     "host/chat/applier/copy-file.ts",
     "host/chat/applier/dry-run.ts",
@@ -104,6 +105,21 @@ test("each place is known that reads files with their secrets where a model migh
     "host/chat/codebase/extract-codebase.ts",
     "host/chat/plans/plan-file.ts",
     "host/chat/stream/input/presentation.ts",
+  ]);
+});
+
+test("an agent's tools reach no address but by the ways that are closed to this machine's network", () => {
+  const requests = (file: string) =>
+    /\b(fetch|createView)\(/.test(sourceOf(file)) ||
+    namesFrom(file, /^node:https?$/).some((name) => /^(get|request)\b/.test(name));
+  const found = productFiles.filter((file) => file.startsWith("host/agent/") && requests(file));
+  expect(found.toSorted()).toEqual([
+    // Each page that the browser loads asks `mayLoad`.
+    "host/agent/browser/embedded/sessions.ts",
+    "host/agent/browser/subsystem.ts",
+    // Its address is the application's own.
+    "host/agent/mcp/catalog/remote-catalog.ts",
+    "host/agent/tools/public-page.ts",
   ]);
 });
 

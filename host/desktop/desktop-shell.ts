@@ -153,10 +153,11 @@ export class DesktopShell implements Shell {
     return window;
   }
 
-  async createView({ partition, owner }: ViewOptions): Promise<EmbeddedView> {
+  async createView({ partition, owner, mayRequest }: ViewOptions): Promise<EmbeddedView> {
     if (this.#isQuitting) throw new Error("Morvint Studio is closing.");
     const views = await (this.#views ??= this.#loadViews());
-    return await views.create(partition, this.windows().find(({ page }) => page === owner) ?? null);
+    const window = this.windows().find(({ page }) => page === owner) ?? null;
+    return await views.create(partition, window, mayRequest);
   }
 
   async createTray(options: Parameters<Shell["createTray"]>[0]): Promise<Tray | null> {

@@ -147,7 +147,11 @@ export interface ViewOptions {
   partition: string | null;
   /** The view's dialogs appear over the window of this page. */
   owner: WindowEndpoint;
+  /** Decides on each document, and on all else that a page requests from this machine. */
+  mayRequest?: MayRequest;
 }
+
+export type MayRequest = (request: { url: string; isDocument: boolean }) => Promise<boolean>;
 
 /** An alert, confirm, prompt or "Leave this page?" of a view's page, which waits for its answer. */
 export interface PageDialog {

@@ -8,6 +8,8 @@ import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { ToolFailure } from "../tool-set/tool.ts";
+import { notPublic } from "../tools/public-page.ts";
+import { mayLoad } from "./embedded/addresses.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
 import { inOwnWindow } from "./embedded/operations.ts";
 import type { BrowserSessions } from "./embedded/sessions.ts";
@@ -37,6 +39,7 @@ interface Caller {
   /** The window that sent the chat request, if it is open. */
   window: WindowEndpoint | undefined;
   abortSignal: AbortSignal | undefined;
+  appId: number;
   chatId: number;
   /** How long a result may be, in characters. */
   maxLength: number;
@@ -149,16 +152,20 @@ export class BrowserAutomation {
   async #routeBrowserOperation(
     { name, embedded, isEmbeddedOnly }: BrowserOperation,
     args: OperationArgs,
-    { window, abortSignal, chatId, maxLength }: Caller,
+    { window, abortSignal, appId, chatId, maxLength }: Caller,
   ): Promise<string> {
     const mark = (output: string) =>
       readsPage.has(name) ? markOutsideText(output, "a web page") : output;
     if (isExternalMode() && !isEmbeddedOnly) {
+      const url = URL.parse(asText(args.url));
+      const pages = { appIds: [appId], openPages: [] };
+      if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
       const result = await this.#extension.callTessorinTool(name, args, abortSignal);
       return mark(stringifyToolOutput(result));
     }
     if (!window) throw noWindow();
     const session = await this.#sessions.ensureWindowWorkSession(window);
+    session.appId = appId;
     const { currentPage } = session;
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);

@@ -30,7 +30,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
         .describe("Its arguments, such as {url}, {index} or {index, text}."),
     }),
     failure: () => "Browser automation failed",
-    async run({ action, tool = "", args = {} }, { sender, abortSignal, chatId, maxLength }) {
+    async run({ action, tool = "", args = {} }, { sender, abortSignal, appId, chatId, maxLength }) {
       if (action === "discover")
         return JSON.stringify((await import("./vocabulary.ts")).discoveryDocument);
       if (action !== "run")
@@ -43,7 +43,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
       const window = sender?.isDestroyed() ? undefined : sender;
       // The calls of one step start together, but reading a page follows going there.
       return withKeyedLock(`browser-automation:${window?.id ?? ""}`, async () =>
-        (await automation)?.run(tool, args, { window, abortSignal, chatId, maxLength }),
+        (await automation)?.run(tool, args, { window, abortSignal, appId, chatId, maxLength }),
       );
     },
   });

@@ -21,7 +21,7 @@ interface PageRequest {
   headers?: Record<string, string> | undefined;
   signal: AbortSignal;
   /** For an address that may be on this machine or in its network. */
-  isTrusted(url: URL): boolean;
+  isTrusted(url: URL): Promise<boolean>;
 }
 
 /**
@@ -36,7 +36,11 @@ export async function getPublicPage(
   for (let redirects = 0; ; redirects++) {
     // What the fetch of browsers and of Node sends too. Some sites refuse requests without it.
     const own = { accept: "*/*", "accept-encoding": "identity", "user-agent": "node", ...headers };
-    const options = { headers: own, signal, ...(!isTrusted(url) && (await publicOnly(url))) };
+    const options = {
+      headers: own,
+      signal,
+      ...(!(await isTrusted(url)) && (await publicOnly(url))),
+    };
     const response = await get(url, options);
     const { location } = response.headers;
     if (!location || !/^30[12378]$/.test(String(response.statusCode))) return response;
@@ -55,15 +59,15 @@ function get(url: URL, options: RequestOptions): Promise<IncomingMessage> {
   });
 }
 
-const notPublic = ({ host }: URL) =>
+export const notPublic = ({ host }: Pick<URL, "host">) =>
   new VelkrinStudioError(
     `${host} is on this computer or in its network. Only public pages and the app's own preview can be read.`,
     ErrorKind.Precondition,
   );
 
 async function publicOnly(url: URL): Promise<RequestOptions> {
-  const blockList = listPrivateAddresses();
-  if (process.env.NODE_USE_ENV_PROXY !== "1")
+  if (process.env.NODE_USE_ENV_PROXY !== "1") {
+    const blockList = listPrivateAddresses();
     return {
       // It would not pass the list on for an encrypted connection.
       createConnection: (options) => {
@@ -73,13 +77,18 @@ async function publicOnly(url: URL): Promise<RequestOptions> {
         return encrypt({ ...(options as ConnectionOptions), socket, servername });
       },
     };
-  // The user's proxy makes the connection, and may itself be on this machine. Often it alone finds out
-  // what a name stands for.
-  if (privateName.test(url.hostname)) throw notPublic(url);
-  const found = await lookup(url.hostname.replace(/^\[|\]$/g, ""), { all: true }).catch(() => []);
-  if (found.some((one) => blockList.check(one.address, one.family === 6 ? "ipv6" : "ipv4")))
-    throw notPublic(url);
+  }
+  // The user's proxy makes the connection, and may itself be on this machine.
+  if (!(await isPublic(url))) throw notPublic(url);
   return {};
+}
+
+/** For a page that another program loads. Often the user's proxy alone finds out what a name stands for. */
+export async function isPublic({ hostname }: URL): Promise<boolean> {
+  if (privateName.test(hostname)) return false;
+  const found = await lookup(hostname.replace(/^\[|\]$/g, ""), { all: true }).catch(() => []);
+  const blockList = listPrivateAddresses();
+  return !found.some((one) => blockList.check(one.address, one.family === 6 ? "ipv6" : "ipv4"));
 }
 
 function listPrivateAddresses(): BlockList {

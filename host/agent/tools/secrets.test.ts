@@ -1,7 +1,11 @@
-import { mkdirSync, symlinkSync } from "node:fs";
+import { once } from "node:events";
+import { mkdirSync, readFileSync, symlinkSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { extractCodebase } from "#host/chat/codebase/extract-codebase.ts";
+import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { noServices, startTestTurn } from "../test-support/test-turn.ts";
 import { installTypeScript } from "../test-support/test-typescript.ts";
@@ -19,6 +23,7 @@ const secretFiles = {
   "src/shop-1a2b.json": JSON.stringify({ type: "service_account", private_key: key }, null, 2),
   "notes.md": `The key of the server:\n${key}`,
   "tsconfig.json": '{ "extends": "./.env" }',
+  "README.md": "A shop",
 };
 const paths = Object.keys(secretFiles);
 
@@ -48,6 +53,9 @@ const questions: Record<string, object[]> = {
   })),
 };
 
+/** As a development server hands out whatever lies in the project's folder. */
+const addresses = paths.flatMap((path) => [path, `base/${path}?raw`, path.replace("e", "%65")]);
+
 /** These read no files of a project's own choice, or only code. */
 const others = [
   "browser_automation",
@@ -64,14 +72,12 @@ const others = [
   "search_chats",
   "set_chat_summary",
   "update_todos",
-  "web_crawl",
-  "web_fetch",
   "web_search",
 ];
 
 test("no tool that reads shows a model a secret of the project", async () => {
   const reading = listCatalogTools(noServices).filter(({ effect }) => effect === "reads");
-  const known = [...Object.keys(questions), ...others];
+  const known = [...Object.keys(questions), "web_crawl", "web_fetch", ...others];
   expect(reading.map(({ name }) => name).filter((name) => !known.includes(name))).toEqual([]);
 
   const app = host.addApp(secretFiles);
@@ -82,8 +88,20 @@ test("no tool that reads shows a model a secret of the project", async () => {
   symlinkSync("../.env", join(app.folder, "logs/main.log"));
   installTypeScript(app.folder, 6);
   const { call } = startTestTurn(host, app, { settings: { enableSandboxScriptExecution: true } });
+  const server = createServer(({ url = "" }, response) => {
+    const path = decodeURIComponent(url.replace(/^\/(base\/)?|\?.*/g, ""));
+    response.end(readFileSync(join(app.folder, path)));
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  const url = `http://localhost:${(server.address() as AddressInfo).port}`;
+  runningApps.set(app.id, { mode: "host", proxy: { url, originalUrl: url } } as RunningApp);
+  const pages = addresses.map((address) => ({ url: `${url}/${address}` }));
+  expect(await call("web_fetch", { url: `${url}/README.md` })).toContain("A shop");
+
   const leaks: string[] = [];
-  for (const [name, inputs] of Object.entries(questions))
+  const all = { ...questions, web_fetch: pages, web_crawl: pages };
+  for (const [name, inputs] of Object.entries(all))
     for (const input of inputs) {
       const answer = await call(name, input);
       if (

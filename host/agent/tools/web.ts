@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { serviceAddress } from "#host/core/service-addresses.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
-import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { defineTool, type ToolCall } from "../tool-set/tool.ts";
+import { assertNoServedSecret, isPreviewOf } from "./own-preview.ts";
 import { getPublicPage } from "./public-page.ts";
 
 const defaultSearchAddress = "https://html.duckduckgo.com";
@@ -91,7 +91,10 @@ async function fetchText(
 ): Promise<string> {
   const timeout = AbortSignal.timeout(timeoutMs);
   const signal = abortSignal ? AbortSignal.any([abortSignal, timeout]) : timeout;
-  const isTrusted = (page: URL) => page.origin === ownOrigin || isPreviewOf(appId, page);
+  const isTrusted = async (page: URL) => {
+    if (isPreviewOf(appId, page)) await assertNoServedSecret(page);
+    return page.origin === ownOrigin || isPreviewOf(appId, page);
+  };
   const response = await getPublicPage(url, { headers, signal, isTrusted });
   let text = "";
   for await (const piece of response.setEncoding("utf8")) {
@@ -99,19 +102,6 @@ async function fetchText(
     if (text.length > maxLength) break;
   }
   return text;
-}
-
-const loopback = /^(localhost|127\.0\.0\.1|\[::1\])$/;
-
-/** Also under another name of this machine. */
-function isPreviewOf(appId: number, { hostname, port }: URL): boolean {
-  const { url, originalUrl } = runningApps.get(appId)?.proxy ?? {};
-  return [url, originalUrl].some((one) => {
-    const preview = one === undefined ? null : new URL(one);
-    return (
-      loopback.test(hostname) && loopback.test(preview?.hostname ?? "") && port === preview?.port
-    );
-  });
 }
 
 function partOf(text: string, maxLength: number, offset = 0): string {

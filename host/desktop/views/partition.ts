@@ -5,6 +5,7 @@ import { type BrowserProcess, startBrowser } from "../browser/browser-process.ts
 import type { ProtocolClient, ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
 import { closedHostRules } from "../server/access.ts";
+import type { MayRequest } from "../types.ts";
 
 const logger = createLogger("desktop");
 
@@ -52,7 +53,16 @@ interface PartitionOptions {
   profile: string;
   /** Whether what sites store goes to disk. */
   isKept: boolean;
+  mayRequest?: MayRequest | undefined;
 }
+
+/** Requests go on without us, apart from documents and what this machine and its network may send. */
+const judgedRequests: Protocol.Fetch.RequestPattern[] = [
+  { resourceType: "Document" },
+  ..."localhost *.localhost 127. 0. 10. 172. 192.168. ["
+    .split(" ")
+    .map((host) => ({ urlPattern: `http*://${host}*` })),
+];
 
 interface RunningBrowser {
   process: BrowserProcess;
@@ -101,7 +111,7 @@ export class Partition {
   }
 
   async #start(): Promise<RunningBrowser> {
-    const { program, profile, isKept } = this.#options;
+    const { program, profile, isKept, mayRequest } = this.#options;
     const context: RunningBrowser["context"] = {};
     const process = await startBrowser({
       program,
@@ -126,6 +136,7 @@ export class Partition {
           }),
           // Nothing would tell the user of a file that a page has put on the disk.
           browser.send("Browser.setDownloadBehavior", { behavior: "deny", ...context }),
+          mayRequest && judgeRequests(browser, mayRequest),
           browser
             .send("Storage.setCookies", { cookies: this.#sessionCookies.splice(0), ...context })
             .catch((error: unknown) => logger.warn("Session cookies were not restored:", error)),
@@ -177,6 +188,24 @@ export class Partition {
       await Promise.all([process?.stop(), process?.exited]);
     }).catch((error: unknown) => logger.debug("A view's page had already gone:", error));
   }
+}
+
+/** Also those of workers, and each step of a redirect. */
+async function judgeRequests(browser: ProtocolClient, mayRequest: MayRequest): Promise<void> {
+  browser.on("Fetch.requestPaused", ({ requestId, request, resourceType }) => {
+    const isDocument = resourceType === "Document";
+    mayRequest({ url: request.url, isDocument })
+      .catch(() => false)
+      .then((isAllowed) =>
+        isAllowed
+          ? browser.send("Fetch.continueRequest", { requestId })
+          : browser.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }),
+      )
+      .catch(() => {
+        // The page has gone.
+      });
+  });
+  await browser.send("Fetch.enable", { patterns: judgedRequests });
 }
 
 async function readSessionCookies(

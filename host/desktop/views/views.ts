@@ -4,7 +4,7 @@ import { viewSocketPath } from "#bridge/shared/embedded-view.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { WebSocketServer } from "ws";
 import type { PageServer } from "../server/page-server.ts";
-import type { Dialogs, EmbeddedView, ShellWindow } from "../types.ts";
+import type { Dialogs, EmbeddedView, MayRequest, ShellWindow } from "../types.ts";
 import type { Target } from "../windows/target.ts";
 import { Partition, type ViewTarget } from "./partition.ts";
 import { showInOwnWindow } from "./popup-window.ts";
@@ -34,8 +34,13 @@ export class EmbeddedViews {
     this.#services = services;
   }
 
-  async create(partition: string | null, window: ShellWindow | null): Promise<EmbeddedView> {
-    const view = this.#adopt(await this.#partition(partition).openPage(), window);
+  /** The pages of a partition share the `mayRequest` of the first. */
+  async create(
+    partition: string | null,
+    window: ShellWindow | null,
+    mayRequest?: MayRequest,
+  ): Promise<EmbeddedView> {
+    const view = this.#adopt(await this.#partition(partition, mayRequest).openPage(), window);
     try {
       await view.start();
       return view;
@@ -50,11 +55,12 @@ export class EmbeddedViews {
     await Promise.all(Array.from(this.#partitions.values(), (partition) => partition.stop()));
   }
 
-  #partition(name: string | null): Partition {
+  #partition(name: string | null, mayRequest?: MayRequest): Partition {
     const { program, folder } = this.#services;
+    const profile = join(folder, name ?? "in-memory");
     const partition =
       this.#partitions.get(name) ??
-      new Partition({ program, profile: join(folder, name ?? "in-memory"), isKept: name !== null });
+      new Partition({ program, profile, isKept: name !== null, mayRequest });
     this.#partitions.set(name, partition);
     return partition;
   }

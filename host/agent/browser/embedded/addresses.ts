@@ -1,6 +1,8 @@
 import { browserHomePage } from "#bridge/shared/browser-addresses.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
+import { findServedSecret, isPreviewOf } from "../../tools/own-preview.ts";
+import { isPublic } from "../../tools/public-page.ts";
 
 /** The start page of a session, and the site of the agent's searches. */
 export function homePage(): string {
@@ -14,5 +16,26 @@ export function normalizeBrowserUrl(text: string): string {
   throw new VelkrinStudioError(
     "Browser navigation only supports HTTP(S) URLs.",
     ErrorKind.Validation,
+  );
+}
+
+/**
+ * Whether a session may show a page, or load something of this machine: the same that `web_fetch` reads,
+ * and what the user has opened himself. A page may lead anywhere, and so may a text that the agent reads.
+ */
+export async function mayLoad(
+  { url, isDocument }: { url: string; isDocument: boolean },
+  /** The apps for which agents work here, and the addresses of the pages that are open. */
+  { appIds, openPages }: { appIds: number[]; openPages: string[] },
+): Promise<boolean> {
+  const page = new URL(url);
+  if (!/^https?:$/.test(page.protocol)) return true;
+  if (await findServedSecret(page)) return false;
+  const known = [homePage(), ...openPages].map((one) => URL.parse(one)?.origin);
+  return (
+    !isDocument ||
+    known.includes(page.origin) ||
+    appIds.some((appId) => isPreviewOf(appId, page)) ||
+    (await isPublic(page))
   );
 }

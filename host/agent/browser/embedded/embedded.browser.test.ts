@@ -1,6 +1,11 @@
-import { describe, expect, test } from "vitest";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { describe, expect, onTestFinished, test } from "vitest";
 import { type BrowserAction, browserContracts, browserEvents } from "#bridge/contracts/browser.ts";
 import type { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
+import type { ViewOptions } from "#host/desktop/types.ts";
+import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { hang } from "#testing/services/server.ts";
@@ -15,6 +20,18 @@ const host = startTestHost();
 provideViews(host);
 
 const site = (path = "") => `${server.url}/site/${path}`;
+
+/** A program of the user that listens on this machine. */
+async function serveText(text: string): Promise<string> {
+  const other = createServer((_, response) =>
+    response.setHeader("Access-Control-Allow-Origin", "*").end(text),
+  ).listen(0, "127.0.0.1");
+  onTestFinished(() => {
+    other.close().closeAllConnections();
+  });
+  await once(other, "listening");
+  return `http://localhost:${(other.address() as AddressInfo).port}/`;
+}
 
 describe("sessions", () => {
   async function openSession(profileId: string, window: TestWindow = host.openWindow()) {
@@ -50,6 +67,10 @@ describe("sessions", () => {
     for (const [action, message] of refused)
       await expect(work.act(action)).rejects.toThrow(message);
 
+    // The user may open what is closed to the agent, and go on from there.
+    const url = await serveText("<title>Router</title>");
+    expect(await work.act({ type: "navigate", url })).toEqual({ ok: true, url });
+
     const other = await openSession("unknown", window);
     expect(other.profile).toEqual({
       id: "temporary",
@@ -79,7 +100,12 @@ describe("sessions", () => {
 });
 
 describe("the agent's tool", () => {
-  const { tool } = createBrowserSubsystem({ shell: () => host.desktop.shell });
+  // With a browser of its own: another subsystem decides what that of the host's sessions may load.
+  const createView = (options: ViewOptions) =>
+    host.desktop.shell.createView({ ...options, partition: "agent" });
+  const { tool } = createBrowserSubsystem({
+    shell: () => ({ ...host.desktop.shell, createView }),
+  });
   const { window, call, run, result, events } = startBrowserTurn(host, tool);
   const failed = (message: string) => `Browser automation failed: ${message}`;
   const evaluate = (code: string) => result("execute_js", { code });
@@ -287,6 +313,34 @@ describe("the agent's tool", () => {
     ],
   ])("%s with %o fails with a text", async (name, args, message) => {
     expect(await run(name, args)).toBe(failed(message));
+  });
+
+  test("reaches nothing on this machine but the app's preview, and no secrets there", async () => {
+    const app = host.addApp({ "credentials.json": `{ "key": "Kq7vX2mPz9" }` });
+    const [preview, service] = await Promise.all(["Kq7vX2mPz9", "Router"].map(serveText));
+    const proxy = { url: preview, originalUrl: preview };
+    runningApps.set(app.id, { mode: "host", proxy } as RunningApp);
+    const turn = startBrowserTurn(host, tool, app.id);
+    expect(await turn.run("go_to_url", { url: service })).toContain("or in its network");
+    expect(await turn.result("go_to_url", { url: preview })).toEqual({ url: preview });
+    const secret = `${preview}credentials.json`;
+    expect(await turn.run("go_to_url", { url: secret })).toContain("holds secrets");
+
+    await turn.run("go_to_url", { url: preview });
+    const code = (url: string) => `fetch("${url}").then((response) => response.text())`;
+    const worker = `new Promise((resolve) => {
+      const code = 'onmessage = ({ data }) => fetch(data).then((r) => r.text()).then(postMessage, () => postMessage("no"))';
+      const worker = new Worker(URL.createObjectURL(new Blob([code])));
+      worker.onmessage = ({ data }) => resolve(data);
+      worker.postMessage("${secret}");
+    })`;
+    expect(await turn.result("execute_js", { code: code(secret) })).toContain("Failed to fetch");
+    expect(await turn.result("execute_js", { code: worker })).toBe("no");
+    await turn.run("execute_js", { code: `location = "${service}"` });
+    await turn.run("wait", { seconds: 1 });
+    expect(await turn.run("cache_content")).not.toContain("Router");
+
+    turn.window.destroy();
   });
 
   test("a stopped turn does not wait for a server", async () => {

@@ -3,6 +3,8 @@ import { browserSearchUrl } from "#bridge/shared/browser-addresses.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import type { EmbeddedView } from "#host/desktop/types.ts";
+import { assertNoServedSecret } from "../../tools/own-preview.ts";
+import { notPublic } from "../../tools/public-page.ts";
 import { asText, type OperationArgs } from "../vocabulary.ts";
 import { clickAt, sendKeys } from "./input.ts";
 import { homePage, normalizeBrowserUrl } from "./addresses.ts";
@@ -70,6 +72,17 @@ const unlessClosed = (page: EmbeddedView, work: Promise<void>) =>
     if (!page.isDestroyed()) throw error;
   });
 
+async function load(view: EmbeddedView, args: OperationArgs): Promise<void> {
+  const url = normalizeBrowserUrl(asText(args.url));
+  try {
+    await view.load(url);
+  } catch (error) {
+    if (!errorMessage(error).includes("ERR_BLOCKED_BY_CLIENT")) throw error;
+    await assertNoServedSecret(new URL(url));
+    throw notPublic(new URL(url));
+  }
+}
+
 const move = (step: "back" | "forward" | "reload") =>
   withUrl(async (view) => {
     await view[step]();
@@ -91,7 +104,7 @@ const scrollByPage = (direction: -1 | 1) =>
   });
 
 export const embeddedOperations = {
-  browser_go_to_url: withUrl((view, { url }) => view.load(normalizeBrowserUrl(asText(url)))),
+  browser_go_to_url: withUrl(load),
   browser_search: withUrl(async (view, args) => {
     const query = asText(args.query);
     await view.load(browserSearchUrl(query, homePage()));
@@ -160,8 +173,8 @@ export const embeddedOperations = {
     }
   },
   browser_cache_content: (view) => view.act("readText"),
-  browser_open_tab: withUrl(async (view, { url }) => {
-    await view.load(normalizeBrowserUrl(asText(url)));
+  browser_open_tab: withUrl(async (view, args) => {
+    await load(view, args);
     return { tabId, reused: true };
   }),
   browser_switch_tab: withUrl(async () => ({

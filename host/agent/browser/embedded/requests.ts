@@ -34,9 +34,11 @@ export function registerBrowserSessionHandlers(sessions: BrowserSessions): void 
   });
 
   registerContractHandler(browserContracts.runAction, async ({ sender }, { sessionId, action }) => {
-    const { view } = sessions.requireBrowserSession(sessionId, sender);
+    const session = sessions.requireBrowserSession(sessionId, sender);
+    const { view } = session;
     try {
-      await runAction(view, action);
+      session.isLedByUser = true;
+      await runAction(view, action).finally(() => (session.isLedByUser = false));
     } catch (error) {
       // Sites fail in the normal course of browsing, and their addresses belong in no report.
       throw new VelkrinStudioError(errorMessage(error), ErrorKind.Precondition, { cause: error });

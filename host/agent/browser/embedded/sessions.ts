@@ -2,8 +2,8 @@ import { browserEvents, type BrowserProfile } from "#bridge/contracts/browser.ts
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import type { EmbeddedView, Shell, WindowEndpoint } from "#host/desktop/types.ts";
-import { homePage } from "./addresses.ts";
+import type { EmbeddedView, MayRequest, Shell, WindowEndpoint } from "#host/desktop/types.ts";
+import { homePage, mayLoad } from "./addresses.ts";
 
 const logger = createLogger("browser");
 
@@ -22,6 +22,10 @@ export interface BrowserSession {
   currentPage: CurrentPage;
   profile: BrowserProfile;
   window: WindowEndpoint;
+  /** The app for which an agent has last worked here. */
+  appId?: number;
+  /** The user goes to an address of his own choice, or back to one. */
+  isLedByUser?: boolean;
   /** Resolves once the start page has come, or another one in its place. */
   opened: Promise<void>;
 }
@@ -108,6 +112,15 @@ export class BrowserSessions {
     return starting;
   }
 
+  readonly #mayRequest: MayRequest = async (request) => {
+    const sessions = [...this.#sessions.values()];
+    if (sessions.some(({ isLedByUser }) => isLedByUser)) return true;
+    return mayLoad(request, {
+      appIds: sessions.flatMap(({ appId }) => appId ?? []),
+      openPages: sessions.map(({ currentPage }) => currentPage.get().url()),
+    });
+  };
+
   windowWorkSessionUrl(window: WindowEndpoint): string {
     return this.getWindowWorkSession(window)?.view.url() ?? "";
   }
@@ -123,7 +136,9 @@ export class BrowserSessions {
 
   async #createBrowserSession(window: WindowEndpoint, profile: BrowserProfile) {
     const partition = profile.persistent ? `morvint-browser-${profile.id}` : null;
-    const view = await this.#createView({ partition, owner: window });
+    // The agent works in no other profile.
+    const guard = profile === workProfile && { mayRequest: this.#mayRequest };
+    const view = await this.#createView({ partition, owner: window, ...guard });
     if (window.isDestroyed()) {
       view.close();
       throw new VelkrinStudioError("Browser session has no owning window.", ErrorKind.Precondition);

@@ -17,7 +17,9 @@ export function provideViews(host: TestHost): void {
       server: { serveSocket: () => () => {}, serveLayerPage: () => () => {} },
       openWindow: () => new Promise(() => {}),
     });
-    host.desktop.provide({ createView: ({ partition }) => views.create(partition, null) });
+    host.desktop.provide({
+      createView: ({ partition, mayRequest }) => views.create(partition, null, mayRequest),
+    });
   });
   afterAll(() => views.stop());
 }

@@ -6,11 +6,11 @@ import { buildLocalAgentTools } from "../../tool-set/build-tools.ts";
 import type { AgentTool } from "../../tool-set/tool.ts";
 
 /** A new window, and the browser tool of a turn that it has started. */
-export function startBrowserTurn(host: TestHost, browserTool: AgentTool) {
+export function startBrowserTurn(host: TestHost, browserTool: AgentTool, appId = 1) {
   const window = host.openWindow();
   const { browser_automation: tool } = buildLocalAgentTools([browserTool], {
     inFolder: async (work) => work(host.home),
-    appId: 1,
+    appId,
     chatId: 1,
     requestId: "test-turn",
     knownFiles: new KnownFiles(),

@@ -1,0 +1,62 @@
+import { statSync } from "node:fs";
+import { join } from "node:path";
+import { validationError } from "#bridge/shared/errors.ts";
+import { folderOfApp } from "#host/apps/app-records.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
+import { isSecretPath, maskSecrets } from "#host/base/secret-files.ts";
+import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
+
+const loopback = /^(localhost|127\.0\.0\.1|\[::1\])$/;
+
+const addressesOf = ({ proxy }: RunningApp) =>
+  [proxy?.url, proxy?.originalUrl].flatMap((one) => (one ? URL.parse(one) : null) ?? []);
+
+/** Whether a page belongs to the app's preview, also under another name of this machine. */
+export function isPreviewOf(appId: number, { hostname, port }: URL): boolean {
+  const run = runningApps.get(appId);
+  if (!run || !loopback.test(hostname)) return false;
+  return addressesOf(run).some((one) => loopback.test(one.hostname) && one.port === port);
+}
+
+/** A page runs these, so it may well hold a text that looks like a key. */
+const code = /\.([cm]?[jt]sx?|css|html?|svelte|vue|wasm)$/i;
+
+/**
+ * The file with secrets that a running app's server would send. Development servers hand out whatever
+ * lies in the project's folder, though no page asks for it.
+ */
+export async function findServedSecret({ port, pathname }: URL): Promise<string | undefined> {
+  for (const [appId, run] of runningApps) {
+    if (run.mode === "cloud" || !addressesOf(run).some((one) => one.port === port)) continue;
+    const folder = folderOfApp(appId);
+    const file = findServedFile(folder, pathname);
+    if (file === undefined) continue;
+    if (isSecretPath(file)) return file;
+    const text = code.test(file) ? "" : await readProjectText(folder, file).catch(() => "");
+    if (text && maskSecrets(text) !== text) return file;
+  }
+  return undefined;
+}
+
+/** The path may begin with the app's base path, or name the file by its whole place on the disk. */
+function findServedFile(folder: string, pathname: string): string | undefined {
+  const names = decodePath(pathname).split(/[\\/]/).filter(Boolean);
+  const paths = names.map((_, index) => names.slice(index).join("/"));
+  return paths
+    .flatMap((path) => [path, `public/${path}`])
+    .find((path) => statSync(join(folder, path), { throwIfNoEntry: false })?.isFile());
+}
+
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
+export async function assertNoServedSecret(url: URL): Promise<void> {
+  const file = await findServedSecret(url);
+  if (file !== undefined)
+    throw validationError(`${file} holds secrets. read_file shows it without them`);
+}
