@@ -129,6 +129,57 @@ test("formulas may be written as in Germany, and the model hears which have no r
   expect(await textOf("a.xlsx")).toContain("A3: =A2*1.19 -> 119\nA4: =IF(A2>1,2,3) -> 2\n");
 });
 
+test("a bank's CSV becomes a workbook without passing through the model", async () => {
+  const { call, put, bytesOf } = open();
+  const day = (row: number) => `${String((row % 28) + 1).padStart(2, "0")}.03.2026`;
+  const lines = Array.from(
+    { length: 3000 },
+    (_, row) => `${day(row)};Müller ${row};10115;-1.000,50`,
+  );
+  const top = ["Konto;DE89 3704 0044", "", "Buchungstag;Empfänger;PLZ;Betrag"];
+  put("umsatz.csv", Buffer.from([...top, ...lines].join("\r\n"), "latin1"));
+  const sheets = [{ name: "März", csv: "umsatz.csv", totals: ["betrag"] }];
+  expect(await call("create_spreadsheet", { filename: "a", sheets })).toMatch(/^Created a.xlsx/);
+  const rows = (await parseOfficeWorkbook(bytesOf("a.xlsx"))).worksheets[0]!.rows;
+  const valuesOf = (row: number) => rows[row]?.cells.map(({ value }) => value ?? "");
+  expect(valuesOf(0)).toEqual(["Konto", "DE89 3704 0044"]);
+  expect(valuesOf(2)).toEqual([new Date("2026-03-01"), "Müller 0", 10_115, -1000.5]);
+  expect(valuesOf(3002)).toEqual(["Total", "", "", -3_001_500]);
+});
+
+test("an own workbook is filled with real dates and amounts, and its formulas count", async () => {
+  const { call, put, bytesOf } = open();
+  const cells = [{ value: "[Date]" }, { value: "[Net]" }, { formula: "B1*1.19", value: 0 }];
+  const sheet = { name: "Bill", rows: [{ cells: [...cells, { value: "[Customer]" }] }] };
+  put("own.xlsx", await generateOfficeWorkbook({ worksheets: [sheet] }));
+  const values = { Date: "31.12.2026", Net: "1.000,00", Customer: "0815" };
+  await call("create_spreadsheet", { filename: "bill", template: "own.xlsx", values });
+  const [row] = (await parseOfficeWorkbook(bytesOf("bill.xlsx"))).worksheets[0]!.rows;
+  expect(row?.cells.map(({ value }) => value)).toEqual([
+    new Date("2026-12-31"),
+    1000,
+    1190,
+    "0815",
+  ]);
+});
+
+test("a customer number stays a text among others", async () => {
+  const { call, textOf, put, bytesOf } = open();
+  const rows = [
+    ["Customer", "Pieces"],
+    ["3001", 5],
+    ["3002", 7],
+  ].map((row) => ({
+    cells: row.map((value) => ({ value })),
+  }));
+  put("a.xlsx", await generateOfficeWorkbook({ worksheets: [{ name: "A", rows }] }));
+  await textOf("a.xlsx");
+  const changes = [{ after_row: 3, cells: ["3003", "1,500"] }];
+  expect(await call("edit_spreadsheet", { filename: "a.xlsx", changes })).toMatch(/^Edited/);
+  const added = (await parseOfficeWorkbook(bytesOf("a.xlsx"))).worksheets[0]!.rows[3];
+  expect(added?.cells.map(({ value }) => value)).toEqual(["3003", 1500]);
+});
+
 test("a file without content is not written", async () => {
   const { call } = open();
   expect(await call("create_spreadsheet", { filename: "a" })).toMatch(/^Nothing was written/);

@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { isRecord } from "#bridge/shared/json.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import {
   hasWorkbookContent,
   type WorkbookInput,
@@ -7,7 +9,9 @@ import { generateOfficeWorkbook } from "#host/office/documents/codec/index.ts";
 import type { WorkbookChange } from "#host/office/documents/edits/workbook.ts";
 import { parseOfficeFile } from "#host/office/documents/parsing/parse-office-file.ts";
 import { fillContent } from "#host/office/documents/templates/placeholders.ts";
+import { ToolFailure } from "../../tool-set/tool.ts";
 import { anyRecord, colorFields, optionalText, recordList } from "./fields.ts";
+import { readAppFile } from "./office-files.ts";
 import {
   defineCreateTool,
   defineEditTool,
@@ -19,7 +23,8 @@ const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
   kind: "xlsx",
   noun: "spreadsheet",
   hasContent: hasWorkbookContent,
-  generate: async (input) => {
+  generate: async (given, folder) => {
+    const input = await withCsvFiles(given, folder);
     // Brings the calculation of formulas.
     const { buildXlsxFromToolInput } = await import("#host/office/documents/builders/xlsx.ts");
     const { describeOpenFormulas, describeTextAmounts } =
@@ -39,13 +44,29 @@ const format: OfficeFormat<WorkbookInput & WithValues, WorkbookChange> = {
   usesPlace: () => true,
 };
 
+/** Thousands of rows need not pass through the model: it names their file in place of the text. */
+async function withCsvFiles(input: WorkbookInput & WithValues, folder: string) {
+  async function readCsv<Spec>(spec: Spec): Promise<Spec> {
+    const csv = isRecord(spec) && typeof spec.csv === "string" ? spec.csv.trim() : "";
+    if (!/^[^\n]+\.(?:csv|tsv|txt)$/i.test(csv)) return spec;
+    const decoded = decodeText(await readAppFile(folder, csv));
+    if (!decoded) throw new ToolFailure(`${csv} is no text file.`);
+    return { ...spec, csv: decoded.text };
+  }
+  return {
+    ...(await readCsv(input)),
+    sheets: input.sheets && (await Promise.all(input.sheets.map(readCsv))),
+    worksheets: input.worksheets && (await Promise.all(input.worksheets.map(readCsv))),
+  };
+}
+
 const value = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const rows = z.array(z.array(value)).optional();
 
 export const createSpreadsheetTool = defineCreateTool(format, {
   summary: "Create an Excel spreadsheet (.xlsx) from a JSON spec.",
   description:
-    'Create an Excel spreadsheet (.xlsx). You can use a template (pass "template" and "values") OR create custom sheets from table data (pass "sheets", "csv", "data", or "records"). Formats numbers, currencies, percentages, dates and totals. A text that begins with "=" becomes a formula. The header is in row 1; under a title in row 3, with a subtitle in row 4.',
+    'Create an Excel spreadsheet (.xlsx). You can use a template (pass "template" and "values") OR create custom sheets from table data (pass "sheets", "csv", "data", or "records"). Pass amounts as numbers, dates as "2026-03-31", and codes, such as postcodes and customer numbers, as texts; formats follow. A text that begins with "=" becomes a formula; there, write conditions as ">"&20.5, since ">20.5" means something else in some countries. The header is in row 1; under a title in row 3, with a subtitle in row 4.',
   input: z.object({
     filename: z.string().describe("Output filename ending in .xlsx"),
     template: optionalText.describe(
@@ -56,9 +77,11 @@ export const createSpreadsheetTool = defineCreateTool(format, {
       .describe("Map of placeholder -> replacement text when using a template."),
     ...colorFields,
     title: optionalText.describe("Workbook / sheet title."),
-    csv: optionalText.describe("Raw CSV string data to convert into a formatted spreadsheet."),
+    csv: optionalText.describe(
+      'CSV data, or the path of a CSV file, also "attachments:<name>": take that for a long table.',
+    ),
     sheets: recordList.describe(
-      'Array of sheet objects: [{ name: "Sales", headers: [...], rows: [...], totals: true }].',
+      'Array of sheet objects: [{ name: "Sales", headers: [...], rows: [...], totals: ["Amount"] }], or with "csv" in place of headers and rows. "totals" names the columns to add up.',
     ),
     worksheets: recordList,
     data: rows.describe("2D array of rows/cells (first row as headers)."),
@@ -85,7 +108,7 @@ export const editSpreadsheetTool = defineEditTool(format, {
       )
       .optional()
       .describe(
-        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, and formulas as "=B4*2"; the cell keeps its format. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow.',
+        'On the first sheet unless "sheet" names another. Rows count as in the file that you have read, also in formulas, whatever else changes; only a new row has the number after the one above it. { "cell": "C4", "value": 1500 } takes numbers as numbers, dates as "2026-03-31", and formulas as "=B4*2"; the cell keeps its format. { "after_row": 7, "cells": ["Rent", 12, 1450.5] } adds a row below row 7, where null goes on with the formula above. { "delete_row": 9 }. Formulas, charts and totals follow.',
       ),
     template: optionalText.describe("Base template name (optional)."),
     values: anyRecord.optional(),

@@ -31,7 +31,7 @@ export interface OfficeFormat<Input, Change = never> {
   noun: "document" | "spreadsheet" | "presentation";
   hasContent(input: Input): boolean;
   /** Generates a file from the content in the input, with a remark for the model. */
-  generate(input: Input): Promise<{ bytes: Uint8Array; remark?: string }>;
+  generate(input: Input, folder: string): Promise<{ bytes: Uint8Array; remark?: string }>;
   /** Makes single changes, and leaves all else in the file as it is. */
   change(bytes: Uint8Array, changes: Change[], isSealed: boolean): Promise<ChangedFile>;
   /** Whether a change says where by the number of a row or slide. */
@@ -199,7 +199,7 @@ async function write<Input extends FileInput, Change>(
   const values = template ? matchTexts(template.placeholders, given) : given;
   const { bytes, remark } = template
     ? { bytes: await template.generate(values), remark: template.describeLeftovers(values) }
-    : await format.generate(input);
+    : await format.generate(input, folder);
   const name = withOfficeExtension(input.filename, format.kind);
   const path = await writeOfficeFile(folder, name, bytes);
   const lines = [`${verb} ${path}`, announceOfficeFile(call, path), note, remark];
