@@ -98,7 +98,7 @@ test("list_files shows four levels, folders first, without what git ignores", as
 });
 
 test("grep finds what stands in documents and old texts, and names what it can't read", async () => {
-  const { app, call } = open({ "scan.pdf": "%PDF", "old/a.xls": "" });
+  const { app, call } = open({ "scan.pdf": "%PDF\0", "old/a.xls": "" });
   const put = (path: string, bytes: Uint8Array) => writeFileSync(join(app.folder, path), bytes);
   put("Vertrag.docx", await readForeignFile("contract.docx"));
   put("Kosten.xlsm", await readForeignFile("costs.xlsx"));
@@ -113,6 +113,9 @@ test("grep finds what stands in documents and old texts, and names what it can't
   expect(await grep("ller;k")).toBe("kunden.csv:2: Müller;Köln!");
   expect(await grep("miete", "Kosten.xlsm")).toMatch(/^Kosten\.xlsm:3: A2: Miete .* 17406$/);
   expect(await grep("Miete", "scan.pdf")).toMatch(/^No matches .*\n\[Not searched.*: scan\.pdf\]$/);
+  expect(await call("read_file", { file_path: "scan.pdf" })).toMatch(
+    /^Nothing here .* ask the user/,
+  );
 });
 
 test("files are written, edited, copied, renamed and deleted, and nothing is committed", async () => {

@@ -12,11 +12,9 @@ import { mapConcurrently } from "#host/base/map-concurrently.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { Semaphore } from "#host/base/semaphore.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
-import { officeKindOf } from "#host/office/documents/codec/index.ts";
+import { isClosedDocument, officeKindOf } from "#host/office/documents/codec/index.ts";
 import { OfficeReader } from "#host/office/documents/parsing/parse-office-file.ts";
 
-/** Documents whose text nothing here can read. */
-const closedFormats = /\.(?:pdf|doc|xls|xlsb|ppt|od[tsp]|pages|numbers|key|msg)$/i;
 const textFormats = /\.(?:csv|tsv|txt|md|json|xml|sql|log)$/i;
 
 const threads = 2;
@@ -35,7 +33,7 @@ export async function searchOfficeFiles(
   const paths = await listSearchedFiles(place);
   const queue = paths.filter(officeKindOf).values();
   const hits: FoundFile[] = [];
-  const closed = paths.filter((path) => closedFormats.test(path));
+  const closed = paths.filter(isClosedDocument);
   const work = async () => {
     const reader = new OfficeReader();
     try {

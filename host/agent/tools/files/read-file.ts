@@ -5,8 +5,12 @@ import { resolveAttachment } from "#host/apps/files/media-manifest.ts";
 import { fromAppRoot } from "#host/apps/files/from-app-root.ts";
 import { inFolderOfPath, isInReferencedApp } from "#host/chat/mentions/apps.ts";
 import { noteReading } from "#host/chat/known-files/unseen-text.ts";
-import { officeKindOf } from "#host/office/documents/codec/index.ts";
-import { defineTool, everyAgent } from "../../tool-set/tool.ts";
+import {
+  describeClosedDocument,
+  isClosedDocument,
+  officeKindOf,
+} from "#host/office/documents/codec/index.ts";
+import { defineTool, everyAgent, ToolFailure } from "../../tool-set/tool.ts";
 import { readOfficeFile } from "../office/office-files.ts";
 import { fileLengthFactor, fitFileLines } from "./file-lines.ts";
 
@@ -45,6 +49,8 @@ export const readFileTool = defineTool({
           displayPath: input.file_path,
           startLine,
           endLineInclusive: lastLine,
+        }).catch((error: unknown) => {
+          throw isClosedDocument(path) ? new ToolFailure(describeClosedDocument(path)) : error;
         });
       },
     );

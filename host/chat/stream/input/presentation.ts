@@ -5,6 +5,7 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { readTextForModel } from "#host/apps/files/bounded-reader.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readProjectFile } from "#host/base/project-folder.ts";
+import { describeClosedDocument, isClosedDocument } from "#host/office/documents/codec/index.ts";
 import { imageMimeTypeForPath, type TurnAttachment } from "./attachments.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -36,7 +37,11 @@ export async function buildUserMessage(
     Promise.all(attachments.map((file) => describe(file, isInlined ? folder : undefined))),
     Promise.all(withImages ? attachments.map((file) => toImageParts(folder, file)) : []),
   ]);
-  const section = ["Attachments:", ...files, useInstructions[mode]].filter(Boolean).join("\n");
+  const closed = attachments.flatMap(({ logicalName }) =>
+    isClosedDocument(logicalName) ? describeClosedDocument(logicalName) : [],
+  );
+  const lines = ["Attachments:", ...files, useInstructions[mode], ...closed];
+  const section = lines.filter(Boolean).join("\n");
   const text = [prompt, section].filter(Boolean).join("\n\n");
   return { role: "user", content: [{ type: "text", text }, ...images.flat()] };
 }

@@ -78,3 +78,11 @@ export function officeKindOf(path: string): OfficeKind | undefined {
   const extension = /\.([^./\\]+)$/.exec(path.toLowerCase())?.[1];
   return officeKinds.find((kind) => extension === kind || extension === kind.replace(/x$/, "m"));
 }
+
+/** Whether it is a document in a format whose text nothing here reads. */
+export const isClosedDocument = (path: string): boolean =>
+  /\.(?:pdf|doc|xls|xlsb|ppt|od[tsp]|pages|numbers|msg)$/i.test(path);
+
+/** What a model can do about such a document. */
+export const describeClosedDocument = (name: string): string =>
+  `Nothing here reads the text of ${name}. If you need it, ask the user to paste it, or to attach pictures of the pages or a .docx, .xlsx or .pptx file.`;
