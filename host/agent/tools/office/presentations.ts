@@ -1,6 +1,7 @@
 import { z } from "zod";
 import {
   buildPptxFromToolInput,
+  describeUnshown,
   type PresentationInput,
 } from "#host/office/documents/builders/pptx.ts";
 import { generateOfficePresentation } from "#host/office/documents/codec/index.ts";
@@ -19,11 +20,14 @@ const format: OfficeFormat<PresentationInput & WithValues, PresentationChange> =
   kind: "pptx",
   noun: "presentation",
   hasContent: ({ slides = [] }) => slides.length > 0,
-  generate: async (input) => ({
-    bytes: await generateOfficePresentation(
-      fillContent(buildPptxFromToolInput(input), input.values),
-    ),
-  }),
+  generate: async (input) => {
+    const tree = buildPptxFromToolInput(input);
+    const bytes = await generateOfficePresentation(fillContent(tree, input.values));
+    const remarks = (input.slides ?? []).map((spec, index) =>
+      describeUnshown(spec, tree.slides[index], `Slide ${index + 1}`),
+    );
+    return { bytes, remark: remarks.filter(Boolean).join("\n") };
+  },
   change: async (bytes, changes, isSealed) => {
     const { changePresentation } = await import("#host/office/documents/edits/presentation.ts");
     const { tree, ...result } = changePresentation(await parseOfficeFile("pptx", bytes), changes);

@@ -11,7 +11,7 @@ import { officeTreeToText } from "../model/to-markdown.ts";
 import { sampleMarkdown, sampleSheet, sampleSlides } from "../test-support/builder-samples.ts";
 import { partsOf, validationErrors } from "../test-support/office-files.ts";
 import { buildDocxFromToolInput, type DocumentInput } from "./docx.ts";
-import { buildPptxFromToolInput } from "./pptx.ts";
+import { buildPptxFromToolInput, describeUnshown } from "./pptx.ts";
 import { buildXlsxFromToolInput } from "./xlsx.ts";
 import { typedColumns } from "./xlsx-table.ts";
 
@@ -139,6 +139,26 @@ test("each slide gets the layout that its name or its fields ask for, and the de
   ]);
   expect(tree.slides[5]?.notes).toBe("Pause here");
   expect(await validationErrors(await generateOfficePresentation(tree), "pptx")).toEqual([]);
+});
+
+test("a table is shown however it is passed, and what no slide shows is told", () => {
+  const rows = [["Rent", "900 €"]];
+  const headers = ["Name", "Price"];
+  const slides = [
+    { layout: "title", title: "A", table: { headers, rows } },
+    { layout: "bullets", table: [headers, ...rows] },
+    { layout: "split", rows: [{ Name: "Rent", Price: "900 €" }] },
+    { content: "| Name | Price |\n|---|---|\n| **Rent** | 900 € |" },
+    { headers, rows, items: ["From **May** on"], title: "B" },
+  ];
+  const tree = buildPptxFromToolInput({ slides });
+  for (const slide of tree.slides) expect(texts(slide)).toContain("Name|Price|Rent|900 €");
+  const describe = (specs: unknown[]) => {
+    const built = buildPptxFromToolInput({ slides: specs }).slides;
+    return specs.map((spec, index) => describeUnshown(spec, built[index], "It")).join("");
+  };
+  expect(describe(slides)).toBe('It does not show "From **May** on".');
+  expect(describe(sampleSlides)).toBe("");
 });
 
 test("four long figures stay whole, and a short list is large enough for a room", () => {

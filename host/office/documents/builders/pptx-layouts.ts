@@ -28,10 +28,12 @@ import {
   listOf,
   longestRow,
   type LooseRecord,
+  recordOf,
   textOf,
   textsOf,
   widthsOf,
 } from "./loose-input.ts";
+import { markdownRuns, parseMarkdown } from "./markdown.ts";
 
 interface SlideSpec extends LooseRecord {
   title: string;
@@ -68,7 +70,7 @@ export function outlineOf(spec: LooseRecord): { lines: string[]; rows: string[][
   const lines = [textOf(spec.subtitle ?? spec.desc), quote, author, ...stats, ...bodyTexts(spec)];
   return {
     lines: [...lines, ...panels].filter(Boolean),
-    rows: tableRowsOf(spec).filter((row) => row.length > 0),
+    rows: tableRowsOf(spec),
   };
 }
 
@@ -187,9 +189,35 @@ export const statsLayout: SlideLayout = (spec, scheme) => {
   return [...slideHeader(spec, scheme), ...cards];
 };
 
-function tableRowsOf({ data, headers, rows }: LooseRecord): string[][] {
-  const [firstRow, ...otherRows] = listOf(data);
-  return [headers ?? firstRow, ...listOf(rows ?? otherRows)].map(textsOf);
+/** The header and the rows, however a model has passed them. None when the slide has no table. */
+export function tableRowsOf(spec: LooseRecord): string[][] {
+  const { headers, rows, data }: LooseRecord = Array.isArray(spec.table)
+    ? { data: spec.table }
+    : { ...spec, ...recordOf(spec.table) };
+  const records = [...listOf(data), ...listOf(rows)];
+  const [first] = records;
+  const header = headers ?? (isRecord(first) ? Object.keys(first) : undefined);
+  const given = [...(header ? [header] : []), ...records].map((row) =>
+    textsOf(isRecord(row) ? Object.values(row) : row),
+  );
+  const found = given.filter((row) => row.length > 0);
+  return found.length > 0 ? found : [spec.text, spec.content].flatMap(markdownRows);
+}
+
+/** Those of a table in Markdown. */
+function markdownRows(text: unknown): string[][] {
+  if (typeof text !== "string" || !/^\s*\|.*\|\s*$/m.test(text)) return [];
+  return parseMarkdown(text).flatMap((node) =>
+    node.type === "table"
+      ? node.children.map((row) =>
+          row.children.map((cell) =>
+            markdownRuns(cell, {})
+              .map((run) => run.text)
+              .join(""),
+          ),
+        )
+      : [],
+  );
 }
 
 export const tableLayout: SlideLayout = (spec, scheme) => {

@@ -1,4 +1,5 @@
 import type { PresentationTree, Slide } from "#bridge/shared/office/presentation-tree.ts";
+import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import { type ColorChoice, resolveColorScheme } from "../model/color-schemes.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
 import { wideSlide } from "../model/pptx-elements.ts";
@@ -14,6 +15,7 @@ import {
   splitLayout,
   statsLayout,
   tableLayout,
+  tableRowsOf,
 } from "./pptx-layouts.ts";
 
 export interface PresentationInput extends ColorChoice {
@@ -23,16 +25,12 @@ export interface PresentationInput extends ColorChoice {
 
 /** The first that a slide names or whose fields it has is taken. */
 const layouts: { names: string[]; fits?(spec: LooseRecord): unknown; build: SlideLayout }[] = [
+  { names: [], fits: (spec) => tableRowsOf(spec).length > 0, build: tableLayout },
   { names: ["title", "cover"], fits: ({ cover }) => cover, build: coverLayout },
   {
     names: ["stats", "metrics", "numbers"],
     fits: ({ stats }) => Array.isArray(stats),
     build: statsLayout,
-  },
-  {
-    names: ["table", "grid"],
-    fits: ({ headers, data }) => [headers, data].some(Array.isArray),
-    build: tableLayout,
   },
   {
     names: ["split", "two_column", "comparison"],
@@ -60,6 +58,19 @@ const isSlideTree = (spec: unknown): spec is Slide => hasChildWith(spec, "shape"
 /** Models write Markdown, whose marks a slide would show. Inside of 2**10 they are none. */
 const withoutMarks = (text: string) =>
   text.replaceAll(/(?<![\w/])(\*\*|`)(?=\S)(.*?\S)\1(?![\w/])/gs, "$2");
+
+/** For the model: which of its texts a slide has no place for. Empty when it shows all. */
+export function describeUnshown(spec: unknown, slide: Slide | undefined, name: string): string {
+  const letters = (text: string) => text.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, "");
+  const { layout: _layout, type: _type, ...content } = recordOf(spec);
+  const shown = letters([...collectOfficeText(slide), slide?.notes].join(""));
+  const missing = new Set<string>();
+  mapTexts(isSlideTree(spec) ? {} : content, (text) => {
+    if (!shown.includes(letters(withoutMarks(text)))) missing.add(JSON.stringify(text));
+    return text;
+  });
+  return missing.size > 0 ? `${name} does not show ${[...missing].join(", ")}.` : "";
+}
 
 /** A slide in words, for a presentation with a design of its own. Undefined for one that is drawn. */
 export function readOutline(given: unknown) {

@@ -8,7 +8,7 @@ import {
   type SlideTable,
 } from "#bridge/shared/office/presentation-tree.ts";
 import { officeTextLines } from "#bridge/shared/office/text.ts";
-import { buildSlide, readOutline } from "../builders/pptx.ts";
+import { buildSlide, describeUnshown, readOutline } from "../builders/pptx.ts";
 import { changeEach, changeSlideTexts } from "./change-texts.ts";
 import { replaceOnce } from "./replace-once.ts";
 
@@ -83,12 +83,14 @@ function changeOnce(tree: PresentationTree, places: Place[], change: Presentatio
   }
   if (content && number !== undefined) {
     const lines = describe("was");
-    place.own = [newSlide(tree, number - 1, content)];
-    return lines;
+    const slide = newSlide(tree, number - 1, content);
+    place.own = [slide];
+    return [...lines, describeUnshown(content, slide, "The new slide")].filter(Boolean);
   }
   if (content && afterSlide !== undefined) {
-    place.added.push(newSlide(tree, afterSlide - 1, content));
-    return [];
+    const slide = newSlide(tree, afterSlide - 1, content);
+    place.added.push(slide);
+    return [describeUnshown(content, slide, "The new slide")].filter(Boolean);
   }
   throw new Error(
     'A change is { "slide", "find", "replace" }, { "slide", "content" }, { "after_slide", "content" } or { "delete_slide" }.',
