@@ -153,12 +153,12 @@ test("a table is shown however it is passed, and what no slide shows is told", (
   ];
   const tree = buildPptxFromToolInput({ slides });
   for (const slide of tree.slides) expect(texts(slide)).toContain("Name|Price|Rent|900 €");
-  const describe = (specs: unknown[]) => {
+  const unshown = (specs: unknown[]) => {
     const built = buildPptxFromToolInput({ slides: specs }).slides;
     return specs.map((spec, index) => describeUnshown(spec, built[index], "It")).join("");
   };
-  expect(describe(slides)).toBe('It does not show "From **May** on".');
-  expect(describe(sampleSlides)).toBe("");
+  expect(unshown(slides)).toBe('It does not show "From **May** on".');
+  expect(unshown(sampleSlides)).toBe("");
 });
 
 test("four long figures stay whole, and a short list is large enough for a room", () => {

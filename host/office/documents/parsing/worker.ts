@@ -16,7 +16,12 @@ async function read(request: ParseRequest): Promise<ParseReply> {
   const tree = await parse(request);
   if (!request.wantsText) return { result: tree };
   const { officeTreeToText } = await import("../model/to-markdown.ts");
-  return { result: officeTreeToText(tree) };
+  const { readRemarks } = await import("../codec/read-remarks.ts");
+  const remarks = readRemarks(request.bytes);
+  const notes = ["Comments and changes that nobody has accepted yet:", ...remarks];
+  return {
+    result: officeTreeToText(tree) + (remarks.length > 0 ? `\n\n${notes.join("\n- ")}` : ""),
+  };
 }
 
 async function answer(request: ParseRequest): Promise<void> {
