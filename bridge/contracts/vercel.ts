@@ -78,6 +78,11 @@ export const vercelContracts = {
     input: appRefSchema,
     output: z.array(vercelDeploymentSchema),
   }),
+  deploy: defineContract({
+    channel: "vercel:deploy",
+    input: appRefSchema,
+    output: z.void(),
+  }),
   disconnect: defineContract({
     channel: "vercel:disconnect",
     input: appRefSchema,

@@ -1,3 +1,4 @@
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
@@ -6,6 +7,7 @@ import {
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
+import { isDotenvName } from "#host/base/secret-files.ts";
 import { gitKeepPrivate } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
 
@@ -107,6 +109,23 @@ export async function readEnvLocalIfExists(app: { appPath: string }): Promise<st
 
 export async function readEnvEntries(app: { appPath: string }): Promise<EnvVar[]> {
   return parseEnvFile((await readEnvLocalIfExists(app)) ?? "");
+}
+
+const secretKey = /key|secret|token|pass|pwd|credential/i;
+/** A shorter value also stands for other things. */
+const shortestSecret = 8;
+
+/** What an app must not show to a model when it prints its environment. */
+export async function readSecretValues(appPath: string): Promise<string[]> {
+  const names = (await readdir(appPath).catch(() => [])).filter(isDotenvName);
+  const texts = await Promise.all(
+    names.map((name) => readProjectText(appPath, name).catch(() => "")),
+  );
+  return texts
+    .flatMap((text) => parseEnvFile(text ?? ""))
+    .flatMap(({ key, value }) =>
+      secretKey.test(key) && value.length >= shortestSecret ? value : [],
+    );
 }
 
 /**

@@ -2,6 +2,7 @@ import { closeSync, mkdirSync, openSync, statSync, writeSync } from "node:fs";
 import { dirname } from "node:path";
 import { inspect } from "node:util";
 import { renamePathSync } from "./rename.ts";
+import { maskPrinted } from "./secret-files.ts";
 
 export type LogLevel = "error" | "warn" | "info" | "log" | "debug";
 
@@ -49,7 +50,7 @@ function textOf(value: unknown): string {
 }
 
 function write(level: LogLevel, text: string): void {
-  const line = `[${timestamp(new Date())}] [${level}] ${text}\n`;
+  const line = `[${timestamp(new Date())}] [${level}] ${maskPrinted(text)}\n`;
   if (isForTheTerminal(level)) process.stderr.write(line);
   if (!file) return;
   try {

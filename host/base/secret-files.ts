@@ -64,6 +64,16 @@ export function maskSecrets(text: string, ...paths: string[]): string {
   return mask ? mask(text) : text.replace(privateKey, redactLines);
 }
 
+/** The passwords within addresses, such as that of a database. */
+const passwordInAddress = /(?<=\b[a-z][\w+.-]*:\/\/[^\s:/@"'`]*:)[^\s/"'`]+(?=@)/gi;
+
+/** Hides the passwords of addresses, and the given secrets, in what a program has printed. */
+export const maskPrinted = (text: string, secrets: readonly string[] = []): string =>
+  secrets
+    .toSorted((a, b) => b.length - a.length)
+    .reduce((masked, secret) => masked.replaceAll(secret, redacted), text)
+    .replace(passwordInAddress, redacted);
+
 /** Says why a model must not write a text: it would replace the values that are hidden from it. */
 export function describeHiddenValues(path: string, text: string): string | undefined {
   if (!isSecretPath(path) || !text.includes(redacted)) return undefined;

@@ -88,8 +88,10 @@ function forwardRequest(
   const send = () => {
     const outgoing = upstream.request(target, request.method, headers);
     outgoing.on("error", ({ message, code }: NodeJS.ErrnoException) => {
-      // With a preview URL the frame loads before the server listens, and nothing else reloads it.
-      if (code === "ECONNREFUSED" && !response.headersSent) response.setHeader("refresh", "1");
+      // A server that starts again ends its connections, and one with a preview URL may not listen yet.
+      // Nothing else loads the page again.
+      const isRestarting = code === "ECONNREFUSED" || code === "ECONNRESET";
+      if (isRestarting && !response.headersSent) response.setHeader("refresh", "1");
       sendText(response, 502, `Upstream error: ${message || code}`);
     });
     outgoing.on("response", (incoming) => {

@@ -11,6 +11,8 @@ import { writeInFolder } from "#host/apps/work-in-folder.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { type AppRecord, chats, db, type FileNews, messages } from "#host/core/database/index.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
+import { announcePreviewProxy } from "#host/runner/servers/preview-proxy.ts";
+import { runningApps } from "#host/runner/servers/running-apps.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { packageFiles } from "#host/apps/changed-files.ts";
@@ -88,7 +90,11 @@ export function processFullResponseActions(
 
     const refusal = await refuseUnsafeChanges(response, resolveAppDirectory(app));
     if (refusal) return { error: refusal };
-    if (neonBranchOf(app)) await recordDatabaseVersion(app.id);
+    if (neonBranchOf(app))
+      await recordDatabaseVersion(app.id).catch((error: unknown) => {
+        // An answer that only talks needs no database.
+        if (tags.summarizeResponseActions(response) !== "") throw error;
+      });
 
     const shownTexts = message.knownFiles?.texts ?? {};
     // Messages of earlier versions have no name for their turn.
@@ -146,7 +152,7 @@ async function apply(application: Application, storedText: string): Promise<Resp
   const sqlTags =
     app.neonProjectId || app.supabaseProjectId ? tags.parseExecuteSqlTags(response) : [];
   if (sqlTags.length > 0) begin();
-  const { migrationFiles, sqlCount } = await runSqlTags(sqlTags, application);
+  const executed = await runSqlTags(sqlTags, application);
 
   // An answer that only talks must not wait for whatever else is working on the repository.
   if (tags.summarizeResponseActions(response) !== "") {
@@ -156,9 +162,8 @@ async function apply(application: Application, storedText: string): Promise<Resp
     if (packages.length > 0) begin();
     const installed = await installDependencies(install, report);
     outcome = await applyToFiles(application, {
-      migrationFiles,
+      ...executed,
       installed,
-      sqlCount,
       begin,
     });
   }
@@ -166,6 +171,10 @@ async function apply(application: Application, storedText: string): Promise<Resp
   if (outcome.updatedFiles) {
     markAsBuilt(app);
     publishInvalidations([{ family: "problems", appId: app.id }]);
+  } else if (executed.changesData) {
+    // Changed files load the pages again, and this may have changed what they show, too.
+    const run = runningApps.get(app.id);
+    if (run) announcePreviewProxy(run);
   }
   const { commitHash, ...result } = outcome;
   logger.log("mark as approved: hasChanges", result.updatedFiles);

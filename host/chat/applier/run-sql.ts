@@ -29,7 +29,7 @@ export async function runSqlTags(
     requestId,
     report,
   }: { app: AppRecord; messageId: number; requestId: string; report: ApplyReport },
-): Promise<{ migrationFiles: string[]; sqlCount: number }> {
+): Promise<{ migrationFiles: string[]; sqlCount: number; changesData: boolean }> {
   const migrationFiles: string[] = [];
   const project = supabaseProjectOf(app);
   const earlier = readEarlierRun(messageId);
@@ -84,7 +84,7 @@ export async function runSqlTags(
   if (branch && isUndoable)
     note({ databaseTransaction: await readNeonTransaction(branch).catch(() => null) });
   if (tags.length > 0) logger.log(`Executed ${executed.length} of ${tags.length} SQL queries`);
-  return { migrationFiles, sqlCount: executed.length };
+  return { migrationFiles, sqlCount: executed.length, changesData: place !== null };
 }
 
 function readEarlierRun(messageId: number) {

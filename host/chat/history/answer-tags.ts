@@ -87,7 +87,8 @@ function describeChange(kind: string, attributes: string, body: string): string 
   const values = [...attributes.matchAll(/"([^"]*)"/g)].map(([, value = ""]) =>
     decodeXmlAttribute(value),
   );
-  return `${kind} ${values.join(" ")}`.trim();
+  const named = `${kind} ${values.join(" ")}`.trim();
+  return kind === "execute-sql" ? `${named}: ${cutOutcome(decodeXmlText(body.trim()))}` : named;
 }
 
 const attributeOf = (attributes: string, name: string) =>

@@ -6,21 +6,32 @@ import {
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { detectAppFramework, getNextMajorVersion } from "#host/apps/framework.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
-import { neonBranchOf, type SupabaseProject, supabaseProjectOf } from "#host/cloud/app-links.ts";
+import {
+  type NeonBranch,
+  neonBranchOf,
+  type SupabaseProject,
+  supabaseProjectOf,
+} from "#host/cloud/app-links.ts";
 import { getNeonAuthEmailPasswordConfig } from "#host/cloud/neon/auth.ts";
 import { getNeonContext, neonDbClientTemplate } from "#host/cloud/neon/prompt-context.ts";
 import {
   buildSupabaseClientFileContent,
   getSupabaseContext,
 } from "#host/cloud/supabase/prompt-context.ts";
+import { createLogger } from "#host/base/logging.ts";
+import { withTimeLimit } from "#host/base/time-limit.ts";
 import { composeNeonPrompt } from "./neon-prompt.ts";
 import { joinSections, promptText } from "./text.ts";
+
+const logger = createLogger("database_prompt");
 
 interface DatabasePromptRequest {
   app: AppRecord;
   chatMode: ChatMode;
   settings: Pick<UserSettings, "supabase">;
   isSecurityReview?: boolean;
+  /** Only its length counts. */
+  isEstimate?: boolean;
 }
 
 /** Teaches the app's database, or how to ask for one. A review and a chat project need neither. */
@@ -36,35 +47,73 @@ export async function buildDatabasePrompt(request: DatabasePromptRequest): Promi
 
 async function buildSupabasePrompt(
   project: SupabaseProject,
-  { chatMode }: DatabasePromptRequest,
+  request: DatabasePromptRequest,
 ): Promise<string> {
-  const context = getSupabaseContext(project);
-  const [clientFile, known] = await Promise.all([
-    buildSupabaseClientFileContent(project),
-    // The agent can read the code instead.
-    chatMode === "local-agent" ? context.catch(() => "") : context,
+  const id = project.supabaseProjectId;
+  const [clientFile, context] = await Promise.all([
+    askService(`client of ${id}`, request, () => buildSupabaseClientFileContent(project)),
+    askService(`schema of ${id}`, request, () => getSupabaseContext(project)),
   ]);
-  return joinSections(promptText("database/supabase", { CLIENT_FILE: clientFile.trim() }), known);
+  const unknown = "// Supabase can't be reached now, so its address is not known here.";
+  const text = promptText("database/supabase", { CLIENT_FILE: clientFile?.trim() ?? unknown });
+  return joinSections(text, context ?? unreachable("Supabase"));
 }
 
-/** What Neon cannot tell us is left out: the turn can do without it. */
-async function buildNeonPromptForApp({ app, chatMode }: DatabasePromptRequest): Promise<string> {
+const unreachable = (service: string) =>
+  `${service} can't be reached now, so the app's tables are not listed here, and no SQL can run. What has nothing to do with the database goes on as usual; for the rest, tell the user.`;
+
+/** A prompt waits no longer for a service: most of them say nothing of the database. */
+const patienceMs = 10_000;
+/** So long an estimate, which is made while the user types, goes without a new answer. */
+const estimateMs = 60_000;
+
+interface ServiceAnswer {
+  askedAt: number;
+  /** Of the last time when there was one: tables rarely change while a service is down. */
+  text?: string;
+}
+
+const answers = new Map<string, ServiceAnswer>();
+
+async function askService(
+  name: string,
+  { isEstimate }: DatabasePromptRequest,
+  ask: () => Promise<string>,
+): Promise<string | undefined> {
+  const answer = answers.get(name) ?? { askedAt: -Infinity };
+  answers.set(name, answer);
+  if (isEstimate && performance.now() - answer.askedAt < estimateMs) return answer.text;
+  answer.askedAt = performance.now();
+  try {
+    answer.text = await withTimeLimit(ask(), patienceMs);
+  } catch (error) {
+    logger.warn(`A prompt goes on without the ${name}:`, error);
+  }
+  return answer.text;
+}
+
+const confirmed = "with confirmed addresses";
+const readSignIn = async (branch: NeonBranch) =>
+  (await getNeonAuthEmailPasswordConfig(branch)).require_email_verification ? confirmed : "";
+
+async function buildNeonPromptForApp(request: DatabasePromptRequest): Promise<string> {
+  const { app, chatMode } = request;
   // The app may have been moved since the turn began.
   const folder = folderOfApp(app.id);
   const branch = neonBranchOf(app);
   const isLocalAgentMode = chatMode === "local-agent";
-  const [framework, nextjsMajorVersion, authConfig, context] = await Promise.all([
+  const [framework, nextjsMajorVersion, signIn, context] = await Promise.all([
     detectAppFramework(folder),
     getNextMajorVersion(folder),
-    branch && getNeonAuthEmailPasswordConfig(branch).catch(() => undefined),
-    branch && getNeonContext(branch).catch(() => ""),
+    branch && askService(`sign-in of ${branch.branchId}`, request, () => readSignIn(branch)),
+    branch && askService(`tables of ${branch.branchId}`, request, () => getNeonContext(branch)),
   ]);
   const prompt = composeNeonPrompt({
     clientTemplate: neonDbClientTemplate(framework),
     framework,
     nextjsMajorVersion,
-    emailVerificationEnabled: authConfig?.require_email_verification ?? false,
+    emailVerificationEnabled: signIn === confirmed,
     isLocalAgentMode,
   });
-  return joinSections(prompt, context);
+  return joinSections(prompt, context ?? (branch ? unreachable("Neon") : ""));
 }

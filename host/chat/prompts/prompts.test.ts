@@ -21,7 +21,7 @@ import * as prompts from "./index.ts";
 import { textsFolder } from "./text.ts";
 
 const services = { neon: new NeonService(), supabase: new SupabaseService() };
-serveForTests(services.neon, services.supabase);
+const server = serveForTests(services.neon, services.supabase);
 const host = startTestHost();
 
 /** The landmarks that a text holds, in its order. */
@@ -261,6 +261,25 @@ describe("buildDatabasePrompt", () => {
     });
     expect(outline(prompt, Object.values(marks))).toEqual(expected.map((name) => marks[name]));
     expect(prompt).not.toContain("-only>");
+  });
+
+  test.each([
+    ["supabase", { supabaseProjectId: "b".repeat(20) }],
+    ["neon", neon("verified")],
+  ])("goes on while %s fails", async (service, row) => {
+    const ask = async () => {
+      const app = loadApp(host.addApp({}, row).id);
+      const settings = { supabase: { accessToken: { value: "token" } } };
+      return prompts.buildDatabasePrompt({ app, chatMode: "build", settings });
+    };
+    const known = service === "neon" && (await ask());
+    server.script(/./, () => Response.json({ message: "Paused" }, { status: 503 }), {
+      times: Infinity,
+    });
+    const prompt = await ask();
+    server.reset();
+    if (known) expect(prompt).toBe(known);
+    else expect(prompt).toContain("Supabase can't be reached now, so the app's tables");
   });
 
   test("the framework is looked for where the app is by now", async () => {

@@ -33,7 +33,7 @@ export function registerCountTokens(): void {
       settings,
     });
     const modePrompt = buildSystemPrompt({ ...options, chatMode, toolNames: [] });
-    const database = await buildDatabasePrompt({ app, chatMode, settings });
+    const database = await buildDatabasePrompt({ app, chatMode, settings, isEstimate: true });
     const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
     const codebase = await readCodebaseText(app, mode, settings);
     const inFolder: InFolder = (work) => workInFolder(app.id, "count-tokens", work);

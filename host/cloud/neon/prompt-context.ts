@@ -7,13 +7,22 @@ import { getNeonClient } from "./client.ts";
 import { failWith, queryNeon } from "./sql.ts";
 
 const tablesQuery = `
-SELECT c.relname AS name, string_agg(
-  a.attname || ' ' || format_type(a.atttypid, a.atttypmod) || CASE WHEN a.attnotnull THEN ' NOT NULL' ELSE '' END,
-  ', ' ORDER BY a.attnum) AS columns
+SELECT c.relname AS name, concat_ws(', ', string_agg(
+  a.attname || ' ' || format_type(a.atttypid, a.atttypmod) || CASE WHEN a.attnotnull THEN ' NOT NULL' ELSE '' END
+    || CASE WHEN a.attgenerated = '' THEN coalesce(' DEFAULT ' || pg_get_expr(d.adbin, d.adrelid), '') ELSE ' GENERATED' END,
+  ', ' ORDER BY a.attnum), (
+  SELECT string_agg(pg_get_constraintdef(oid), ', ' ORDER BY contype DESC, conname) FROM pg_constraint
+  WHERE conrelid = c.oid AND contype IN ('p', 'u', 'f', 'c')
+)) AS columns
 FROM pg_class c JOIN pg_attribute a ON a.attrelid = c.oid
+LEFT JOIN pg_attrdef d ON d.adrelid = c.oid AND d.adnum = a.attnum
 WHERE c.relnamespace = 'public'::regnamespace AND c.relkind IN ('r', 'p', 'v', 'm', 'f')
   AND a.attnum > 0 AND NOT a.attisdropped
-GROUP BY c.relname ORDER BY c.relname`;
+GROUP BY c.oid, c.relname
+UNION ALL SELECT 'enum ' || t.typname, string_agg(quote_literal(e.enumlabel), ', ' ORDER BY e.enumsortorder)
+FROM pg_type t JOIN pg_enum e ON e.enumtypid = t.oid
+WHERE t.typnamespace = 'public'::regnamespace GROUP BY t.typname
+ORDER BY name`;
 /** The model pays for the columns of a large database in each request, and reads them in the code. */
 const maxColumnsLength = 12_000;
 

@@ -1,4 +1,4 @@
-/** One row for each table, policy, function and trigger of the public schema; `data` is JSON text. */
+/** One row for each table, enum, policy, function and trigger of the public schema; `data` is JSON text. */
 export const supabaseSchemaContextSql = `
 SELECT 'tables' AS result_type, json_build_object(
   'name', t.table_name,
@@ -7,17 +7,30 @@ SELECT 'tables' AS result_type, json_build_object(
   'columns', COALESCE((
     SELECT json_agg(json_build_object(
       'column_name', column_name,
-      'data_type', data_type,
+      'data_type', CASE data_type WHEN 'USER-DEFINED' THEN udt_name ELSE data_type END,
       'is_nullable', is_nullable,
       'column_default', column_default
     ) ORDER BY ordinal_position)
     FROM information_schema.columns
     WHERE table_schema = 'public' AND table_name = t.table_name
-  ), '[]')
+  ), '[]'),
+  'constraints', (
+    SELECT json_agg(pg_get_constraintdef(oid) ORDER BY contype DESC, conname)
+    FROM pg_constraint WHERE conrelid = c.oid AND contype IN ('p', 'u', 'f', 'c')
+  )
 )::text AS data
 FROM information_schema.tables t
 JOIN pg_class c ON c.relname = t.table_name AND c.relnamespace = 'public'::regnamespace
 WHERE t.table_schema = 'public'
+
+UNION ALL SELECT 'enums', json_build_object(
+  'name', t.typname,
+  'labels', json_agg(e.enumlabel ORDER BY e.enumsortorder)
+)::text
+FROM pg_type t
+JOIN pg_enum e ON e.enumtypid = t.oid
+WHERE t.typnamespace = 'public'::regnamespace
+GROUP BY t.typname
 
 UNION ALL SELECT 'policies', json_build_object(
   'name', p.polname,

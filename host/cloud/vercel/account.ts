@@ -1,4 +1,9 @@
-import { authError, errorMessage } from "#bridge/shared/errors.ts";
+import {
+  authError,
+  errorMessage,
+  externalError,
+  isVelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { createVercelClient, type VercelClient } from "./client.ts";
@@ -16,26 +21,20 @@ export async function saveVercelAccessToken(pasted: string): Promise<void> {
   const token = pasted.trim();
   if (!token) throw authError("Access token is required.");
   try {
-    if (!(await validateVercelToken(token)))
-      throw new Error("Invalid access token. Please check your token and try again.");
-    writeSettings({ vercelAccessToken: { value: token } });
-    logger.info("Successfully saved Vercel access token.");
-  } catch (error) {
-    logger.error("Error saving Vercel token:", error);
-    throw authError(`Failed to save access token: ${errorMessage(error)}`);
-  }
-}
-
-async function validateVercelToken(token: string): Promise<boolean> {
-  // `fetch` would refuse such a header with an error that quotes it.
-  if (!/^[!-~]+$/.test(token)) return false;
-  try {
+    // `fetch` would refuse such a header with an error that quotes it.
+    if (!/^[!-~]+$/.test(token)) throw authError("It has characters that no token has.");
     await createVercelClient(token).getUser();
-    return true;
   } catch (error) {
     logger.error("Error validating Vercel token:", error);
-    return false;
+    if (isVelkrinStudioError(error))
+      throw authError(
+        "Failed to save access token: Invalid access token. Please check your token and try again.",
+        error,
+      );
+    throw externalError(`Failed to save access token: ${errorMessage(error)}`, error);
   }
+  writeSettings({ vercelAccessToken: { value: token } });
+  logger.info("Successfully saved Vercel access token.");
 }
 
 /** Never fails: the slug only completes a link. */

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { authError } from "#bridge/shared/errors.ts";
 import { parseJson } from "#bridge/shared/json.ts";
 import { vercelApiBaseUrl } from "#host/core/service-addresses.ts";
 import { fetchWithTimeout } from "../rate-limit.ts";
@@ -93,7 +94,10 @@ export function createVercelClient(token: string) {
     if (response.ok) return JSON.parse(text || "{}") as T;
     // Only the message: the other fields of a refusal may repeat the value of a variable.
     const reason = refusalSchema.safeParse(parseJson(text)).data?.error.message ?? text;
-    throw new Error(`Failed to ${action}: ${response.status} ${response.statusText} - ${reason}`);
+    const message = `Failed to ${action}: ${response.status} ${response.statusText} - ${reason}`;
+    // The token was revoked, or lacks a right.
+    if (response.status === 401 || response.status === 403) throw authError(message);
+    throw new Error(message);
   }
 
   return {

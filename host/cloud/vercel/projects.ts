@@ -9,6 +9,7 @@ import {
 import { findApp, loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
+import type { AppRecord } from "#host/core/database/index.ts";
 import { getVercelClient } from "./account.ts";
 import type { VercelClient, VercelProject, VercelTeam } from "./client.ts";
 import { findProductionUrl, teamIdOf, vercelProjectOf } from "./domains.ts";
@@ -94,14 +95,28 @@ export async function createVercelProject(
   const syncWarning = app.neonProjectId && (await syncNewProject(appId, url));
   logger.info(`Triggering first deployment for project: ${project.id}`);
   try {
-    const source = { org, repo, ref: app.githubBranch || "main" };
-    const deployment = await client.deployToProduction(project, teamId, source);
+    const deployment = await client.deployToProduction(project, teamId, sourceOf(app));
     if (deployment.url) logger.info(`First deployment successful: ${deployment.url}`);
     else logger.warn("First deployment failed: No deployment URL returned");
   } catch (error) {
     logger.warn(`First deployment failed with error: ${errorMessage(error)}`);
   }
   return syncWarning ? { syncWarning } : undefined;
+}
+
+/** Publishes the code that GitHub has, with the variables that the project has now. */
+export async function deployVercelProject(appId: number): Promise<void> {
+  const app = loadApp(appId);
+  const project = vercelProjectOf(app);
+  if (!project) throw preconditionError("App is not linked to a Vercel project.");
+  const { projectId: id, teamId } = project;
+  const name = app.vercelProjectName ?? id;
+  await getVercelClient().deployToProduction({ id, name }, teamId, sourceOf(app));
+}
+
+function sourceOf({ githubOrg: org, githubRepo: repo, githubBranch }: AppRecord) {
+  if (org && repo) return { org, repo, ref: githubBranch || "main" };
+  throw preconditionError("Connect the app to GitHub first, or deploy it in Vercel.");
 }
 
 export async function connectExistingVercelProject(appId: number, idOrName: string): Promise<void> {

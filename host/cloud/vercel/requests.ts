@@ -12,6 +12,7 @@ import {
   checkVercelProjectNameAvailable,
   connectExistingVercelProject,
   createVercelProject,
+  deployVercelProject,
   disconnectVercelProject,
   getVercelDeployments,
   listVercelProjectSummaries,
@@ -35,6 +36,9 @@ export function registerVercelHandlers(): void {
   );
   handle(vercelContracts.getDeployments, (_event, { appId }) =>
     getVercelDeployments(appId).catch(failedTo("get Vercel deployments")),
+  );
+  handle(vercelContracts.deploy, (_event, { appId }) =>
+    deployVercelProject(appId).catch(failedTo("deploy to Vercel")),
   );
   handle(vercelContracts.disconnect, (_event, { appId }) => disconnectVercelProject(appId));
   handle(vercelContracts.getSyncPreview, (_event, { appId }) => getVercelSyncPreview(appId));

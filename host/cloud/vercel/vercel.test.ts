@@ -55,6 +55,8 @@ test("stores a token only when Vercel accepts it", async () => {
   await expect(window.request(contracts.listProjects, undefined)).rejects.toThrow(
     "Not authenticated",
   );
+  server.script(/user/, serverError);
+  await expect(save(vercelToken)).rejects.toThrow(/500 .*Try later/);
 
   await save(`  ${vercelToken}\n`);
   expect(readSettings().vercelAccessToken?.value).toBe(vercelToken);

@@ -222,11 +222,16 @@ test("no other program can hold one of the two addresses of the preview", async 
 test("a response that breaks off arrives broken, and the page of an app that is down loads again", async () => {
   await expect(request("/main.js?break")).rejects.toThrow("aborted");
   expect((await request("/")).status).toBe(200);
-  const orphan = await startProxy({ targetOrigin: "http://localhost:1" });
-  expect(await request("/", { port: orphan.port })).toMatchObject({
-    status: 502,
-    headers: { refresh: "1" },
-  });
+  const restarting = createServer(({ socket }) => socket.destroy()).listen(0, "localhost");
+  await once(restarting, "listening");
+  for (const port of [1, (restarting.address() as AddressInfo).port]) {
+    const orphan = await startProxy({ targetOrigin: `http://localhost:${port}` });
+    expect(await request("/", { port: orphan.port })).toMatchObject({
+      status: 502,
+      headers: { refresh: "1" },
+    });
+  }
+  restarting.close();
 });
 
 test("no request is lost to a connection that the server ends", async () => {

@@ -61,7 +61,7 @@ test("consents are answered one after the other, and closing one declines it", a
     classifier: "racing",
   });
   await shows("(1 of 2)");
-  await shows("Deletes data");
+  await shows("Deletes or overwrites data");
   await expect.element(button("Always allow")).toBeDisabled();
   await button("Show more").click();
   await button("Always allow").dblClick();
@@ -326,7 +326,7 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
   const approveAtFirst = firstOf("approve-proposal-button");
   const { chatId } = await host.openChat();
   await shows("1 SQL query | 2 Server Functions | 1 file");
-  await shows("Deletes data");
+  await shows("Deletes or overwrites data");
   await shows("DROP TABLE a;");
   // It stands where the last question of the agent was.
   expect(await approveAtFirst).toMatchObject({ disabled: true });

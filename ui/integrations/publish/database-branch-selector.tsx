@@ -39,7 +39,12 @@ function BranchSection({ app }: { app: AppDetails }) {
   return (
     <>
       {app.vercelProjectId && (
-        <VercelSyncRow appId={app.id} branchType={branchType} disabled={isStoring} />
+        <VercelSyncRow
+          key={branchType}
+          appId={app.id}
+          branchType={branchType}
+          disabled={isStoring}
+        />
       )}
       {isProductionActive ? (
         <p className="text-2">{t("integrations.database.productionActiveMessage")}</p>

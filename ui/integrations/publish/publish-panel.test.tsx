@@ -106,6 +106,17 @@ test("an app on the production branch has no choice, and its secrets are masked 
     { appId: 1, branchType: "production" },
   ]);
 
+  host.answer(vercelContracts.syncNeonConfig, () => ({
+    envPushed: true,
+    domainsAdded: [],
+    skipped: [],
+  }));
+  host.answer(vercelContracts.deploy, () => undefined);
+  await button("Sync to Vercel").click();
+  await shows(/Until then the live site keeps its old database/);
+  await button("Deploy now").click();
+  await shows("Deployment started");
+
   host.answer(neonContracts.getBranchEnvVars, () => ({ databaseUrl: "postgres://secret" }));
   expect(host.take(neonContracts.getBranchEnvVars)).toEqual([]);
   const field = screen.getByLabelText("DATABASE_URL", { exact: true });

@@ -6,6 +6,7 @@ import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { WebLink } from "#ui/shared/web-link.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { VercelFailure } from "./failure.tsx";
 import { vercelPageUrl } from "./site.ts";
 import { useVercelDeployments } from "./use-vercel-deployments.ts";
 
@@ -51,7 +52,7 @@ export function VercelConnectedProject({ app }: { app: AppDetails }) {
           )}
         </Button>
       </div>
-      {deployments.error && <Banner variant="danger">{deployments.error.message}</Banner>}
+      <VercelFailure error={deployments.error} />
       {deployments.data && deployments.data.length > 0 && (
         <div>
           <h3 className="mb-1 text-small font-medium text-3">

@@ -1,9 +1,9 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
+import type { VercelProjectSummary } from "#bridge/contracts/vercel.ts";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
-import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Choice } from "#ui/kit/choice.tsx";
 import { Field } from "#ui/kit/field.tsx";
@@ -15,6 +15,7 @@ import { useDebouncedValue } from "#ui/base/hooks/use-debounced-value.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { showWarning } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { VercelFailure } from "./failure.tsx";
 import { MissingVariables } from "./missing-variables.tsx";
 import { VercelSyncPreviewBox } from "./sync-preview-box.tsx";
 
@@ -25,13 +26,11 @@ const modeTexts = {
     submit: "integrations.vercel.createProject",
     busy: "common:creating",
     done: "integrations.vercel.projectCreatedLinked",
-    failed: "integrations.vercel.failedCreateProject",
   },
   existing: {
     submit: "integrations.vercel.connectToProject",
     busy: "common:connecting",
     done: "integrations.vercel.connectedToProject2",
-    failed: "integrations.vercel.failedConnectProject",
   },
 } as const;
 
@@ -64,70 +63,83 @@ export function VercelConnector({ app }: { app: AppDetails }) {
       await queryClient.invalidateQueries({ queryKey });
     },
   });
+  const projects = useQuery({
+    queryKey: queryKeys.vercel.projects,
+    queryFn: () => ipcClient.vercel.listProjects(),
+    enabled: mode === "existing",
+    staleTime: 0,
+  });
   const canSubmit = mode === "create" ? name.trim() !== "" && !isTaken : projectId !== null;
   const texts = modeTexts[mode];
 
   return (
-    <form
-      className="flex flex-col gap-3"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (canSubmit && !link.isPending) link.mutate();
-      }}
-    >
-      <h3 className="font-medium">{t("integrations.vercel.setupProject")}</h3>
-      <Choice<typeof mode>
-        aria-label={t("integrations.vercel.setupProject")}
-        className="self-start"
-        disabled={link.isPending}
-        value={mode}
-        onValueChange={(next) => {
-          setMode(next);
-          link.reset();
+    <div className="flex flex-col gap-3">
+      <form
+        className="flex flex-col gap-3"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (canSubmit && !link.isPending) link.mutate();
         }}
-        options={[
-          { value: "create", label: t("integrations.vercel.createNewProject") },
-          { value: "existing", label: t("integrations.vercel.connectExistingProject") },
-        ]}
-      />
-      {mode === "create" ? (
-        <>
-          <Field
-            label={t("integrations.vercel.projectName")}
-            disabled={link.isPending}
-            error={
-              isTaken && (availability.error || t("integrations.vercel.projectNameNotAvailable"))
-            }
-            description={
-              isChecking ? (
-                <Status variant="busy">{t("integrations.github.checkingAvailability")}</Status>
-              ) : (
-                availability?.available && (
-                  <Status variant="ok">{t("integrations.vercel.projectAvailable")}</Status>
-                )
-              )
-            }
-          >
-            <TextField size="lg" value={name} onValueChange={setTypedName} />
-          </Field>
-          {app.neonProjectId && <VercelSyncPreviewBox appId={app.id} />}
-          <MissingVariables app={app} />
-        </>
-      ) : (
-        <ProjectSelect value={projectId} onValueChange={setProjectId} />
-      )}
-      <Button
-        type="submit"
-        variant="ink"
-        className="self-start"
-        busy={link.isPending}
-        disabled={!canSubmit}
       >
-        {t(link.isPending ? texts.busy : texts.submit)}
-      </Button>
-      {link.error && <Banner variant="danger">{link.error.message || t(texts.failed)}</Banner>}
-      {link.isSuccess && <Status variant="ok">{t(texts.done)}</Status>}
-    </form>
+        <h3 className="font-medium">{t("integrations.vercel.setupProject")}</h3>
+        <Choice<typeof mode>
+          aria-label={t("integrations.vercel.setupProject")}
+          className="self-start"
+          disabled={link.isPending}
+          value={mode}
+          onValueChange={(next) => {
+            setMode(next);
+            link.reset();
+          }}
+          options={[
+            { value: "create", label: t("integrations.vercel.createNewProject") },
+            { value: "existing", label: t("integrations.vercel.connectExistingProject") },
+          ]}
+        />
+        {mode === "create" ? (
+          <>
+            <Field
+              label={t("integrations.vercel.projectName")}
+              disabled={link.isPending}
+              error={
+                isTaken && (availability.error || t("integrations.vercel.projectNameNotAvailable"))
+              }
+              description={
+                isChecking ? (
+                  <Status variant="busy">{t("integrations.github.checkingAvailability")}</Status>
+                ) : (
+                  availability?.available && (
+                    <Status variant="ok">{t("integrations.vercel.projectAvailable")}</Status>
+                  )
+                )
+              }
+            >
+              <TextField size="lg" value={name} onValueChange={setTypedName} />
+            </Field>
+            {app.neonProjectId && <VercelSyncPreviewBox appId={app.id} />}
+            <MissingVariables app={app} />
+          </>
+        ) : (
+          <ProjectSelect
+            projects={projects.data ?? []}
+            isLoading={projects.isFetching}
+            value={projectId}
+            onValueChange={setProjectId}
+          />
+        )}
+        <Button
+          type="submit"
+          variant="ink"
+          className="self-start"
+          busy={link.isPending}
+          disabled={!canSubmit}
+        >
+          {t(link.isPending ? texts.busy : texts.submit)}
+        </Button>
+        {link.isSuccess && <Status variant="ok">{t(texts.done)}</Status>}
+      </form>
+      <VercelFailure error={link.error ?? projects.error} />
+    </div>
   );
 }
 
@@ -141,17 +153,17 @@ function useNameAvailability(name: string) {
   });
 }
 
-function ProjectSelect(props: { value: string | null; onValueChange: (id: string) => void }) {
+function ProjectSelect({
+  projects,
+  isLoading,
+  ...props
+}: {
+  projects: VercelProjectSummary[];
+  isLoading: boolean;
+  value: string | null;
+  onValueChange: (id: string) => void;
+}) {
   const { t } = useTranslator("home");
-  const {
-    data: projects = [],
-    isFetching,
-    error,
-  } = useQuery({
-    queryKey: queryKeys.vercel.projects,
-    queryFn: () => ipcClient.vercel.listProjects(),
-    staleTime: 0,
-  });
   const byTeam = Map.groupBy(projects, ({ teamName = "" }) => teamName);
   const groups = Array.from(byTeam, ([label, ofTeam]) => ({
     label,
@@ -161,13 +173,13 @@ function ProjectSelect(props: { value: string | null; onValueChange: (id: string
     })),
   }));
   return (
-    <Field label={t("integrations.vercel.selectProject")} error={error?.message}>
+    <Field label={t("integrations.vercel.selectProject")}>
       <Select
         {...props}
         size="lg"
-        disabled={isFetching}
+        disabled={isLoading}
         placeholder={t(
-          isFetching ? "integrations.vercel.loadingProjects" : "integrations.vercel.selectAProject",
+          isLoading ? "integrations.vercel.loadingProjects" : "integrations.vercel.selectAProject",
         )}
         options={groups}
       />

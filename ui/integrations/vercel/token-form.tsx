@@ -1,4 +1,4 @@
-import { useMutation } from "@tanstack/react-query";
+import { useMutation, useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -6,16 +6,22 @@ import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { vercelPageUrl } from "./site.ts";
 
 export function VercelTokenForm() {
   const { t } = useTranslator("home");
+  const queryClient = useQueryClient();
   const [text, setText] = useState("");
   const token = text.trim();
   const save = useMutation({
     mutationFn: () => ipcClient.vercel.saveToken({ token }),
-    onSuccess: () => setText(""),
+    onSuccess() {
+      setText("");
+      // What the former token was refused.
+      void queryClient.invalidateQueries({ queryKey: queryKeys.vercel.all });
+    },
   });
 
   return (

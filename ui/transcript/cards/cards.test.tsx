@@ -58,7 +58,7 @@ test.each<[keyof typeof samples, string]>([
   ["copy", "logo.png Copy To: public/logo.png"],
   [
     "executeSql",
-    "Changes the database schema Deletes data Changes the database at Neon, production. Undo can't take that back. sql Copy drop table tides;",
+    "Changes the database schema Deletes or overwrites data Changes the database at Neon, production. Undo can't take that back. sql Copy drop table tides;",
   ],
   ["neonTables", "Neon table schema id bigint"],
   ["read", "Read Harbour src/lib/gauge.ts:L1-L20"],

@@ -263,6 +263,15 @@ test.each([
   },
 );
 
+test("read_logs hides the secrets that an app prints", async () => {
+  const app = host.addApp({ ".env.local": "STRIPE_KEY=sk_live_1234\nPORT=3000" });
+  const message = "on 3000 with sk_live_1234 at postgresql://ann:p:4ss@db.test/shop";
+  appendAppLog({ appId: app.id, type: "server", level: "info", message, timestamp: 0 });
+  expect(await startTestTurn(host, app).call("read_logs")).toContain(
+    "on 3000 with [redacted] at postgresql://ann:[redacted]@db.test/shop",
+  );
+});
+
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {
   const app = addRunnableApp(host, {
     "logs/main.log": Array.from({ length: 30 }, (_, line) => `${line}\n`).join(""),

@@ -4,8 +4,10 @@ import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
 import { clamp } from "#bridge/shared/clamp.ts";
 import { getAppLogs } from "#host/runner/servers/app-logs.ts";
+import { readSecretValues } from "#host/apps/env-file.ts";
 import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
 import { openFileWithinRoot, readBytes } from "#host/base/project-folder.ts";
+import { maskPrinted } from "#host/base/secret-files.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { isInPreview } from "#host/runner/servers/idle-collection.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
@@ -43,7 +45,8 @@ export const readLogsTool = defineTool({
       : await inFolder(readFirstLogFile);
     if (log === undefined) return `${address}No recent runtime logs found.`;
     if (log === "") return `${address}Nothing was printed, and no error.`;
-    const all = log.trimEnd().split(/\r?\n/);
+    const secrets = await inFolder(readSecretValues);
+    const all = maskPrinted(log, secrets).trimEnd().split(/\r?\n/);
     const wanted = all.slice(-clamp(lines ?? 100, 10, 500));
     const text = fitLastLines(
       wanted,

@@ -97,7 +97,7 @@ export const chat = {
   noChanges: "No changes",
   sqlQuery: "SQL query",
   changesDatabaseSchema: "Changes the database schema",
-  destructiveDataChange: "Deletes data",
+  destructiveDataChange: "Deletes or overwrites data",
   flaggedForReview: "Flagged for review",
   autoApproved: "Auto-approved",
   aiReviewingRequest: "AI is reviewing this request...",

@@ -216,8 +216,6 @@ export const integrations = {
     connectToProject: "Connect to Project",
     projectCreatedLinked: "Project created and linked!",
     connectedToProject2: "Connected to project!",
-    failedCreateProject: "Failed to create project.",
-    failedConnectProject: "Failed to connect to project.",
     failedSaveToken: "Failed to save access token.",
 
     missingVariables: {
@@ -530,6 +528,9 @@ export const integrations = {
     recommended: "Recommended",
     selectBranchError: "Failed to save the choice of database",
     syncError: "Failed to copy the variables to Vercel",
+    syncCounts: "Counts from the next deployment. Until then the live site keeps its old database.",
+    deployNow: "Deploy now",
+    deploymentStarted: "Deployment started",
     syncSuccess: "Variables copied to Vercel",
     syncToVercel: "Sync to Vercel",
     syncToVercelHelp: "Writes the variables of the chosen branch into your Vercel project.",

@@ -89,7 +89,7 @@ export const chat: Translation<typeof english> = {
   noChanges: "Sin cambios",
   sqlQuery: "Consulta SQL",
   changesDatabaseSchema: "Cambia el esquema de la base de datos",
-  destructiveDataChange: "Elimina datos",
+  destructiveDataChange: "Elimina o sobrescribe datos",
   approved: "Aprobado",
   rejected: "Rechazado",
   copy: "Copiar",

@@ -215,8 +215,6 @@ export const integrations: Translation<typeof english> = {
     connectToProject: "Conectar con el proyecto",
     projectCreatedLinked: "¡Proyecto creado y vinculado!",
     connectedToProject2: "¡Conectado al proyecto!",
-    failedCreateProject: "No se pudo crear el proyecto.",
-    failedConnectProject: "No se pudo conectar con el proyecto.",
     failedSaveToken: "No se pudo guardar el token de acceso.",
 
     missingVariables: {
@@ -532,6 +530,10 @@ export const integrations: Translation<typeof english> = {
     recommended: "Recomendado",
     selectBranchError: "No se pudo guardar la elección de base de datos",
     syncError: "No se pudieron copiar las variables a Vercel",
+    syncCounts:
+      "Se aplica a partir del próximo despliegue. Hasta entonces, el sitio publicado conserva su base de datos anterior.",
+    deployNow: "Desplegar ahora",
+    deploymentStarted: "Despliegue iniciado",
     syncSuccess: "Variables copiadas a Vercel",
     syncToVercel: "Sincronizar con Vercel",
     syncToVercelHelp: "Escribe las variables de la rama elegida en tu proyecto de Vercel.",

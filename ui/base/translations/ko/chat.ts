@@ -86,7 +86,7 @@ export const chat: Translation<typeof english> = {
   noChanges: "변경 사항 없음",
   sqlQuery: "SQL 쿼리",
   changesDatabaseSchema: "데이터베이스 스키마를 변경함",
-  destructiveDataChange: "데이터를 삭제함",
+  destructiveDataChange: "데이터를 삭제하거나 덮어씀",
   flaggedForReview: "검토 필요로 표시됨",
   autoApproved: "자동 승인됨",
   aiReviewingRequest: "AI가 이 요청을 검토하는 중...",

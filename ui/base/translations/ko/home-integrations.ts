@@ -210,8 +210,6 @@ export const integrations: Translation<typeof english> = {
     connectToProject: "프로젝트에 연결",
     projectCreatedLinked: "프로젝트를 만들고 연결했습니다!",
     connectedToProject2: "프로젝트에 연결했습니다!",
-    failedCreateProject: "프로젝트를 만들지 못했습니다.",
-    failedConnectProject: "프로젝트에 연결하지 못했습니다.",
     failedSaveToken: "액세스 토큰을 저장하지 못했습니다.",
 
     missingVariables: {
@@ -513,6 +511,10 @@ export const integrations: Translation<typeof english> = {
     recommended: "추천",
     selectBranchError: "데이터베이스 선택을 저장하지 못했습니다",
     syncError: "Vercel로 변수를 복사하지 못했습니다",
+    syncCounts:
+      "다음 배포부터 적용됩니다. 그때까지 공개된 사이트는 이전 데이터베이스를 사용합니다.",
+    deployNow: "지금 배포",
+    deploymentStarted: "배포를 시작했습니다",
     syncSuccess: "Vercel로 변수를 복사했습니다",
     syncToVercel: "Vercel에 동기화",
     syncToVercelHelp: "선택한 브랜치의 변수를 Vercel 프로젝트에 씁니다.",

@@ -89,7 +89,7 @@ export const chat: Translation<typeof english> = {
   noChanges: "Sem alterações",
   sqlQuery: "Consulta SQL",
   changesDatabaseSchema: "Altera o esquema do banco de dados",
-  destructiveDataChange: "Exclui dados",
+  destructiveDataChange: "Exclui ou substitui dados",
   approved: "Aprovado",
   rejected: "Rejeitado",
   copy: "Copiar",

@@ -215,8 +215,6 @@ export const integrations: Translation<typeof english> = {
     connectToProject: "Conectar ao projeto",
     projectCreatedLinked: "Projeto criado e vinculado!",
     connectedToProject2: "Conectado ao projeto!",
-    failedCreateProject: "Falha ao criar o projeto.",
-    failedConnectProject: "Falha ao conectar ao projeto.",
     failedSaveToken: "Falha ao salvar o token de acesso.",
 
     missingVariables: {
@@ -525,6 +523,10 @@ export const integrations: Translation<typeof english> = {
     recommended: "Recomendado",
     selectBranchError: "Falha ao salvar a escolha do banco de dados",
     syncError: "Falha ao copiar as variáveis para a Vercel",
+    syncCounts:
+      "Vale a partir da próxima implantação. Até lá, o site publicado mantém o banco de dados antigo.",
+    deployNow: "Implantar agora",
+    deploymentStarted: "Implantação iniciada",
     syncSuccess: "Variáveis copiadas para a Vercel",
     syncToVercel: "Sincronizar com a Vercel",
     syncToVercelHelp: "Escreve as variáveis da branch escolhida no seu projeto da Vercel.",

@@ -85,7 +85,7 @@ export const chat: Translation<typeof english> = {
   noChanges: "没有更改",
   sqlQuery: "SQL 查询",
   changesDatabaseSchema: "更改数据库结构",
-  destructiveDataChange: "删除数据",
+  destructiveDataChange: "删除或覆盖数据",
   approved: "已批准",
   rejected: "已拒绝",
   copy: "复制",

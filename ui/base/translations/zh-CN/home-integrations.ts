@@ -207,8 +207,6 @@ export const integrations: Translation<typeof english> = {
     connectToProject: "连接到项目",
     projectCreatedLinked: "项目已创建并关联！",
     connectedToProject2: "已连接到项目！",
-    failedCreateProject: "创建项目失败。",
-    failedConnectProject: "连接到项目失败。",
     failedSaveToken: "保存访问令牌失败。",
 
     missingVariables: {
@@ -496,6 +494,9 @@ export const integrations: Translation<typeof english> = {
     recommended: "推荐",
     selectBranchError: "无法保存数据库选择",
     syncError: "无法将变量复制到 Vercel",
+    syncCounts: "从下次部署起生效。在此之前，线上网站仍使用旧数据库。",
+    deployNow: "立即部署",
+    deploymentStarted: "已开始部署",
     syncSuccess: "变量已复制到 Vercel",
     syncToVercel: "同步到 Vercel",
     syncToVercelHelp: "将所选分支的变量写入您的 Vercel 项目。",

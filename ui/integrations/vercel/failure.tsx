@@ -1,0 +1,14 @@
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
+import { Banner } from "#ui/kit/banner.tsx";
+import { VercelTokenForm } from "./token-form.tsx";
+
+/** Where Vercel refuses the access token, only another one helps. It must not stand in a form. */
+export function VercelFailure({ error }: { error: Error | null }) {
+  if (!error) return null;
+  return (
+    <>
+      <Banner variant="danger">{error.message}</Banner>
+      {isVelkrinStudioError(error) && error.kind === ErrorKind.Auth && <VercelTokenForm />}
+    </>
+  );
+}
