@@ -1,3 +1,4 @@
+import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
 import type {
   ModelSelection,
   ResolvedModelSelection,
@@ -58,13 +59,21 @@ async function findOwnModel(): Promise<ModelSelection | undefined> {
 
 async function canBeCalled(candidate: ModelSelection, settings: UserSettings): Promise<boolean> {
   const provider = await findProvider(candidate.provider);
-  if (!provider) return false;
-  const hasAccess =
+  if (!provider || !(await hasAccess(provider, settings))) return false;
+  // A model that has left the catalog can no longer be unticked in the settings.
+  return (await findCatalogModel(candidate)) !== undefined;
+}
+
+/** Whether the user has set up a provider of the cloud, or one of their own. */
+export async function hasAccess(
+  provider: LanguageModelProvider,
+  settings: UserSettings,
+): Promise<boolean> {
+  return (
     (isGatewayInUse(settings) && provider.gatewayPrefix !== undefined) ||
     // The user's own server may need no key.
     provider.type === "custom" ||
     settings.providerSettings[provider.id]?.serviceAccountKey !== undefined ||
-    (await findProviderKey(provider, settings)) !== undefined;
-  // A model that has left the catalog can no longer be unticked in the settings.
-  return hasAccess && (await findCatalogModel(candidate)) !== undefined;
+    (await findProviderKey(provider, settings)) !== undefined
+  );
 }

@@ -215,6 +215,9 @@ describe("what a phone asks for", () => {
   });
 
   test("a new chat takes a mode and a model, which also becomes the desktop's", async () => {
+    const before = readSettings();
+    onTestFinished(() => writeSettings(before));
+    writeSettings({ providerSettings: { openai: { apiKey: { value: "key" } } } });
     const workspaceId = `app_${host.addApp().id}`;
     const { chatId } = await phone.request("chat.create.request", { workspaceId, mode: "ask" });
     const window = host.openWindow();
@@ -234,7 +237,14 @@ describe("what a phone asks for", () => {
       model: "gpt-4o",
       oldestMessageId: null,
     });
-    expect(readSettings().selectedModel).toEqual({ name: "gpt-4o", provider: "openai" });
+    const selected = { name: "gpt-4o", provider: "openai" };
+    expect(readSettings().selectedModel).toEqual(selected);
+    // There is no such provider, and a prompt on the desktop would fail.
+    expect(await phone.request("desktop.model.update", { model: "deepseek-chat" })).toMatchObject({
+      model: "gpt-4o",
+      provider: "openai",
+    });
+    expect(readSettings().selectedModel).toEqual(selected);
   });
 
   test("a model that its provider has switched off is not offered", async () => {

@@ -7,7 +7,7 @@ import { updateChatRow } from "#host/chat/records/load-chat.ts";
 import { type ChatRow, db, languageModels } from "#host/core/database/index.ts";
 import { readSettings, tryWriteSettings } from "#host/core/settings/index.ts";
 import { optional, optionalText, rowNumber } from "./ids.ts";
-import { hasProviderKey, retiredProvider } from "./model-options.ts";
+import { isSetUp, retiredProvider } from "./model-options.ts";
 
 const log = createLogger("morvint-local-engine");
 
@@ -27,46 +27,52 @@ const providersByName: [RegExp, string][] = [
   [/deepseek/, "deepseek"],
 ];
 
-/** It changes the desktop's default model too. */
-export function updateChatModel(payload: object) {
+/** Changes the desktop's default model too. One that the desktop can't use changes nothing. */
+export async function updateChatModel(payload: object) {
   const request = modelRequestSchema.parse(payload);
-  const { selection } = inferModelProvider(request.model || "deepseek-v4-flash", request);
   const chatId = rowNumber(request.chatId, "chat_");
-  if (chatId) writeChatModel(chatId, selection);
-  writeDefaultModel(selection);
-  const { name: model, provider, customModelId } = selection;
+  const selection = await findUsableModel(request);
+  if (selection) {
+    if (chatId) writeChatModel(chatId, selection);
+    writeDefaultModel(selection);
+  }
+  const { name: model, provider, customModelId } = selection ?? readSettings().selectedModel;
   return { chatId: chatId && `chat_${chatId}`, model, provider, customModelId };
 }
 
 /** The requested model if this machine can reach it, or else the desktop's default. */
-export function chooseModelForPrompt(chat: ChatRow, request: ModelRequest): void {
-  const settings = readSettings();
-  if (request.model) {
-    const { selection, isCustom } = inferModelProvider(request.model, request);
-    if (isCustom || hasProviderKey(settings, selection.provider)) {
-      writeChatModel(chat.id, selection);
-      writeDefaultModel(selection);
-      return;
-    }
-    log.warn(`Requested model "${request.model}" (${selection.provider}) is not configured`);
-  } else if (chat.modelSelection && chat.modelSelection.provider !== retiredProvider.id) return;
-  writeChatModel(chat.id, settings.selectedModel);
+export async function chooseModelForPrompt(chat: ChatRow, request: ModelRequest): Promise<void> {
+  const selection = await findUsableModel(request);
+  if (selection) {
+    writeChatModel(chat.id, selection);
+    writeDefaultModel(selection);
+    return;
+  }
+  const hasOwn = chat.modelSelection && chat.modelSelection.provider !== retiredProvider.id;
+  if (request.model || !hasOwn) writeChatModel(chat.id, readSettings().selectedModel);
 }
 
-function inferModelProvider(name: string, request: ModelRequest) {
+async function findUsableModel(request: ModelRequest): Promise<ModelSelection | undefined> {
+  if (!request.model) return undefined;
+  const selection = inferModelProvider(request.model, request);
+  if (await isSetUp(selection, readSettings())) return selection;
+  log.warn(`Requested model "${request.model}" (${selection.provider}) is not configured`);
+  return undefined;
+}
+
+function inferModelProvider(name: string, request: ModelRequest): ModelSelection {
   const row = db
     .select()
     .from(languageModels)
     .where(or(eq(languageModels.apiName, name), eq(languageModels.displayName, name)))
     .get();
   const guessed = providersByName.find(([pattern]) => pattern.test(name))?.[1] ?? "auto";
-  const selection: ModelSelection = {
+  return {
     // The provider does not know the display name.
     name: row?.apiName ?? name,
     provider: request.provider || row?.customProviderId || row?.builtinProviderId || guessed,
     customModelId: request.customModelId ?? row?.id,
   };
-  return { selection, isCustom: row !== undefined };
 }
 
 function writeChatModel(chatId: number, selection: ModelSelection): void {

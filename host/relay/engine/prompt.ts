@@ -57,7 +57,7 @@ async function runDesktopPrompt(payload: object, send: SendOfTurn) {
   const { data: request, error: refusal } = promptSchema.safeParse(payload);
   if (!request) throw validationError(z.prettifyError(refusal));
   const chat = await resolveChat(request.chatId, findWorkspace(request.workspaceId));
-  chooseModelForPrompt(chat, request);
+  await chooseModelForPrompt(chat, request);
   if (windowRegistry.liveEndpoints().length === 0)
     throw validationError("Vororov Izovod window is not available");
 

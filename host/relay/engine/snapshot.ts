@@ -18,7 +18,7 @@ const maxChats = 500;
 const maxCards = 500;
 
 /** All that the phone's lists show. `previewsUrl` is where the cloud serves this host's apps. */
-export function getDesktopSnapshot(previewsUrl: string) {
+export async function getDesktopSnapshot(previewsUrl: string) {
   const stored = readSettings();
   const settings = { ...stored, selectedModel: currentModel(stored.selectedModel) };
   const projects = db.select().from(apps).orderBy(desc(apps.updatedAt), desc(apps.id)).all();
@@ -34,7 +34,7 @@ export function getDesktopSnapshot(previewsUrl: string) {
     currentDesktopMode: toMobileMode(settings.selectedChatMode),
     projects: projects.map((app) => toMobileProject(app, previewsUrl)),
     chats: listChatSummaries(),
-    availableModels: listModelOptions(settings),
+    availableModels: await listModelOptions(settings),
     plannerTasks: cards.map(toMobileCard),
     scheduledTasks: listScheduledTasks().tasks,
   };
