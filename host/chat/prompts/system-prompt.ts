@@ -32,13 +32,18 @@ function modeSections(options: SystemPromptOptions): (string | false | undefined
     case "plan":
       return [promptText("modes/plan", { AI_RULES }), themePrompt];
     case "local-agent":
-      return [buildAgentPrompt(options, { AI_RULES, FILE_SYSTEM }), themePrompt, officeNote];
+      return [
+        buildAgentPrompt(options, { AI_RULES, FILE_SYSTEM }),
+        promptText("notes/server-data"),
+        themePrompt,
+        officeNote,
+      ];
     case "ask":
       return [promptText("modes/ask", { AI_RULES }), officeNote, themePrompt];
     default:
       return [
         promptText("modes/build", { AI_RULES }),
-        lacksServer(options) && promptText("notes/vite-server-code"),
+        promptText(lacksServer(options) ? "notes/vite-server-code" : "notes/server-data"),
         themePrompt,
       ];
   }

@@ -91,6 +91,15 @@ test("a start builds what pnpm would skip, and writes nothing", async () => {
   expect(app.text()).toBe(workspace);
 });
 
+test("a build that was denied once and is allowed now runs at the next start", async () => {
+  const app = addApp({ "node_modules/.modules.yaml": '{"ignoredBuilds":[]}' });
+  await app.record("odd", "even");
+  publishList("odd");
+  expect(await app.find()).toEqual(["odd"]);
+  expect(parse(app.text())).toMatchObject({ allowBuilds: { odd: true, even: false } });
+  expect(await app.find()).toEqual([]);
+});
+
 test("a denial that pnpm can't read is mended, and committed", async () => {
   const line = '"@clerk/shared@4.8.2(react-dom@19.2.5(react@19.2.5))(react": false';
   const before = `allowBuilds:\n  ${line} # velkrin-studio-auto-denied\n  mine: true\n`;

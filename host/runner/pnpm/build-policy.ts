@@ -9,7 +9,7 @@ import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts"
 import { gitCommit, gitStageFile } from "#host/git/working-tree.ts";
 import { listedPackages } from "./allow-builds-list.ts";
 import { detectIgnoredBuilds, type IgnoredBuild, packageNameFromSpec } from "./ignored-builds.ts";
-import { decideBuilds, hasUnreadableDenial } from "./workspace-edits.ts";
+import { decideBuilds, hasOutdatedDenial } from "./workspace-edits.ts";
 import { sectionEntries, splitLines } from "./workspace-lines.ts";
 
 const log = createLogger("socket_firewall");
@@ -23,11 +23,13 @@ export const workspaceFile = "pnpm-workspace.yaml";
 export async function findBuildsToRun(appPath: string): Promise<string[]> {
   try {
     const read = async (path: string) => (await readProjectText(appPath, path)) ?? "";
-    if (hasUnreadableDenial(await read(workspaceFile)))
-      await recordIgnoredBuilds({ appPath, ignoredBuilds: [], source: "app-run" });
+    const listed = await listedPackages();
+    // pnpm names none of these among the builds that it has skipped.
+    const { allowedPackages = [] } = hasOutdatedDenial(await read(workspaceFile), listed)
+      ? await recordIgnoredBuilds({ appPath, ignoredBuilds: [], source: "app-run" })
+      : {};
     const entries = sectionEntries(splitLines(await read(workspaceFile)));
     const decisions = new Map(entries.map(({ key, value }) => [key, value === "true"]));
-    const listed = await listedPackages();
 
     const skipped = (await detectIgnoredBuilds(appPath)).map(({ packageName }) => packageName);
     const locked = lockedSpecs(await read("pnpm-lock.yaml"));
@@ -36,6 +38,7 @@ export async function findBuildsToRun(appPath: string): Promise<string[]> {
     const coming = isUnknown ? [...listed] : locked.filter((spec) => !installed.has(spec));
     return [
       ...new Set([
+        ...allowedPackages,
         ...skipped.filter((name) => decisions.get(name) ?? listed.has(name)),
         // What is allowed there, pnpm builds by itself when it installs it.
         ...coming

@@ -32,10 +32,7 @@ export function decideBuilds(
 ): WorkspaceEdit {
   const original = splitLines(content);
   const open = sectionEntries(original).filter(
-    (entry) =>
-      undecidedValue.test(entry.value) ||
-      isUnreadable(original, entry) ||
-      (isOurDenial(original, entry) && listed.has(entry.key)),
+    (entry) => undecidedValue.test(entry.value) || isOutdated(original, entry, listed),
   );
   const removed = new Set(open.map(({ line }) => line));
   const lines = original.filter((_text, line) => !removed.has(line));
@@ -57,17 +54,17 @@ export function decideBuilds(
   };
 }
 
-/** Whether an older version of this application has denied a name that stops every install. */
-export function hasUnreadableDenial(content: string): boolean {
+/** Whether we have denied a build that is allowed by now, or once a name that stops every install. */
+export function hasOutdatedDenial(content: string, listed: ReadonlySet<string>): boolean {
   const lines = splitLines(content);
-  return sectionEntries(lines).some((entry) => isUnreadable(lines, entry));
+  return sectionEntries(lines).some((entry) => isOutdated(lines, entry, listed));
 }
 
 const isOurDenial = (lines: string[], { line }: Entry) =>
   lines[line]?.includes(denialMarker) ?? false;
 
-const isUnreadable = (lines: string[], entry: Entry) =>
-  isOurDenial(lines, entry) && !isPackageName(entry.key);
+const isOutdated = (lines: string[], entry: Entry, listed: ReadonlySet<string>) =>
+  isOurDenial(lines, entry) && (!isPackageName(entry.key) || listed.has(entry.key));
 
 function insertIntoSection(lines: string[], added: string[]): string[] {
   const indentation = sectionIndentation(lines);
