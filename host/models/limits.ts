@@ -15,19 +15,36 @@ const COMPACTION_MARGIN_SHARE = 0.25;
 const COMPACTION_CAPS: Readonly<Record<string, number>> = { google: 190_000, openai: 220_000 };
 const DEFAULT_COMPACTION_CAP = 250_000;
 
+interface LocalWindow {
+  present: number;
+  /** To which it can grow. Some servers don't tell. */
+  largest?: number | undefined;
+}
+
 /** Asks the servers of local models for their context windows, which are in no catalog. */
-const localWindows: Readonly<Record<string, (name: string) => Promise<number>>> = {
-  ollama: async (name) => ollamaWindow(name, (await findOllamaModel(name)) ?? {}),
+const localWindows: Readonly<Record<string, (name: string) => Promise<LocalWindow>>> = {
+  async ollama(name) {
+    const info = await findOllamaModel(name);
+    return { present: await ollamaWindow(name, info ?? {}), largest: info?.largestWindow };
+  },
   lmstudio: lmStudioWindow,
 };
 
-export async function getModelContextWindow(
-  model: ModelSelection = readSettings().selectedModel,
-): Promise<number> {
-  const readWindow = localWindows[model.provider];
+async function readWindow(model: ModelSelection): Promise<LocalWindow> {
   // A server that does not run fails the turn itself, with a better reason.
-  if (readWindow) return readWindow(model.name).catch(() => DEFAULT_CONTEXT_WINDOW);
-  return (await findCatalogModel(model))?.contextWindow || DEFAULT_CONTEXT_WINDOW;
+  const local = await localWindows[model.provider]?.(model.name).catch(() => undefined);
+  if (local) return local;
+  return { present: (await findCatalogModel(model))?.contextWindow || DEFAULT_CONTEXT_WINDOW };
+}
+
+export const getModelContextWindow = async (
+  model: ModelSelection = readSettings().selectedModel,
+): Promise<number> => (await readWindow(model)).present;
+
+/** A local model gets a larger window once a call needs it. */
+export async function getLargestContextWindow(model: ModelSelection): Promise<number> {
+  const { present, largest = present } = await readWindow(model);
+  return largest;
 }
 
 async function getModelMaxOutputTokens(model: ModelSelection): Promise<number | undefined> {

@@ -11,7 +11,11 @@ import {
 } from "#host/models/clients/describe-error.ts";
 import { createImageFallback } from "#host/models/clients/image-fallback.ts";
 import { buildProviderOptions, CACHE_MARK } from "#host/models/clients/provider-options.ts";
-import { getModelTemperature, resolveMaxOutputTokens } from "#host/models/limits.ts";
+import {
+  getLargestContextWindow,
+  getModelTemperature,
+  resolveMaxOutputTokens,
+} from "#host/models/limits.ts";
 import {
   cancelOrphanedStreamBranch,
   describeEarlyEnd,
@@ -24,6 +28,7 @@ import { buildVersionedFiles } from "../history/versioned-files.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ToolImage } from "./agent-tools.ts";
 import type { TurnContext } from "./context.ts";
+import { createStepFitter } from "./fit-steps.ts";
 import { noteRefusedPictures } from "./refused-pictures.ts";
 import type { ModelStreamPart, ResponseWriter } from "./response-writer.ts";
 import type { Turn } from "./turn.ts";
@@ -125,9 +130,16 @@ export class ModelCalls {
     const { app, inFolder, mode, model, requestId, settings, signal, toolReports } = this.#turn;
     const { modelClient, isEngineEnabled, isDeepContext, files, systemPrompt, tools } =
       this.#context;
-    const messages = [...this.#context.messages, ...followUp].filter(
-      ({ content }) => content.length > 0,
-    );
+    const hasContent = ({ content }: ModelMessage) => content.length > 0;
+    const earlier = this.#context.messages.filter(hasContent);
+    const messages = [...earlier, ...followUp.filter(hasContent)];
+    const fitSteps = createStepFitter({
+      system: systemPrompt,
+      tools,
+      before: earlier,
+      contextWindow: await getLargestContextWindow(model),
+      todos: () => toolReports.todos,
+    });
     const { readTexts } = this.#turn;
     readTexts.addPrompt([systemPrompt, messages.filter(({ role }) => role === "user")]);
     readTexts.addToolResult(messages.filter(({ role }) => role === "tool"));
@@ -157,7 +169,7 @@ export class ModelCalls {
       },
       prepareStep: (step) => {
         const images = toolReports.images.splice(0).map(imageMessage);
-        return images.length > 0 ? { messages: [...step.messages, ...images] } : undefined;
+        return { messages: fitSteps([...step.messages, ...images]) };
       },
       output: lengthOnlyTextOutput(),
       repairToolCall: explainBrokenToolCall,

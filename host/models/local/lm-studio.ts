@@ -33,7 +33,10 @@ async function findModel(name: string): Promise<LmStudioModel | undefined> {
 const windowFor = (model: LmStudioModel | undefined, needed = 0) =>
   fitWindow({ loaded: model?.loaded_context_length, largest: model?.max_context_length, needed });
 
-export const lmStudioWindow = async (name: string) => windowFor(await findModel(name));
+export async function lmStudioWindow(name: string) {
+  const model = await findModel(name);
+  return { present: windowFor(model), largest: model?.max_context_length };
+}
 
 /**
  * Loads the model with a context window that holds the call. By itself the server takes one of a few

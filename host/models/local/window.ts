@@ -1,5 +1,3 @@
-import type { LanguageModelV4CallOptions } from "@ai-sdk/provider";
-
 /** In tokens: room for a turn with tools. More of it takes memory that many computers lack. */
 const usualWindow = 32_768;
 /** Kept for the answer. */
@@ -25,7 +23,13 @@ export function fitWindow({
 }
 
 /** How many tokens a call may take. Code has fewer characters a token than prose. */
-export function estimateCall({ prompt, tools }: LanguageModelV4CallOptions): number {
+export function estimateCall({
+  prompt,
+  tools,
+}: {
+  prompt: object;
+  tools?: object | undefined;
+}): number {
   const text = JSON.stringify([prompt, tools], (key, value: unknown) =>
     key === "data" ? "" : value,
   );

@@ -1,0 +1,68 @@
+import type { ModelMessage } from "ai";
+import type { AgentTodo } from "#bridge/contracts/agent.ts";
+import { estimateCall } from "#host/models/local/window.ts";
+import { surround } from "../history/conversation.ts";
+
+/** Each change costs what a provider has in its cache, so it makes room for several steps. */
+const shareAfter = 0.6;
+const minSteps = 2;
+const maxTold = 50;
+
+interface Call {
+  system: string;
+  tools: object | undefined;
+  /** What there was before the answer began. The last message is its prompt. */
+  before: readonly ModelMessage[];
+  contextWindow: number;
+  todos(): readonly AgentTodo[];
+}
+
+/**
+ * Leaves out the first steps of an answer that grows beyond the model's context window: a local server
+ * would cut off the prompt instead, and any other refuse the request. To be called before each step, with
+ * what it has returned for the step before.
+ */
+export function createStepFitter({ system, tools, before, contextWindow, todos }: Call) {
+  const toldCalls: string[] = [];
+
+  return (messages: ModelMessage[]): ModelMessage[] => {
+    const prompt = before.at(-1);
+    const estimate = (all: ModelMessage[]) => estimateCall({ prompt: [system, ...all], tools });
+    if (prompt?.role !== "user" || estimate(messages) <= contextWindow) return messages;
+
+    const start = messages.slice(0, before.length - 1);
+    const instructions: ModelMessage[] = [];
+    const steps = messages.slice(before.length);
+    const countSteps = () => steps.filter(({ role }) => role === "assistant").length;
+    const hasRoom = () =>
+      estimate([...start, prompt, ...instructions, ...steps]) <= contextWindow * shareAfter;
+    while (countSteps() > minSteps && !hasRoom())
+      do {
+        const left = steps.shift()!;
+        toldCalls.push(...describeCalls(left));
+        if (left.role === "user" && typeof left.content === "string") instructions.push(left);
+      } while (steps[0]?.role !== "assistant");
+    if (toldCalls.length === 0) return messages;
+    const note = describeBeginning(toldCalls.slice(-maxTold), todos());
+    return [...start, surround(prompt, "", note), ...instructions, ...steps];
+  };
+}
+
+function describeBeginning(calls: readonly string[], todos: readonly AgentTodo[]): string {
+  const lines = [
+    "You have already begun with this. To save room, your first steps are left out below. They called, in this order:",
+    ...calls,
+    ...(todos.length > 0 ? ["Your task checklist was then:"] : []),
+    ...todos.map(({ status, content }) => `- [${status}] ${content}`),
+  ];
+  return `<system-reminder>\n${lines.join("\n")}\n</system-reminder>`;
+}
+
+function describeCalls({ role, content }: ModelMessage): string[] {
+  if (role !== "assistant" || typeof content === "string") return [];
+  return content.flatMap((part) => {
+    if (part.type !== "tool-call") return [];
+    const [first = ""] = Object.values(part.input ?? {}).filter((one) => typeof one === "string");
+    return `- ${part.toolName} ${first.slice(0, 100).toWellFormed()}`.trimEnd();
+  });
+}
