@@ -1,5 +1,6 @@
 import type { TurnToolContext } from "#host/chat/stream/agent-tools.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { listEnabledMcpServers } from "./mcp-servers.ts";
 import type { AgentServices } from "./services.ts";
 import { subAgentResultCache } from "./sub-agents/result-cache.ts";
 import { createSubAgentRuntime } from "./sub-agents/runtime.ts";
@@ -34,6 +35,9 @@ const essentialTools = new Set([
   "write_file",
 ]);
 
+/** The way to the plugins, which the user has switched on for any model. */
+const pluginTools = new Set(["list_mcp_servers", "spawn_subagent"]);
+
 function isUsable(tool: AgentTool, turn: TurnToolContext): boolean {
   if (turn.settings.agentToolConsents?.[tool.name] === "never") return false;
   if (tool.needsCode && turn.isChatProject) return false;
@@ -63,9 +67,11 @@ export function buildTurnTools(
 
   // A chat project has few tools, and they are for other work.
   const takesAll = contextWindow > smallWindow || turn.isChatProject;
+  const hasPlugins = listEnabledMcpServers().length > 0;
+  const isEssential = ({ name }: AgentTool) =>
+    essentialTools.has(name) || (hasPlugins && pluginTools.has(name));
   const toolbox = listCatalogTools(services).filter(
-    (tool) =>
-      isUsable(tool, turn) && (takesAll || essentialTools.has(tool.name) || isWanted(tool, turn)),
+    (tool) => isUsable(tool, turn) && (takesAll || isEssential(tool) || isWanted(tool, turn)),
   );
   const turnOnly = [...listTurnOnlyTools(turn), ...services.turnTools(turn)];
   return buildLocalAgentTools([...toolbox, ...turnOnly], {

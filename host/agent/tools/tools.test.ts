@@ -67,6 +67,12 @@ test("a turn lacks the tools that it could not use", () => {
   lacks({ settings: { agentToolConsents: { grep: "never" } } }, "grep");
   lacks({ isChatProject: true }, "git_diff", "run_type_checks", "add_dependency");
   expect(namesOf({ isChatProject: true })).toContain("write_file");
+
+  const small = { contextWindow: 32_768 };
+  lacks(small, "spawn_subagent");
+  db.insert(mcpServers).values({ name: "Docs", transport: "http", enabled: true }).run();
+  expect(namesOf(small)).toEqual(expect.arrayContaining(["list_mcp_servers", "spawn_subagent"]));
+  db.delete(mcpServers).run();
 });
 
 describe("the web tools", () => {
