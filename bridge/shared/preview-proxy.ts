@@ -16,10 +16,20 @@ export interface ProxyWorkerData {
   codeLoads: CodeLoads;
 }
 
-/** Shared with the thread: how many files of code pages wait for, and for how many they have asked. */
+/**
+ * Shared with the thread: how many files of code pages wait for, for how many they have asked, and when
+ * a page was last asked for (`clockOf`).
+ */
 export type CodeLoads = Int32Array<SharedArrayBuffer>;
 
-export const noCodeLoads = (): CodeLoads => new Int32Array(new SharedArrayBuffer(8));
+export const noCodeLoads = (): CodeLoads => new Int32Array(new SharedArrayBuffer(12));
+
+const clockRound = 2 ** 31;
+/** As much of a time as such a number holds. */
+export const clockOf = (time: number): number => time % clockRound;
+/** The last time at which the clock showed this. */
+export const timeOf = (clock: number, now: number): number =>
+  now - ((clockOf(now) - clock + clockRound) % clockRound);
 
 /** The thread posts lines of text. The host acts on those that begin like this, and logs all. */
 export const proxyStartedPrefix = "proxy-server-start url=";

@@ -1,7 +1,7 @@
 // The thread of one app's preview proxy. It ends when the host terminates it.
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { parentPort, workerData } from "node:worker_threads";
-import type { ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
+import { clockOf, type ProxyWorkerData } from "#bridge/shared/preview-proxy.ts";
 import { createInjector } from "./inject.ts";
 import { listenWithFallback } from "./listen.ts";
 import { readResources } from "./resources.ts";
@@ -24,7 +24,10 @@ const options = {
 
 /** While a page loads code, it has not followed the last edit. */
 function countCodeLoads({ headers }: IncomingMessage, response: ServerResponse): void {
-  if (!/^(?:document|iframe|script|style)$/.test(String(headers["sec-fetch-dest"]))) return;
+  const kind = String(headers["sec-fetch-dest"]);
+  if (!/^(?:document|iframe|script|style)$/.test(kind)) return;
+  if (kind === "document" || kind === "iframe")
+    Atomics.store(data.codeLoads, 2, clockOf(Date.now()));
   for (const count of [0, 1]) Atomics.add(data.codeLoads, count, 1);
   response.on("close", () => Atomics.sub(data.codeLoads, 0, 1));
 }

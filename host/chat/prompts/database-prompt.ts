@@ -12,6 +12,7 @@ import {
   type SupabaseProject,
   supabaseProjectOf,
 } from "#host/cloud/app-links.ts";
+import { signInPage } from "#host/cloud/oauth-relay.ts";
 import { getNeonAuthEmailPasswordConfig } from "#host/cloud/neon/auth.ts";
 import { getNeonContext, neonDbClientTemplate } from "#host/cloud/neon/prompt-context.ts";
 import {
@@ -28,7 +29,7 @@ const logger = createLogger("database_prompt");
 interface DatabasePromptRequest {
   app: AppRecord;
   chatMode: ChatMode;
-  settings: Pick<UserSettings, "supabase">;
+  settings: Pick<UserSettings, "supabase" | "neon">;
   isSecurityReview?: boolean;
   /** Only its length counts. */
   isEstimate?: boolean;
@@ -42,8 +43,19 @@ export async function buildDatabasePrompt(request: DatabasePromptRequest): Promi
   if (app.neonProjectId) return buildNeonPromptForApp(request);
   if (app.type === "chat" || isSecurityReview) return "";
   const builds = chatMode === "build" || chatMode === "local-agent";
-  return promptText("database/add-integration", { builds });
+  return joinSections(
+    promptText("database/none"),
+    canConnectDatabase(settings)
+      ? promptText("database/add-integration", { builds })
+      : promptText("database/no-integration"),
+  );
 }
+
+/** To an account that is signed in, or with the service through which the user signs in to one. */
+const canConnectDatabase = (settings: DatabasePromptRequest["settings"]) =>
+  isSupabaseConnected(settings) ||
+  settings.neon?.accessToken !== undefined ||
+  signInPage("neon") !== null;
 
 async function buildSupabasePrompt(
   project: SupabaseProject,

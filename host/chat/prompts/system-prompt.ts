@@ -32,18 +32,13 @@ function modeSections(options: SystemPromptOptions): (string | false | undefined
     case "plan":
       return [promptText("modes/plan", { AI_RULES }), themePrompt];
     case "local-agent":
-      return [
-        buildAgentPrompt(options, { AI_RULES, FILE_SYSTEM }),
-        promptText("notes/server-data"),
-        themePrompt,
-        officeNote,
-      ];
+      return [buildAgentPrompt(options, { AI_RULES, FILE_SYSTEM }), themePrompt, officeNote];
     case "ask":
       return [promptText("modes/ask", { AI_RULES }), officeNote, themePrompt];
     default:
       return [
         promptText("modes/build", { AI_RULES }),
-        promptText(lacksServer(options) ? "notes/vite-server-code" : "notes/server-data"),
+        lacksServer(options) && promptText("notes/vite-server-code"),
         themePrompt,
       ];
   }

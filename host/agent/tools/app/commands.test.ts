@@ -329,6 +329,23 @@ test("read_logs prefers what the app's server and page have printed to its log f
   expect(await later).toMatch(/(?<!y is .*)z is not defined/s);
 });
 
+test("read_logs tells each error once, and none that was mended", async () => {
+  const app = addRunnableApp(host, { "a.ts": "", "b.ts": "" });
+  await app.start();
+  const print = (type: "server" | "client", message: string, timestamp = Date.now() + 60_000) =>
+    appendAppLog({ appId: app.id, type, level: "error", message, timestamp });
+  const fail = (file: string) =>
+    `Failed to resolve import "x" from "${file}".\n  File: ${join(app.folder, file)}:1:2\n  1 | x`;
+  print("server", `4:24:59 PM [vite] (client) Pre-transform error: ${fail("a.ts")}`, 1);
+  for (const time of ["4:24:59 PM", "4:25:01 PM"]) {
+    print("server", `${time} [vite] Internal server error: ${fail("b.ts")}`);
+    print("server", `${time} [vite] (client) Pre-transform error: ${fail("b.ts")}\n\n`);
+  }
+  const log = await startTestTurn(host, app).call("read_logs");
+  expect(log.match(/Failed to resolve .*/g)).toEqual(['Failed to resolve import "x" from "b.ts".']);
+  expect(log).toContain("1 | x");
+});
+
 const loadCode = (appId: number, path: string) =>
   get(`${runningApps.get(appId)?.proxy?.url}${path}`, { headers: { "sec-fetch-dest": "script" } });
 

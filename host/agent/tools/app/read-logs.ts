@@ -1,8 +1,12 @@
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
+import type { AppLogEntry } from "#bridge/contracts/misc.ts";
 import { clamp } from "#bridge/shared/clamp.ts";
+import { timeOf } from "#bridge/shared/preview-proxy.ts";
+import { isWithin } from "#host/base/safe-paths.ts";
 import { getAppLogs } from "#host/runner/servers/app-logs.ts";
 import { readSecretValues } from "#host/apps/env-file.ts";
 import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
@@ -41,7 +45,7 @@ export const readLogsTool = defineTool({
     const address = describeAddress(appId);
     const hasPrinted = getAppLogs(appId).length > 0;
     const log = hasPrinted
-      ? formatConsole(appId, lines !== undefined)
+      ? await inFolder(async (folder) => formatConsole(appId, folder, lines !== undefined))
       : await inFolder(readFirstLogFile);
     if (log === undefined) return `${address}No recent runtime logs found.`;
     if (log === "") return `${address}Nothing was printed, and no error.`;
@@ -114,12 +118,12 @@ const ownLine =
   /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] connect|Download the React DevTools)|^$/i;
 
 /** Frames of the bundler and of packages, and fields without a value, which say nothing of the app. */
-const emptyLine = /^\s+(?:at .*node_modules|\w+: undefined,?$)/;
-/** The server prints the errors of a page while the page's first line is on its way. */
+const emptyLine = /^\s+(?:at (?:.*node_modules|async Promise)|\w+: undefined,?$)/;
+/** Without the proxy's word: the server prints a page's errors while the page's first line is on its way. */
 const loadMargin = 5000;
 
 /** What the app's server and its page have printed since the last start, without the install. */
-function formatConsole(appId: number, isWhole: boolean): string {
+function formatConsole(appId: number, folder: string, isWhole: boolean): string {
   const all = getAppLogs(appId);
   // While the app runs, an exit was that of the server before.
   const isRunning = runningApps.has(appId);
@@ -129,26 +133,73 @@ function formatConsole(appId: number, isWhole: boolean): string {
     ) + 1,
   );
   // What failed before has often been mended by now.
-  const loadedAt = started.findLast(({ message }) => pageLoad.test(message))?.timestamp ?? 0;
+  const connectedAt = started.findLast(({ message }) => pageLoad.test(message))?.timestamp ?? 0;
+  const asked = runningApps.get(appId)?.proxy?.codeLoads?.[2];
+  const askedAt = asked ? Math.min(connectedAt, timeOf(asked, Date.now())) : undefined;
+  const since = {
+    client: askedAt ?? connectedAt,
+    server: askedAt ?? connectedAt - loadMargin,
+  };
   const entries = isWhole
     ? started
     : started.filter(
-        ({ type, timestamp }) => timestamp >= loadedAt - (type === "client" ? 0 : loadMargin),
+        ({ type, timestamp }) => timestamp >= since[type === "client" ? type : "server"],
       );
-  const lines = entries.flatMap(({ type, level, message }) =>
-    stripVTControlCharacters(message)
+  const blocks = toBlocks(entries);
+  const served = blocks.findLastIndex(
+    ({ type, lines }) => type === "server" && serverCommand.test(lines[0] ?? ""),
+  );
+  const printed = blocks.filter(
+    ({ type, lines }, index) =>
+      (type !== "server" || index > served) && !ownLine.test(lines[0] ?? ""),
+  );
+  return withoutRepeated(isWhole ? printed : printed.filter((block) => !isMended(block, folder)))
+    .flatMap(({ type, level, lines }) => lines.map((text) => `[${type}] [${level}] ${text}`))
+    .join("\n");
+}
+
+/** A line, or an error with its place, which is indented below it. */
+interface Block extends Pick<AppLogEntry, "type" | "level" | "timestamp"> {
+  lines: string[];
+}
+
+function toBlocks(entries: readonly AppLogEntry[]): Block[] {
+  const blocks: Block[] = [];
+  for (const { type, level, timestamp, message } of entries)
+    for (const [index, line] of stripVTControlCharacters(message)
       .trimEnd()
       .split(/\r?\n/)
-      .filter((text) => !emptyLine.test(text))
-      .map((text) => ({ type, level, text })),
-  );
-  const served = lines.findLastIndex(
-    ({ type, text }) => type === "server" && serverCommand.test(text),
-  );
-  return lines
-    .filter(({ type, text }, index) => (type !== "server" || index > served) && !ownLine.test(text))
-    .map(({ type, level, text }) => `[${type}] [${level}] ${text}`)
-    .join("\n");
+      .entries()) {
+      if (line.trim() === "" || emptyLine.test(line)) continue;
+      const last = blocks.at(-1);
+      const isMore = type === "client" ? index > 0 : /^\s/.test(line);
+      if (isMore && level === "error" && last?.type === type && last.level === level)
+        last.lines.push(line);
+      else blocks.push({ type, level, timestamp, lines: [line] });
+    }
+  return blocks;
+}
+
+/** A bundler prints an error for each page and module that asks, and the page reports it again. */
+function withoutRepeated(blocks: Block[]): Block[] {
+  const keyOf = ({ level, lines: [first = ""] }: Block) =>
+    level === "error" ? first.replaceAll(whoSaysSo, "").trim() : "";
+  const seen = new Set<string>();
+  const isNew = (block: Block) => {
+    const key = keyOf(block);
+    return key === "" || (!seen.has(key) && Boolean(seen.add(key)));
+  };
+  return blocks.toReversed().filter(isNew).toReversed();
+}
+
+const whoSaysSo =
+  /^\d+:\d\d:\d\d(?: [AP]M)?|\[vite\]|\((?:client|ssr)\)|(?:Pre-transform|Internal server) error:|Build error report:|\[plugin:[^\]]*\]| from file .*/g;
+
+/** The file that an error names has changed since. A bundler prints it again if it still fails. */
+function isMended({ level, timestamp, lines }: Block, folder: string): boolean {
+  const file = lines.flatMap((line) => /^\s+File: (.+?)(?::\d+)*$/.exec(line)?.[1] ?? [])[0];
+  if (level !== "error" || !file || !isWithin(folder, file)) return false;
+  return (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity) > timestamp;
 }
 
 async function readFirstLogFile(rootPath: string): Promise<string | undefined> {
