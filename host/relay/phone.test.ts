@@ -222,9 +222,9 @@ describe("what a phone asks for", () => {
     const { chatId } = await phone.request("chat.create.request", { workspaceId, mode: "ask" });
     const window = host.openWindow();
     const announced = async (messageType: string, change: object) => {
-      const before = window.received("window:query-invalidations").length;
+      const heardBefore = window.received("window:query-invalidations").length;
       await phone.request(messageType, { chatId, ...change });
-      const heard = () => window.received("window:query-invalidations").slice(before);
+      const heard = () => window.received("window:query-invalidations").slice(heardBefore);
       await expect.poll(heard).not.toEqual([]);
       return JSON.stringify(heard());
     };

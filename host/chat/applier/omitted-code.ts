@@ -1,4 +1,4 @@
-import { readProjectText } from "#host/base/project-folder.ts";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 
 const comment = /(?:^|[\s{};,)>])(?:\/\/|\/\*+|#|--|<!--)\s*(.*?)\s*(?:\*\/.*|-->.*)?$/;
 /** In prose, the other signs begin headings and examples. */
@@ -37,7 +37,7 @@ export async function findOmission(
 ): Promise<{ problem: string; fileText: string } | undefined> {
   // Few texts have such a line, and no other file has to be read for it.
   if (!describeOmission(path, "", written)) return undefined;
-  const fileText = present ?? (await readProjectText(folder, path).catch(() => null)) ?? "";
+  const fileText = present ?? (await findTextForPrompt(folder, path)) ?? "";
   const problem = fileText && describeOmission(path, fileText, written);
   return problem ? { problem, fileText } : undefined;
 }
