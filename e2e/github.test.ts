@@ -68,6 +68,9 @@ test("an app is linked, branched, shared, and synced through a conflict that the
   await page.getByText("Resolved it.").waitFor();
   await studio.open(details);
   await click("Continue to Sync");
+  // He has made a version himself.
+  await panel.getByText("1 file would be published:").waitFor();
+  await click("Publish");
   await pushed();
 
   expect(remote.git("show", "main:README.md")).toBe("Both");

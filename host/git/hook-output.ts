@@ -2,6 +2,7 @@ import { sep } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { redacted } from "#host/base/secret-files.ts";
 
+const maxLines = 12;
 const maxLength = 1_000;
 /** Hooks get the variables of git, and some print them all. */
 const logins = /\b(?:gh[pousr]|github_pat)_\w+|(?<=\bbasic )[\w+/=]+|(?<=:\/\/)[^\s/@]+(?=@)/gi;
@@ -11,8 +12,8 @@ export function describeHookOutput(output: string, path: string): string {
   const text = stripVTControlCharacters(output)
     .replaceAll(path + sep, "")
     .trim();
-  const shown = text.replace(logins, redacted);
-  if (shown.length <= maxLength) return shown;
-  const end = shown.slice(-maxLength);
-  return `...\n${end.slice(end.indexOf("\n") + 1)}`;
+  const lines = text.replace(logins, redacted).split("\n");
+  const end = lines.slice(-maxLines).join("\n");
+  const isWhole = lines.length <= maxLines && end.length <= maxLength;
+  return isWhole ? end : `...\n${end.slice(-maxLength)}`;
 }

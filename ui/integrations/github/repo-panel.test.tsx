@@ -119,8 +119,8 @@ test("what the host asks about is shown, and only that is published", async () =
   const banner = { kind: "info", code: "NEEDS_REVIEW", message: "Nothing was pushed yet" } as const;
   show({ type: "idle", banner });
   await expect.element(screen.getByText("1 file may hold passwords or keys")).toBeVisible();
-  await expect.element(screen.getByText("server.pem")).toBeVisible();
-  await expect.element(screen.getByText(/^notes⟨/)).toBeVisible();
+  await expect.element(screen.getByText("server.pem").first()).toBeVisible();
+  await expect.element(screen.getByText(/notes⟨/)).toBeVisible();
   await button("Publish").click();
   expect(requestedOps()).toEqual([{ type: "push", mode: "normal", seen: "c" }]);
 });

@@ -176,7 +176,7 @@ export const chat = {
     renameMasterToMain: "Rename master to main",
     renaming: "Renaming...",
     noBranch:
-      "No branch is checked out, so what you commit now belongs to none. Finish the rebase in a terminal, or check out a branch.",
+      "No branch is checked out. Before you go on here, finish the rebase or check out a branch in a terminal.",
     switchToMainBranch: "Switch to main",
 
     versionCount_one: "{{count}} version",

@@ -162,7 +162,7 @@ export const chat: Translation<typeof english> = {
     renameMasterToMain: "Cambiar master a main",
     renaming: "Cambiando el nombre...",
     noBranch:
-      "No hay ninguna rama activa, así que lo que confirmes ahora no pertenecerá a ninguna. Termina el rebase en una terminal o cambia a una rama.",
+      "No hay ninguna rama activa. Antes de continuar aquí, termina el rebase o cambia a una rama en una terminal.",
     switchToMainBranch: "Cambiar a main",
 
     versionCount_one: "{{count}} versión",

@@ -162,7 +162,7 @@ export const chat: Translation<typeof english> = {
     renameMasterToMain: "master를 main으로 이름 바꾸기",
     renaming: "이름을 바꾸는 중...",
     noBranch:
-      "체크아웃된 브랜치가 없어 지금 커밋하는 내용은 어떤 브랜치에도 속하지 않습니다. 터미널에서 리베이스를 마치거나 브랜치를 체크아웃하세요.",
+      "체크아웃된 브랜치가 없습니다. 여기서 계속하기 전에 터미널에서 리베이스를 마치거나 브랜치를 체크아웃하세요.",
     switchToMainBranch: "main으로 전환",
 
     versionCount_one: "버전 {{count}}개",

@@ -163,7 +163,7 @@ export const chat: Translation<typeof english> = {
     renameMasterToMain: "Renomear master para main",
     renaming: "Renomeando...",
     noBranch:
-      "Nenhuma branch está ativa, então o que você commitar agora não pertencerá a nenhuma. Termine o rebase em um terminal ou mude para uma branch.",
+      "Nenhuma branch está ativa. Antes de continuar aqui, termine o rebase ou mude para uma branch em um terminal.",
     switchToMainBranch: "Trocar para main",
 
     versionCount_one: "{{count}} versão",

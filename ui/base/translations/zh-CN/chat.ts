@@ -157,8 +157,7 @@ export const chat: Translation<typeof english> = {
     onBranch: "你在分支 {{name}} 上。",
     renameMasterToMain: "将 master 重命名为 main",
     renaming: "重命名中...",
-    noBranch:
-      "当前没有检出任何分支，因此现在提交的内容不属于任何分支。请在终端中完成变基，或检出一个分支。",
+    noBranch: "当前没有检出任何分支。在此继续之前，请在终端中完成变基或检出一个分支。",
     switchToMainBranch: "切换到 main",
 
     versionCount_one: "{{count}} 个版本",

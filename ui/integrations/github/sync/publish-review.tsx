@@ -48,9 +48,8 @@ interface PublishedFilesProps {
 /** Names each of them: nobody can take back what was published. */
 export function PublishedFiles({ files }: PublishedFilesProps) {
   const { t } = useTranslator("home");
-  const [secrets, others] = [true, false].map((wanted) =>
-    files.flatMap(({ path, hasSecrets }) => (hasSecrets === wanted ? revealAll(path) : [])),
-  ) as [string[], string[]];
+  const namesOf = (some: PublishedFilesProps["files"]) => revealAll(some.map(({ path }) => path));
+  const secrets = files.filter(({ hasSecrets }) => hasSecrets);
   return (
     <>
       {secrets.length > 0 && (
@@ -59,13 +58,13 @@ export function PublishedFiles({ files }: PublishedFilesProps) {
           title={t("integrations.github.publishesSecrets", { count: secrets.length })}
         >
           {t("integrations.github.secretsCanBeRead")}
-          <FileNames names={secrets} />
+          <FileNames names={namesOf(secrets)} />
         </Banner>
       )}
-      {others.length > 0 && (
+      {files.length > 0 && (
         <div>
-          {t("integrations.github.publishesFiles", { count: others.length })}
-          <FileNames names={others} />
+          {t("integrations.github.publishesFiles", { count: files.length })}
+          <FileNames names={namesOf(files)} />
         </div>
       )}
     </>

@@ -70,7 +70,7 @@ export function GitHubSyncPanel({ appId, linkedRepo, branch }: GitHubSyncPanelPr
       {banner?.kind === "success" && !hasNewerVersions && (
         <Status variant="ok">{banner.message}</Status>
       )}
-      {hasPushed && <UnpushedChangesNote appId={appId} />}
+      {(hasPushed || banner?.code === "NEEDS_REVIEW") && <UnpushedChangesNote appId={appId} />}
     </div>
   );
 }
