@@ -215,16 +215,16 @@ export const versions = sqliteTable(
     commitHash: text("commit_hash").notNull(),
     /** The point in time of the Neon database that belongs to the commit. */
     neonDbTimestamp: text("neon_db_timestamp"),
+    createdAt: createdAt(),
+    updatedAt: updatedAt(),
+    isFavorite: flag("is_favorite").notNull().default(false),
+    note: text("note"),
     /** The branch that told the time, and its latest transaction then. */
     neonDbOrigin: text("neon_db_origin", { mode: "json" }).$type<{
       projectId: string;
       branchId: string;
       transaction: string;
     }>(),
-    createdAt: createdAt(),
-    updatedAt: updatedAt(),
-    isFavorite: flag("is_favorite").notNull().default(false),
-    note: text("note"),
   },
   (table) => [uniqueIndex("versions_app_commit_unique").on(table.appId, table.commitHash)],
 );
