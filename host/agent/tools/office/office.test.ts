@@ -207,7 +207,7 @@ test.each([
     file: "contract.docx",
     changes: [
       { find: "beträgt 1.450,00 € **im Monat**", replace: "beträgt 1.500,00 € **im Monat**" },
-      { after_row: "Notdienst", cells: ["Anfahrt", "2", "45,00 €"] },
+      { after_row: "Notdienst", cells: ["**Anfahrt**", "2", "45,00 €"] },
       { find: "| Notdienst | 1 |", replace: "| Notdienst | 3 |" },
       { delete_row: "Ersatzteile" },
       { find: "30. September", replace: "31. Oktober" },
@@ -216,7 +216,7 @@ test.each([
     texts: [
       // The blank before the currency is still one that no line breaks at.
       "1.500,00\u00a0€ **im Monat.**",
-      "| Notdienst | 3 | 250,00 € |\n| Anfahrt | 2 | 45,00 € |\n\n",
+      "| Notdienst | 3 | 250,00 € |\n| **Anfahrt** | 2 | 45,00 € |\n\n",
       "Kündigung bis 31. Oktober.",
     ],
   },

@@ -22,8 +22,9 @@ test.each([
   ["**2. Term**", "**3. Term**", "**3. Term**"],
   ["2. Term", "2. Term\n3. End", "**2. Term**\n\n**3. End**"],
   ["**31. Dezember 2026**", "**1. Januar 2027**", "**1. Januar 2027**"],
-  ["2. Bake", "2. Bake\n3. Eat", "1. Mix\n2. Bake\n3. Eat"],
+  ["2. Bake", "2. Bake\n3. Eat", "2. Bake\n3. Eat"],
   ["- Figs", "- Figs\n- *Nuts*\n\nThat is all.", "- Figs\n- *Nuts*\n\nThat is all.\n\n1. Mix"],
+  ["  - Salt", "  - Salt\n  - Oil", "1. Mix\n  - Salt\n  - Oil\n2. Bake"],
   ["2*3*4 m", "2*3*5 m", "Size*: 2*3*5 m."],
   [": 2*3*4", ": - 5, not **2*3**", "Size*: - 5, not **2*3** m."],
   ["**2. Te", "**2. Fi", "**2. Firm**"],
@@ -36,6 +37,7 @@ test.each([
     words("Apples", false, bullet),
     words("Figs", false, bullet),
     words("Mix", false, counted),
+    words("Salt", false, { numbering: { reference: "list_1", level: 1 } }),
     words("Bake", false, counted),
     words("The end."),
   ];

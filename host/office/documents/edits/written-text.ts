@@ -95,7 +95,7 @@ export function readReplacement(
   { isMarked, lineMark }: Quote,
   isInLine: boolean,
 ): WrittenLine[] {
-  const content = markdown.trim();
+  const content = withoutIndent(markdown).trim();
   if (!content) return [{ runs: [{ text: markdown }] }];
   const [first = "", ...others] = content.split("\n");
   const isNumberAlone = others.length === 0 && /^\d+[.)]\s/.test(first);
@@ -111,10 +111,18 @@ export function readReplacement(
 
   const [start = "", end = ""] = [/^\s+/, /\s+$/].map((space) => space.exec(markdown)?.[0]);
   if (start.includes("\n")) said.unshift({ runs: [] });
-  else said[0]?.runs.unshift({ text: start });
+  // The room before the sign of a list is none of its text.
+  else if (!said[0]?.numbering) said[0]?.runs.unshift({ text: start });
   if (end.includes("\n")) said.push({ runs: [] });
   else said.at(-1)?.runs.push({ text: end });
   return said;
+}
+
+/** Of an item that was quoted with the room before it, as all of its lines have it. */
+function withoutIndent(markdown: string): string {
+  const lines = markdown.split("\n");
+  const rooms = lines.filter((line) => line.trim()).map((line) => line.search(/\S/));
+  return lines.map((line) => line.slice(Math.min(...rooms))).join("\n");
 }
 
 /** A word without a sign has lost the one that it had. The words of a heading never had any. */

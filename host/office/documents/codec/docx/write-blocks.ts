@@ -3,6 +3,7 @@
 import type {
   DocumentBlock,
   Paragraph,
+  Run,
   Table,
   TableCell,
   TableRow,
@@ -17,6 +18,7 @@ import {
   cellProperties,
   copyProperties,
   paragraphProperties,
+  runProperties,
   tableProperties,
   writeProperties,
 } from "./write-properties.ts";
@@ -93,12 +95,14 @@ export function writeParagraph(
   ]);
 }
 
-/** With the properties of another paragraph, and those of its last words. */
+/** With the properties of another paragraph, and those of its last words where a run says nothing else. */
 function writeLikeParagraph(model: XmlElement, paragraph: Paragraph, sectPr: string): string {
-  const format = child(readRuns(model).at(-1)?.element, "rPr");
-  return w("p", {}, copyProperties(child(model, "pPr"), { sectPr, pPrChange: "" }), [
-    runsOf(paragraph).map((run) => writeRun(run, format && outerXml(format))),
-  ]);
+  const last = readRuns(model).at(-1);
+  const old = { element: child(last?.element, "rPr"), asRead: runProperties(last?.run ?? {}) };
+  const write = (run: Run) =>
+    writeRun(run, writeProperties("rPr", runProperties({ ...last?.run, ...run }), old));
+  const properties = copyProperties(child(model, "pPr"), { sectPr, pPrChange: "" });
+  return w("p", {}, properties, runsOf(paragraph).map(write));
 }
 
 const removal = (element: XmlElement | undefined): Replacement[] =>
