@@ -6,7 +6,7 @@ const extensionsByKind = {
   svg: [".svg"],
   csv: [".csv", ".tsv"],
   xlsx: [".xlsx", ".xlsm"],
-  docx: [".docx"],
+  docx: [".docx", ".docm"],
   pptx: [".pptx", ".pptm"],
   pdf: [".pdf"],
   archive: [".zip", ".tar", ".gz", ".tgz", ".bz2", ".xz", ".7z", ".rar", ".jar"],

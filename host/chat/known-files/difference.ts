@@ -43,7 +43,11 @@ export async function readShownText(
 ): Promise<string | undefined> {
   const kind = officeKindOf(path);
   const bytes = kind && name !== null && (await readContent(name));
-  return bytes ? readOfficeText(kind, bytes).catch(() => undefined) : readPlainText(name);
+  if (!bytes) return readPlainText(name);
+  return readOfficeText(kind, bytes).then(
+    (text) => `${text}\n`,
+    () => undefined,
+  );
 }
 
 /** Undefined for what is no text, or was cleared away. */
