@@ -91,8 +91,6 @@ onEmptyMachine(
     await button("Try another API key").click();
     await saveKey("the-right-key");
 
-    // There is nothing to preview until the agent has changed the app.
-    await button("Show preview").waitFor();
     await button("Approve Plan").click();
     await page.getByText("The table is ready.").waitFor();
     await button("Hide preview").waitFor();

@@ -78,10 +78,15 @@ const tokenCountSchema = z.object({
 const chats: QueryInvalidationScope = { family: "chats" };
 const oneChat = (chatId: number): QueryInvalidationScope => ({ family: "chat", chatId });
 
-/** What stands in a composer and was not sent. */
+/** The host encrypts what stands in a field whose name begins so. */
+export const secretFieldPrefix = "secret ";
+
+/** What stands in a composer and was not sent, or in another field and was not saved. */
 const draftSchema = z.object({
-  /** Null for the composer of the home screen. */
+  /** Null for the composer of the home screen, and for a field that belongs to no chat. */
   chatId: z.number().nullable(),
+  /** Absent for a composer. The text of any other field is JSON. */
+  field: z.string().optional(),
   text: z.string(),
 });
 /** With the files of a queued prompt that an earlier run did not come to. */

@@ -8,6 +8,7 @@ import { broadcastToWindows, type EventTarget, safeSend } from "#bridge/host/bro
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
+import { readHostDraft, writeHostDraft } from "#host/core/host-drafts.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { updateApp } from "./app-records.ts";
 import { readRecord } from "./changes/record.ts";
@@ -19,12 +20,26 @@ interface ReviewedBlueprint extends AppBlueprint {
   approved: boolean;
 }
 
-/** What the model has wanted to build in each chat, the newest last. */
-const blueprintsByChat = new Map<number, ReviewedBlueprint[]>();
+const field = "blueprints";
+
+/** What the model has wanted to build in a chat, the newest last. */
+const readBlueprints = (chatId: number) =>
+  (readHostDraft(chatId, field) ?? []) as ReviewedBlueprint[];
 
 export function presentBlueprint(chatId: number, blueprint: AppBlueprint): void {
-  const former = blueprintsByChat.get(chatId) ?? [];
-  blueprintsByChat.set(chatId, [...former, { ...blueprint, approved: false }]);
+  const blueprints = [...readBlueprints(chatId), { ...blueprint, approved: false }];
+  writeHostDraft(chatId, field, blueprints);
+}
+
+function storeBlueprint(chatId: number, changed: ReviewedBlueprint): void {
+  const blueprints = readBlueprints(chatId).map((one) =>
+    one.requestId === changed.requestId ? changed : one,
+  );
+  writeHostDraft(chatId, field, blueprints);
+}
+
+export function approveBlueprint(chatId: number, blueprint: ReviewedBlueprint): void {
+  storeBlueprint(chatId, { ...blueprint, approved: true });
 }
 
 /** The newest one whose answer is in the chat: an undo takes that out, and a redo brings it back. */
@@ -35,7 +50,7 @@ export function findBlueprint(chatId: number): ReviewedBlueprint | undefined {
     .where(eq(messages.chatId, chatId))
     .all();
   const present = new Set(answers.map(({ requestId }) => requestId));
-  return blueprintsByChat.get(chatId)?.findLast(({ requestId }) => present.has(requestId));
+  return readBlueprints(chatId).findLast(({ requestId }) => present.has(requestId));
 }
 
 /** To be called when turns with these prompts are undone or come back: one may hold the approval. */
@@ -50,6 +65,7 @@ export async function followApproval(
   const blueprint = findBlueprint(chatId);
   if (!blueprint) return;
   blueprint.approved = type === "CARRIED_OUT";
+  storeBlueprint(chatId, blueprint);
   const { approved, ...data } = blueprint;
   if (approved) broadcastToWindows(appBlueprintEvents.approved.channel, { chatId });
   else broadcastToWindows(appBlueprintEvents.update.channel, { chatId, data });
@@ -92,6 +108,7 @@ export function changeBlueprint(
     return false;
   }
   change(blueprint);
+  storeBlueprint(chatId, blueprint);
   const { approved: _, ...data } = blueprint;
   for (const endpoint of windowRegistry.liveEndpoints())
     if (endpoint !== sender)

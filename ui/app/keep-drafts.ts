@@ -1,6 +1,8 @@
 import type { Draft } from "#bridge/contracts/chat.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { begunAtom } from "#ui/base/state/begun.ts";
 import { chatDraftInputsAtom } from "#ui/base/state/chats.ts";
+import { withEntry } from "#ui/base/state/collections.ts";
 import { homeChatInputValueAtom } from "#ui/base/state/composer.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { decodeAttachment } from "#ui/shared/chat-stream/attachments.ts";
@@ -14,23 +16,38 @@ import {
 /** The host writes a draft to the disk, so it does not get each key. */
 const pauseMs = 250;
 
-type Texts = ReadonlyMap<Draft["chatId"], string>;
+/** By what they are drafts of. */
+type Texts = ReadonlyMap<string, Draft>;
+
+const nameOf = ({ field = "", chatId }: Pick<Draft, "field" | "chatId">) => `${chatId} ${field}`;
 
 const join = (...texts: readonly (string | undefined)[]) => texts.filter(Boolean).join("\n\n");
 
 function readTexts(store: WindowStateStore): Texts {
-  const texts = new Map<Draft["chatId"], string>(store.get(chatDraftInputsAtom));
   // A prompt is safe only once the host has stored it.
-  for (const chatId of store.get(heldDraftsAtom).keys())
-    texts.set(chatId, readWholeDraft(store, chatId).text);
-  return texts.set(null, store.get(homeChatInputValueAtom));
+  const held = [...store.get(heldDraftsAtom).keys()].map(
+    (chatId) => [chatId, readWholeDraft(store, chatId).text] as const,
+  );
+  const prompts = new Map<Draft["chatId"], string>([...store.get(chatDraftInputsAtom), ...held]);
+  prompts.set(null, store.get(homeChatInputValueAtom));
+  const begun = [...store.get(begunAtom)].flatMap(([field, entries]) =>
+    [...entries].map(([chatId, value]) => ({ chatId, field, text: JSON.stringify(value) })),
+  );
+  const drafts = [...[...prompts].map(([chatId, text]) => ({ chatId, text })), ...begun];
+  return new Map(drafts.map((draft) => [nameOf(draft), draft]));
 }
 
 /** Brings back what was written before the page was loaded, in this run or in an earlier one. */
 export function showDrafts(store: WindowStateStore, drafts: readonly Draft[]): void {
   const texts = new Map<number, string>();
   const chatsWithFiles = new Set<number>();
-  for (const { chatId, text, attachments } of drafts) {
+  for (const { chatId, field, text, attachments } of drafts) {
+    if (field) {
+      const entries = store.get(begunAtom).get(field) ?? new Map<number | null, unknown>();
+      const next = withEntry(entries, chatId, JSON.parse(text) as unknown);
+      store.set(begunAtom, (all) => withEntry(all, field, next));
+      continue;
+    }
     if (chatId === null) store.set(homeChatInputValueAtom, (earlier) => join(earlier, text));
     else texts.set(chatId, join(texts.get(chatId), text));
     if (chatId === null || !attachments) continue;
@@ -52,17 +69,17 @@ export function keepDrafts(store: WindowStateStore): () => void {
     clearTimeout(timer);
     timer = undefined;
     const texts = readTexts(store);
-    for (const chatId of new Set([...kept.keys(), ...texts.keys()])) {
-      const text = texts.get(chatId) ?? "";
-      if (text !== (kept.get(chatId) ?? ""))
-        ipcClient.chat.saveDraft({ chatId, text }).catch(console.error);
+    for (const [name, draft] of new Map([...kept, ...texts])) {
+      const text = texts.get(name)?.text ?? "";
+      if (text !== (kept.get(name)?.text ?? ""))
+        ipcClient.chat.saveDraft({ ...draft, text }).catch(console.error);
     }
     kept = texts;
   };
   const saveSoon = () => {
     timer ??= window.setTimeout(save, pauseMs);
   };
-  const cells = [chatDraftInputsAtom, heldDraftsAtom, homeChatInputValueAtom];
+  const cells = [begunAtom, chatDraftInputsAtom, heldDraftsAtom, homeChatInputValueAtom];
   const ends = cells.map((cell) => store.sub(cell, saveSoon));
   addEventListener("pagehide", save);
   return () => {

@@ -26,7 +26,7 @@ test.for<[path: string, panel: SidebarPanel | null, showsChats: boolean]>([
   ["/settings", "settings", false],
   ["/templates", "library", false],
   ["/library/media", "library", false],
-  ["/providers/openai", null, false],
+  ["/providers/openai", "settings", false],
 ])("%s shows the panel %s, and chats: %s", ([path, panel, showsChats]) => {
   expect(sidebarPanelForPath(path)).toBe(panel);
   const place = { panel, path, selectedAppId: 2, defaultChatProjectId: 1 };

@@ -5,6 +5,9 @@ import { missionContracts } from "#bridge/contracts/mission.ts";
 import { type ScheduledTask, taskContracts } from "#bridge/contracts/task.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { renderWithToasts } from "#ui/base/test-support/with-toasts.tsx";
+import { RemoteMachineProvider } from "#ui/machines/remote-machine-provider.ts";
+import { ChatStreamProvider } from "#ui/shared/chat-stream/provider.ts";
+import { ChatHost } from "#ui/shared/chat-stream/test-support/test-chat-host.ts";
 import { AutomationPage } from "./automation-page.tsx";
 
 const task = (id: number): ScheduledTask => ({
@@ -30,6 +33,7 @@ const task = (id: number): ScheduledTask => ({
   updatedAt: new Date(0),
 });
 
+const chats = new ChatHost();
 let host: TestHost;
 let tasks: ScheduledTask[];
 
@@ -47,7 +51,13 @@ beforeEach(() => {
 });
 
 async function renderPage() {
-  const { screen } = await renderWithToasts(AutomationPage);
+  const { screen } = await renderWithToasts(() => (
+    <RemoteMachineProvider connection={chats}>
+      <ChatStreamProvider>
+        <AutomationPage />
+      </ChatStreamProvider>
+    </RemoteMachineProvider>
+  ));
   const click = (name: string) => screen.getByRole("button", { name, exact: true }).last().click();
   return { screen, click };
 }

@@ -3,7 +3,14 @@ import { ArrowUp, Square } from "lucide-react";
 import { IconButton, type IconButtonProps } from "#ui/kit/icon-button.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
-export function SendButton(props: { disabled: boolean; onClick: () => void }) {
+interface SendButtonProps {
+  disabled: boolean;
+  /** Why it is disabled. */
+  tooltip?: string;
+  onClick: () => void;
+}
+
+export function SendButton(props: SendButtonProps) {
   const { t } = useTranslator("chat");
   return (
     <TurnButton label={t("sendMessage")} {...props}>

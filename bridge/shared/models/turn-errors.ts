@@ -16,9 +16,18 @@ export const autoFindsNoModel = `${nothingToCall} supported by the 'auto' provid
 
 export const keyIsRefused = "The provider did not accept the key.";
 
+/** In the words of the providers, and of the system. */
+const usedUp = /quota|billing|credits?\b|insufficient (funds|balance)|rate limit/i;
+const unreachable =
+  /connection .*(lost|refused)|cannot connect|fetch failed|network|socket|overloaded|\bE(CONN\w+|NOTFOUND|TIMEDOUT|AI_AGAIN)\b|status 5\d\d/i;
+
 /** What would let the user go on with the same prompt. */
-export function remedyFor(error: string): "build-mode" | "other-model" | "connect" | undefined {
+export function remedyFor(
+  error: string,
+): "build-mode" | "other-model" | "connect" | "retry" | undefined {
   if (error.includes(withoutTools)) return "build-mode";
   if (error.includes(nothingToCall) || error.includes(keyIsRefused)) return "connect";
-  return [gone, withoutProvider].some((text) => error.includes(text)) ? "other-model" : undefined;
+  if ([gone, withoutProvider].some((text) => error.includes(text))) return "other-model";
+  if (usedUp.test(error)) return "other-model";
+  return unreachable.test(error) ? "retry" : undefined;
 }

@@ -4,7 +4,7 @@ import { broadcastFromSender } from "#bridge/host/broadcast.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { notFoundError } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { changeBlueprint, findBlueprint } from "../app-blueprints.ts";
+import { approveBlueprint, changeBlueprint, findBlueprint } from "../app-blueprints.ts";
 import { findChatAppId, updateApp } from "../app-records.ts";
 
 const log = createLogger("app_blueprint_handlers");
@@ -29,7 +29,7 @@ export function registerAppBlueprintHandlers(): void {
     const appId = findChatAppId(chatId);
     if (appId === undefined) log.warn(`Chat ${chatId} not found when clearing needsAppBlueprint`);
     else updateApp(appId, { needsAppBlueprint: false });
-    blueprint.approved = true;
+    approveBlueprint(chatId, blueprint);
     broadcastFromSender(sender, appBlueprintEvents.approved.channel, { chatId });
   });
 

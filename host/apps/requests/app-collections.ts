@@ -8,7 +8,12 @@ import { withUniqueValue } from "../unique-value.ts";
 /** Handles the requests on the groups that apps are kept in. */
 export function registerAppCollectionHandlers(): void {
   registerContractHandler(appCollectionContracts.list, () => {
-    const collections = db.select().from(appCollections).orderBy(asc(appCollections.name)).all();
+    const collections = db
+      .select()
+      .from(appCollections)
+      .all()
+      // The database would put "Zoo" before "apple", and "Äpfel" last.
+      .toSorted((a, b) => a.name.localeCompare(b.name));
     return collections.map((collection) => ({ ...collection, appIds: appIdsIn(collection.id) }));
   });
 

@@ -1,8 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { and, asc, eq, isNull, notInArray, notLike } from "drizzle-orm";
-import type { Draft } from "#bridge/contracts/chat.ts";
+import { and, asc, eq, isNull, ne, notInArray, notLike } from "drizzle-orm";
+import { type Draft, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { chats, db, drafts } from "#host/core/database/index.ts";
+import { hostSession } from "#host/core/host-drafts.ts";
+import { decryptSecret, encryptSecret } from "#host/core/settings/index.ts";
 
 interface QueuedPrompt {
   chatId: number;
@@ -14,9 +16,10 @@ interface QueuedPrompt {
 const findChat = (id: number) =>
   db.select({ id: chats.id }).from(chats).where(eq(chats.id, id)).get();
 
-const isOf = (windowSessionId: string, chatId: number | null) =>
+const isOf = (windowSessionId: string, { chatId, field = "" }: Pick<Draft, "chatId" | "field">) =>
   and(
     eq(drafts.windowSessionId, windowSessionId),
+    eq(drafts.field, field),
     chatId === null ? isNull(drafts.chatId) : eq(drafts.chatId, chatId),
   );
 
@@ -30,31 +33,58 @@ export function takeDrafts(windowSessionId: string, openWindows: readonly string
     .where(
       and(
         notInArray(drafts.windowSessionId, [windowSessionId, ...openWindows]),
+        ne(drafts.windowSessionId, hostSession),
         notLike(drafts.windowSessionId, `${queueSession}%`),
       ),
     )
     .run();
   return db
-    .select({ chatId: drafts.chatId, text: drafts.text, attachments: drafts.attachments })
+    .select({
+      chatId: drafts.chatId,
+      field: drafts.field,
+      text: drafts.text,
+      attachments: drafts.attachments,
+    })
     .from(drafts)
     .where(eq(drafts.windowSessionId, windowSessionId))
     .orderBy(asc(drafts.id))
     .all()
-    .map(({ attachments, ...draft }) => (attachments ? { ...draft, attachments } : draft));
+    .flatMap(({ chatId, field, text, attachments }) => {
+      if (field === "") return { chatId, text, ...(attachments && { attachments }) };
+      const opened = openField(field, text);
+      return opened === null ? [] : { chatId, field, text: opened };
+    });
+}
+
+const isSecret = (field: string) => field.startsWith(secretFieldPrefix);
+
+/** Null when the system's secret store can't read it any more. */
+function openField(field: string, text: string): string | null {
+  try {
+    return isSecret(field) ? decryptSecret(text) : text;
+  } catch {
+    return null;
+  }
 }
 
 export function saveDraft(
   windowSessionId: string,
-  { chatId, text, attachments = [] }: Draft,
+  { chatId, field = "", text, attachments = [] }: Draft,
 ): void {
   db.transaction(() => {
-    db.delete(drafts).where(isOf(windowSessionId, chatId)).run();
+    db.delete(drafts).where(isOf(windowSessionId, { chatId, field })).run();
     // The chat may have been deleted since.
     const isWanted = chatId === null || findChat(chatId) !== undefined;
     if (!isWanted || (text === "" && attachments.length === 0)) return;
     const files = attachments.length > 0 ? { attachments } : {};
     db.insert(drafts)
-      .values({ windowSessionId, chatId, text, ...files })
+      .values({
+        windowSessionId,
+        chatId,
+        field,
+        text: isSecret(field) ? encryptSecret(text) : text,
+        ...files,
+      })
       .run();
   });
 }
@@ -62,7 +92,7 @@ export function saveDraft(
 /** To be called with the transaction that stores a prompt: after a kill it is found in one place. */
 export function forgetStoredPrompt(chatId: number, prompt: string): void {
   db.delete(drafts)
-    .where(and(eq(drafts.chatId, chatId), eq(drafts.text, prompt)))
+    .where(and(eq(drafts.chatId, chatId), eq(drafts.field, ""), eq(drafts.text, prompt)))
     .run();
 }
 

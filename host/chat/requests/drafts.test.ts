@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
-import { chatContracts } from "#bridge/contracts/chat.ts";
+import { chatContracts, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import { TestWindow } from "#bridge/host/test-support/test-doubles.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
-import { db } from "#host/core/database/index.ts";
+import { db, drafts } from "#host/core/database/index.ts";
 import { setWindowInfrastructure } from "#host/core/windows/window-infrastructure.ts";
 import { forgetStoredPrompt } from "../records/drafts.ts";
 import { startChatTestHost } from "./test-support/test-host.ts";
@@ -38,6 +38,18 @@ test("a window gets its drafts back, and those of a window that was closed", asy
     ...own,
     { chatId: 2, text: "Elsewhere" },
   ]);
+
+  const begun = { chatId: null, field: `${secretFieldPrefix}key`, text: '"sk-1"' };
+  await window.request(saveDraft, begun);
+  expect(
+    db
+      .select()
+      .from(drafts)
+      .all()
+      .map(({ text }) => text),
+  ).not.toContain(begun.text);
+  expect(await window.request(getDrafts, undefined)).toContainEqual(begun);
+  await window.request(saveDraft, { ...begun, text: "" });
 
   forgetStoredPrompt(2, "Else");
   forgetStoredPrompt(1, "Half a thought");

@@ -99,7 +99,8 @@ test("returns both texts of each changed file, but no binary or huge ones", asyn
 
 test("compares a renamed file with its old text, and refuses a path outside the app", async () => {
   const text = "one\ntwo\nthree\n";
-  const app = host.addApp({ "old.txt": text });
+  const app = host.addApp({ "old.txt": text, "picture.png": "\0first" });
+  app.write({ "picture.png": "\0second" });
   app.git("mv", "old.txt", "new.txt");
   app.write({ "new.txt": `${text}four\n` });
   const diffOf = (filePath: string) =>
@@ -110,6 +111,8 @@ test("compares a renamed file with its old text, and refuses a path outside the 
     oldContent: text,
     newContent: `${text}four\n`,
   });
+  const notShown = "<binary file not shown>";
+  expect(await diffOf("picture.png")).toMatchObject({ oldContent: notShown, newContent: notShown });
   expect((await diffOf("packages/")).newContent).toBe("<files of new folder not shown>");
   await expect(diffOf("../secret")).rejects.toThrow("Invalid file path");
 });

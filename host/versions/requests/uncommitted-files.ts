@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { validationError } from "#bridge/shared/errors.ts";
+import { ErrorKind, isVelkrinStudioError, validationError } from "#bridge/shared/errors.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
 import { safeJoin } from "#host/base/safe-paths.ts";
@@ -10,7 +10,11 @@ import { gitFileAtCommit } from "#host/git/history.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import { findRenamedFrom, listUncommittedFiles } from "#host/git/uncommitted.ts";
 import type { VersionPreviewCoordinator } from "../actor/coordinator.ts";
-import { displayableFileContent, maxDisplayedBytes } from "../displayable-content.ts";
+import {
+  binaryNotShown,
+  displayableFileContent,
+  maxDisplayedBytes,
+} from "../displayable-content.ts";
 import { hasRepository } from "../repository.ts";
 import { noticeChange } from "./outside-changes.ts";
 
@@ -46,7 +50,10 @@ export function registerUncommittedFiles(previews: VersionPreviewCoordinator): v
       };
     const [oldText, newText] = await Promise.all([
       readCommitted(path, input.filePath),
-      readCurrent(path, input.filePath).catch(() => ""),
+      // A picture is no text; else the file is gone.
+      readCurrent(path, input.filePath).catch((error: unknown) =>
+        isVelkrinStudioError(error) && error.kind === ErrorKind.Validation ? binaryNotShown : "",
+      ),
     ]);
     return {
       path: input.filePath,

@@ -179,7 +179,7 @@ test("the browser comes forward when the agent opens a page in it, and not befor
   report("browser_go_to_url");
   await expect.element(screen.getByText("The web")).toBeVisible();
 
-  await screen.getByRole("button", { name: "Chats" }).click();
+  await screen.getByRole("button", { name: "App" }).click();
   await expect.element(screen.getByRole("img", { name: "Browser active" })).toBeVisible();
   await expect.element(screen.getByText("The app")).toBeVisible();
 

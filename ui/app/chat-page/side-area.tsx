@@ -49,7 +49,7 @@ export const SideArea = memo(function SideArea({
           aria-pressed={!showsBrowser}
           onClick={() => showsBrowser && setBrowserTab("behind")}
         >
-          {t("app.chatPage.chats")}
+          {isChatProject ? t("app.chatPage.files") : t("app.chatPage.app")}
         </Button>
         <Button
           variant="ghost"

@@ -12,7 +12,7 @@ import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import { useAction } from "../use-action.ts";
 import type { OpenState } from "../use-dialog-subject.ts";
-import { keptFieldsAtom, useForm } from "../use-form.ts";
+import { useForm } from "#ui/shared/use-form.ts";
 import { noProject, useProjects } from "../use-projects.ts";
 
 const emptyMissionForm = {
@@ -37,8 +37,6 @@ const entriesOf = (text: string) =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-const newMissionAtom = keptFieldsAtom<typeof emptyMissionForm>();
-
 interface NewMissionDialogProps extends OpenState {
   /** Chosen at first. */
   projectId: number;
@@ -50,10 +48,7 @@ export function NewMissionDialog(props: NewMissionDialogProps) {
 
 function Content({ projectId, ...dialog }: NewMissionDialogProps) {
   const { t } = useTranslator("home");
-  const { form, change, forget } = useForm(
-    () => ({ ...emptyMissionForm, projectId }),
-    newMissionAtom,
-  );
+  const { form, change, forget } = useForm(() => ({ ...emptyMissionForm, projectId }), "mission");
   const projects = useProjects();
   const create = useAction(ipcClient.mission.createMission, {
     success: t("automation.missions.autonomousMissionCreated"),

@@ -12,7 +12,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { OptionalLabel } from "../optional-label.tsx";
 import type { OpenState } from "../use-dialog-subject.ts";
 import { useAction } from "../use-action.ts";
-import { keptFieldsAtom, useForm } from "../use-form.ts";
+import { useForm } from "#ui/shared/use-form.ts";
 import { noProject } from "../use-projects.ts";
 import { plannerColumns } from "./board.ts";
 import { priorityOptions } from "./priority-options.ts";
@@ -36,8 +36,6 @@ function formOf(draft: CardDraft) {
 }
 
 type Form = ReturnType<typeof formOf>;
-
-const newCardAtom = keptFieldsAtom<Form>();
 
 function saveCard(taskId: number | undefined, form: Form, opened: Form) {
   const fields = {
@@ -65,7 +63,7 @@ function Content({ draft, ...dialog }: CardFormDialogProps) {
   const isNew = draft.id === undefined;
   const projects = useBoardProjectOptions();
   const [opened] = useState(() => formOf(draft));
-  const { form, change, forget } = useForm(() => opened, isNew ? newCardAtom : null);
+  const { form, change, forget } = useForm(() => opened, isNew ? "planner-card" : null);
   const onSaved = () => {
     forget();
     dialog.onOpenChange(false);

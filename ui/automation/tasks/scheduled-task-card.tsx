@@ -10,11 +10,14 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { onFirstClick } from "#ui/kit/first-click.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { Spinner } from "#ui/kit/spinner.tsx";
 import { useApps } from "#ui/base/data/use-apps.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useTime } from "#ui/base/hooks/use-now.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { isChatStreamActive } from "#ui/shared/chat-stream/manager.ts";
+import { useChatStreamState } from "#ui/shared/chat-stream/state-hooks.ts";
 import { useIsWaitingForUser } from "#ui/shared/user-input/use-user-input.ts";
 import { useAction } from "../use-action.ts";
 import { useOpenChat } from "../use-open-chat.ts";
@@ -33,6 +36,9 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
   const project = useApps().apps.find(({ id }) => id === task.projectId);
   const lastRun = useTime((now) => t(lastRunLabel(task.lastRunAt, now)));
   const isAsking = useIsWaitingForUser(task.lastChatId);
+  const lastRunTurn = useChatStreamState(task.lastChatId);
+  const isRunning =
+    task.lastStatus === "running" || (lastRunTurn !== null && isChatStreamActive(lastRunTurn));
   const hasFailed = task.lastStatus === "failed";
   const waitsForApproval = task.lastStatus === "needs_approval" && !task.enabled;
   return (
@@ -60,6 +66,11 @@ export function ScheduledTaskCard(props: ScheduledTaskCardProps) {
                   {project.type === "chat"
                     ? t("automation.tasks.codeless")
                     : t("automation.tasks.code")}
+                </Badge>
+              )}
+              {isRunning && !isAsking && (
+                <Badge>
+                  <Spinner /> {t("automation.tasks.running")}
                 </Badge>
               )}
               {isAsking && <Badge variant="ask">{t("chat:waitingForYou")}</Badge>}
@@ -109,15 +120,14 @@ function TaskActions({ task, onEdit, onDelete }: ScheduledTaskCardProps) {
       >
         <Zap />
       </IconButton>
-      {lastChatId !== null && (
-        <IconButton
-          size="sm"
-          label={t("automation.tasks.openLatestRun")}
-          onClick={() => openChat(lastChatId)}
-        >
-          <MessageSquare />
-        </IconButton>
-      )}
+      <IconButton
+        size="sm"
+        label={t("automation.tasks.openLatestRun")}
+        disabled={lastChatId === null}
+        onClick={() => lastChatId !== null && openChat(lastChatId)}
+      >
+        <MessageSquare />
+      </IconButton>
       <IconButton
         size="sm"
         label={enabled ? t("automation.tasks.pause") : t("automation.tasks.resume")}

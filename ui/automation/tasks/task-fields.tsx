@@ -14,7 +14,7 @@ import {
 } from "#ui/base/data/use-language-models.ts";
 import { useMcpServers } from "#ui/base/data/use-mcp-servers.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
-import { keptFieldsAtom, useForm } from "../use-form.ts";
+import { useForm } from "#ui/shared/use-form.ts";
 import { noProject } from "../use-projects.ts";
 import {
   presetToScheduleMinutes,
@@ -39,11 +39,9 @@ function formOf(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
   };
 }
 
-const newTaskAtom = keptFieldsAtom<ReturnType<typeof formOf>>();
-
 export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
   const { t } = useTranslator("home");
-  const { form, change, forget } = useForm(() => formOf(task, presets), task ? null : newTaskAtom);
+  const { form, change, forget } = useForm(() => formOf(task, presets), task ? null : "task");
   const fields = {
     title: form.title.trim(),
     prompt: form.prompt.trim(),

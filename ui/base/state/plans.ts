@@ -1,6 +1,6 @@
 import { atom } from "jotai";
+import { begunByChatAtom } from "./begun.ts";
 import { withEntry } from "./collections.ts";
-import { reloadAtom } from "./reload-atom.ts";
 
 export interface ChatPlan {
   /** Markdown. */
@@ -32,7 +32,7 @@ export interface PlanAnnotation {
 
 export type PlanAnnotations = ReadonlyMap<number, readonly PlanAnnotation[]>;
 
-export const planAnnotationsAtom = reloadAtom<readonly PlanAnnotation[]>("plan-comments");
+export const planAnnotationsAtom = begunByChatAtom<readonly PlanAnnotation[]>("plan-comments");
 
 /** The chats whose model has been sent comments and still answers them. */
 export const answeringPlanCommentsAtom = atom<ReadonlySet<number>>(new Set<number>());

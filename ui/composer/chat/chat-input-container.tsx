@@ -9,6 +9,7 @@ import { useChatConsents } from "#ui/shared/user-input/use-user-input.ts";
 import { useChatModeSelection } from "#ui/base/data/use-chat-mode-selection.ts";
 import { useChatState } from "#ui/base/hooks/use-chat-state.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
+import { showInfo } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useAttachments } from "../attachments/use-attachments.ts";
 import { ComposerFrame } from "../composer-frame.tsx";
@@ -60,6 +61,10 @@ export function ChatInputContainer({ chatId }: { chatId: number }) {
 
   const submit = () => {
     if (files.pendingFiles) return;
+    if (isSendBlocked) {
+      showInfo(t("composer.chat.decideFirst"));
+      return;
+    }
     void dictation.recorder.stop();
     void submitChatMessage();
   };

@@ -49,7 +49,6 @@ export function ChatInputRow({
       placeholder={t("askVelkrinStudioToBuild")}
       excludeCurrentApp
       disabled={disabled}
-      disableSendButton={isSendBlocked}
       messageHistory={messageHistory}
       className="pb-1 pl-3"
     >
@@ -57,7 +56,11 @@ export function ChatInputRow({
       {isStreaming ? (
         <StopButton onClick={onCancel} />
       ) : (
-        <SendButton disabled={!hasContent || isSendBlocked} onClick={onSubmit} />
+        <SendButton
+          disabled={!hasContent || isSendBlocked}
+          tooltip={isSendBlocked ? t("composer.chat.decideFirst") : undefined}
+          onClick={onSubmit}
+        />
       )}
     </ChatInputEditor>
   );

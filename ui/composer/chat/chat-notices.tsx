@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useAtomValue } from "jotai";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { useOpenNewChat } from "#ui/base/chat-tabs/use-open-new-chat.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
@@ -30,7 +30,6 @@ export function ChatNotices({ chatId, error }: { chatId: number; error: string |
           />
         </ChatErrorBanner>
       )}
-      {proposal.isLoading && <LoadingProposal />}
       {proposal.error && (
         <p className="text-small text-danger">
           {t("errorLoadingProposal", { message: proposal.error.message })}
@@ -38,19 +37,6 @@ export function ChatNotices({ chatId, error }: { chatId: number; error: string |
       )}
     </>
   );
-}
-
-/** Most proposals load sooner, and a line that flashes would move the messages. */
-const quickLoadMs = 300;
-
-function LoadingProposal() {
-  const { t } = useTranslator("chat");
-  const [isSlow, setSlow] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setSlow(true), quickLoadMs);
-    return () => clearTimeout(timer);
-  }, []);
-  return isSlow && <p className="text-small text-3">{t("loadingProposal")}</p>;
 }
 
 function useStartNewChat(fromChatId: number): () => Promise<void> {

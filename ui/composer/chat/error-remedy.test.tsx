@@ -17,6 +17,7 @@ test.each<[string, string, object, Catalog?]>([
   ["Too long", "Start new chat", {}],
   [needsBuildMode("gemma3"), "Switch to Build mode", { chatMode: "build" }],
   [autoFindsNoModel, "Connect a model", {}],
+  ["You exceeded your current quota.", "Use Free", { modelSelection: { name: "free" } }],
   [modelIsGone("auto"), "Use Free", { modelSelection: { name: "free" } }],
   [
     providerIsGone("auto"),

@@ -29,7 +29,9 @@ export function CodebaseContextDialog({ appId, open, ...dialog }: CodebaseContex
   const isSmart =
     Boolean(settings?.providerSettings.auto?.apiKey) &&
     settings?.enableProSmartFilesContextMode !== false;
-  const size = result ? t("composer.context.codebaseSize", { tokens: result.codebaseTokens }) : "";
+  // The agent is sent none of it.
+  const tokens = result?.codebaseTokens ?? 0;
+  const size = tokens > 0 ? t("composer.context.codebaseSize", { tokens }) : "";
   const hint = isSmart
     ? t("composer.context.withSmartContextVelkrinstudio")
     : t("composer.context.buildModeSendsAll", { size });

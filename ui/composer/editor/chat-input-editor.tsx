@@ -34,8 +34,6 @@ interface ChatInputEditorProps {
   /** Shown after the placeholder, and not read out. */
   placeholderSuffix?: ReactNode;
   disabled?: boolean;
-  /** Enter does not submit. */
-  disableSendButton?: boolean;
   /** Earlier prompts, newest first. */
   messageHistory?: readonly string[];
   /** For the whole row. Its least height is that of the editable area. */
@@ -103,7 +101,6 @@ function Editor({
   excludeCurrentApp = false,
   placeholder,
   placeholderSuffix,
-  disableSendButton = false,
   messageHistory = noHistory,
   className,
   children,
@@ -120,7 +117,7 @@ function Editor({
     // While an input method composes a word, the keys are its own.
     if (event.isComposing) return true;
     if (!menu.handleKey(event)) {
-      if (event.key !== "Enter" || event.shiftKey || disableSendButton) return false;
+      if (event.key !== "Enter" || event.shiftKey) return false;
       // After the editor's own update, so that the last typed character is part of the text.
       queueMicrotask(onSubmit);
     }

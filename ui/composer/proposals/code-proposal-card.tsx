@@ -12,6 +12,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import { revealHidden } from "#ui/shared/user-input/consent-preview.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
 import { useIsNoticed } from "#ui/shared/user-input/use-is-noticed.ts";
+import { truncateAtWord } from "#ui/shared/text.ts";
 import { ProposalDetails } from "./proposal-details.tsx";
 import { useProposalDecision } from "./use-proposal.ts";
 
@@ -43,7 +44,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
         <Chevron open={isOpen} className="mt-0.5" />
         <span className="min-w-0 flex-1">
           <span className={cn("block font-semibold wrap-anywhere", !isOpen && "truncate")}>
-            {isOpen ? title : `${title.slice(0, closedTitleLength)}...`}
+            {isOpen ? title : truncateAtWord(title, closedTitleLength)}
           </span>
           <span className="block text-small text-2">
             {summarizeChanges(t, proposal) || t("noChanges")}

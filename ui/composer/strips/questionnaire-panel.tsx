@@ -1,6 +1,6 @@
-import { useAtom } from "jotai";
+import { useAtom, useAtomValue, useStore } from "jotai";
 import { ArrowLeft, ArrowRight, MessageCircleQuestion, Send, X } from "lucide-react";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { UserInputQuestion } from "#bridge/contracts/user-input.ts";
 import { Button } from "#ui/kit/button.tsx";
@@ -22,15 +22,18 @@ import {
   offeredOptions,
 } from "./questionnaire-answers.ts";
 import { askingStrip } from "#ui/shared/user-input/asking-strip.ts";
+import { restoreDraft } from "#ui/shared/drafts.ts";
+import { useStoreSelector } from "#ui/base/hooks/store-hooks.ts";
 import { isUserBusy } from "#ui/base/main-content.ts";
-import { withEntry } from "#ui/base/state/collections.ts";
-import { reloadAtom } from "#ui/base/state/reload-atom.ts";
+import { begunByChatAtom } from "#ui/base/state/begun.ts";
+import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { StripToggle } from "./strip.tsx";
 
 /** Puts the agent's questions to the user one at a time, and sends all answers at once. */
 export function QuestionnairePanel({ chatId }: { chatId: number }) {
   const questionnaire = usePendingQuestionnaires().get(chatId);
+  useLeftAnswers(chatId, questionnaire?.requestId);
   return questionnaire && <Questionnaire key={questionnaire.requestId} {...questionnaire} />;
 }
 
@@ -42,10 +45,32 @@ interface Entries {
   /** The question that is shown. */
   index: number;
   drafts: Readonly<Record<string, DraftAnswer>>;
+  /** By the same ids. */
+  questions?: Readonly<Record<string, string>>;
+  isSent?: boolean;
 }
 
 /** The user may look something up in another chat before he answers. */
-const entriesAtom = reloadAtom<Entries>("questionnaires");
+const entriesAtom = begunByChatAtom<Entries>("questionnaires");
+
+/** Nobody may ask any more, as after a quit. Then what the user has answered goes into the composer. */
+function useLeftAnswers(chatId: number, askedId: string | undefined): void {
+  const store = useStore();
+  const isLoaded = useStoreSelector(useUserInputRequestStore(), (all) => all.isLoaded);
+  const entries = useAtomValue(entriesAtom).get(chatId);
+  const left = isLoaded && entries?.requestId !== askedId ? entries : undefined;
+  useEffect(() => {
+    if (!left) return;
+    store.set(entriesAtom, (all) => withoutEntry(all, chatId));
+    const { drafts, questions = {}, isSent } = left;
+    const answers = Object.entries(drafts).filter(([, draft]) => answerText(draft) !== "");
+    const text = answers.map(([id, draft]) =>
+      `${questions[id] ?? ""}\n${answerText(draft)}`.trim(),
+    );
+    if (!isSent && text.length > 0)
+      restoreDraft(store, chatId, { text: text.join("\n\n"), attachments: [] });
+  }, [store, chatId, left]);
+}
 
 function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQuestionnaire) {
   const { t } = useTranslator("chat");
@@ -60,7 +85,10 @@ function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQu
   if (!question) return null;
 
   const enter = (changes: Partial<Entries>) =>
-    setAllEntries((all) => withEntry(all, chatId, { ...entries, ...changes }));
+    setAllEntries((all) => {
+      const asked = Object.fromEntries(questions.map((one) => [one.id, one.question]));
+      return withEntry(all, chatId, { ...entries, ...changes, questions: asked });
+    });
   const showQuestion = (next: number) => {
     flushSync(() => enter({ index: next }));
     fields.current?.querySelector<HTMLElement>(answerControls)?.focus();
@@ -71,13 +99,16 @@ function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQu
   const isLast = index === questions.length - 1;
   const canAdvance = !isRequired || answerText(draftOf(question)) !== "";
 
-  const respond = (answers: Record<string, string> | null) =>
-    void requests.respond(requestId, { kind: "questionnaire", answers });
+  const respond = async (answers: Record<string, string> | null) => {
+    enter({ isSent: true });
+    if (!(await requests.respond(requestId, { kind: "questionnaire", answers })))
+      enter({ isSent: false });
+  };
   const advance = () => {
     if (!canAdvance) return;
     if (!isLast) showQuestion(index + 1);
     else
-      respond(
+      void respond(
         Object.fromEntries(
           questions.map((one) => [one.id, answerText(draftOf(one)) || "(no answer)"]),
         ),
@@ -125,7 +156,7 @@ function Questionnaire({ chatId, requestId, questions, isResponding }: PendingQu
           size="sm"
           label={t("composer.strips.dismissQuestionnaire")}
           disabled={isResponding}
-          onClick={() => respond(null)}
+          onClick={() => void respond(null)}
         >
           <X />
         </IconButton>

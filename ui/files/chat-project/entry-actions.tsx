@@ -18,7 +18,8 @@ export function EntryButtons({
 }) {
   const { t } = useTranslator("home");
   return (
-    <>
+    // In a narrow list they would leave no room for the name; the context menu has the same.
+    <span className="contents @max-menu:hidden">
       {isDirectory && (
         <IconButton
           size="xs"
@@ -38,7 +39,7 @@ export function EntryButtons({
       <IconButton size="xs" label={t("common:delete")} onClick={() => actions.delete(path)}>
         <Trash2 />
       </IconButton>
-    </>
+    </span>
   );
 }
 

@@ -9,16 +9,30 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 
 interface EnvVarFormProps {
   initial?: EnvVar;
+  /** What stood in the form before the user looked at something else. */
+  begun?: EnvVar;
+  onChange: (entry: EnvVar) => void;
   takenKeys: string[];
   isSaving: boolean;
   onSave: (entry: EnvVar) => void;
   onCancel: () => void;
 }
 
-export function EnvVarForm({ initial, takenKeys, isSaving, onSave, onCancel }: EnvVarFormProps) {
+export function EnvVarForm({
+  initial,
+  begun = initial,
+  onChange,
+  takenKeys,
+  isSaving,
+  onSave,
+  onCancel,
+}: EnvVarFormProps) {
   const { t } = useTranslator("home");
-  const [key, setKey] = useState(initial?.key ?? "");
-  const [value, setValue] = useState(initial?.value ?? "");
+  const [{ key, value }, setEntry] = useState(begun ?? { key: "", value: "" });
+  const change = (changes: Partial<EnvVar>) => {
+    setEntry({ key, value, ...changes });
+    onChange({ key, value, ...changes });
+  };
 
   const save = () => {
     const entry = { key: key.trim(), value: value.trim() };
@@ -42,19 +56,23 @@ export function EnvVarForm({ initial, takenKeys, isSaving, onSave, onCancel }: E
           autoFocus
           placeholder={t("integrations.configure.eGApiUrl")}
           value={key}
-          onValueChange={setKey}
+          onValueChange={(next) => change({ key: next })}
         />
       </Field>
       <Field label={t("integrations.configure.value")} className="min-w-0">
         {/* A text field would drop the line breaks of a private key. */}
         {initial?.value.includes("\n") ? (
-          <TextArea mono value={value} onChange={(event) => setValue(event.target.value)} />
+          <TextArea
+            mono
+            value={value}
+            onChange={(event) => change({ value: event.target.value })}
+          />
         ) : (
           <TextField
             mono
             placeholder={t("integrations.configure.httpsApiExampleCom")}
             value={value}
-            onValueChange={setValue}
+            onValueChange={(next) => change({ value: next })}
           />
         )}
       </Field>

@@ -1,11 +1,14 @@
 import { useNavigate } from "@tanstack/react-router";
 import { ArrowRight, Eye, EyeOff, Pencil, Plus, Trash2 } from "lucide-react";
+import { useAtom } from "jotai";
 import { useState } from "react";
+import { secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { IntegrationCard } from "../integration-card.tsx";
 import { EnvVarForm } from "./env-var-form.tsx";
@@ -16,19 +19,31 @@ export function LocalEnvVarsEditor({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   const navigate = useNavigate();
   const { keys, error, change, isSaving } = useEnvVars(appId);
-  const [isAdding, setAdding] = useState(false);
-  const [editedKey, setEditedKey] = useState<string>();
+  const [begunAtom] = useState(() =>
+    begunFieldAtom<EnvVar & { from?: string }>(`${secretFieldPrefix}env-var ${appId}`),
+  );
+  const [begun, setBegun] = useAtom(begunAtom);
+  const [isAdding, setAdding] = useState(begun !== undefined && begun.from === undefined);
+  const [editedKey, setEditedKey] = useState(begun?.from);
   const editedValue = useEnvVarValue({ appId, key: editedKey ?? "" }, editedKey !== undefined);
 
-  const renderForm = (close: () => void, initial?: EnvVar) => (
-    <EnvVarForm
-      initial={initial}
-      takenKeys={keys?.filter((key) => key !== initial?.key) ?? []}
-      isSaving={isSaving}
-      onSave={(to) => change({ from: initial?.key, to }, { onSuccess: close })}
-      onCancel={close}
-    />
-  );
+  const renderForm = (hide: () => void, initial?: EnvVar) => {
+    const close = () => {
+      setBegun(undefined);
+      hide();
+    };
+    return (
+      <EnvVarForm
+        initial={initial}
+        begun={begun?.from === initial?.key ? begun : undefined}
+        onChange={(entry) => setBegun({ ...entry, from: initial?.key })}
+        takenKeys={keys?.filter((key) => key !== initial?.key) ?? []}
+        isSaving={isSaving}
+        onSave={(to) => change({ from: initial?.key, to }, { onSuccess: close })}
+        onCancel={close}
+      />
+    );
+  };
 
   return (
     <IntegrationCard

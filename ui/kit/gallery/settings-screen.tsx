@@ -155,8 +155,8 @@ function GeneralSettings() {
       {rows.slice(0, 2)}
       <SettingRow
         htmlFor="auto-update"
-        label="Auto-update app"
-        description="This will automatically update the app when new versions are available."
+        label="Check for updates"
+        description="Looks for new versions and notes them in the log. Nothing is installed by itself."
       >
         <Switch id="auto-update" defaultChecked />
       </SettingRow>

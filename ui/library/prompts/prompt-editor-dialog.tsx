@@ -31,7 +31,7 @@ export function PromptEditorDialog({
   const { t } = useTranslator("home");
   const { createPrompt, updatePrompt } = usePrompts();
   const source = prompt ?? prefill;
-  const [draft, change] = useDraft(
+  const [draft, change, forget] = useDraft(
     {
       title: source?.title ?? "",
       description: source?.description ?? "",
@@ -39,6 +39,7 @@ export function PromptEditorDialog({
       slug: prompt?.slug ?? "",
     },
     open,
+    source ? null : "library-prompt",
   );
   // Only a stored slug can be invalid: the field takes no such change.
   const isSlugValid = promptSlugPattern.test(draft.slug);
@@ -54,7 +55,10 @@ export function PromptEditorDialog({
       if (prompt) await updatePrompt({ ...fields, id: prompt.id, slug: draft.slug || null });
       else await createPrompt({ ...fields, slug: draft.slug || undefined });
     },
-    onSuccess: () => onOpenChange(false),
+    onSuccess() {
+      forget();
+      onOpenChange(false);
+    },
   });
 
   return (

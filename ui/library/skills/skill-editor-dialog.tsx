@@ -22,7 +22,15 @@ const emptySkillDraft: SkillDraft = { name: "", description: "", instructions: "
 
 export function SkillEditorDialog({ open, onOpenChange, skill }: SkillEditorDialogProps) {
   const { t } = useTranslator("home");
-  const [draft, change] = useDraft<SkillDraft>(skill ?? emptySkillDraft, open);
+  const [draft, change, forget] = useDraft<SkillDraft>(
+    skill ?? emptySkillDraft,
+    open,
+    skill ? null : "skill",
+  );
+  const close = () => {
+    forget();
+    onOpenChange(false);
+  };
   const saving = useSaveSkill(skill);
   const saveLabel = skill ? t("library.skills.saveChanges") : t("library.skills.createSkill");
 
@@ -34,7 +42,7 @@ export function SkillEditorDialog({ open, onOpenChange, skill }: SkillEditorDial
     };
     if (Object.values(fields).includes(""))
       showError(t("library.skills.nameDescriptionInstructionsAll"));
-    else saving.mutate(fields, { onSuccess: () => onOpenChange(false) });
+    else saving.mutate(fields, { onSuccess: close });
   };
 
   return (

@@ -8,6 +8,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { chatInputValueAtom } from "#ui/base/state/chats.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { truncateAtWord } from "#ui/shared/text.ts";
 import { formatConsoleTime, plainLogText } from "./log-text.ts";
 
 const collapsedLength = 300;
@@ -57,7 +58,7 @@ export const ConsoleEntryRow = memo(function ConsoleEntryRow({
       {sourceName && <Badge className="max-w-xs truncate">{sourceName}</Badge>}
       {showsType && <Badge hue="purple">{t(`preview.console.types.${type}`)}</Badge>}
       <span className="min-w-0 grow basis-1/2 whitespace-pre-wrap wrap-anywhere">
-        {isLong && !isExpanded ? `${message.slice(0, collapsedLength)}...` : message}
+        {isLong && !isExpanded ? truncateAtWord(message, collapsedLength) : message}
         {isLong && (
           <button
             type="button"

@@ -11,6 +11,7 @@ import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { truncateAtWord } from "#ui/shared/text.ts";
 import { lastServerErrors } from "./startup-log.ts";
 
 const summaryLength = 250;
@@ -101,5 +102,5 @@ function FixButton({ message, source }: PreviewError) {
 
 function summarize(message: string): string {
   const [line = ""] = message.split("\n", 1);
-  return line.length > summaryLength ? `${line.slice(0, summaryLength)}...` : line;
+  return truncateAtWord(line, summaryLength);
 }

@@ -7,6 +7,7 @@ import { MarkdownText } from "#ui/shared/markdown-text.tsx";
 import { SecurityLevelBadge } from "#ui/shared/security-level.tsx";
 import { withMember, withoutMember } from "#ui/base/state/collections.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { truncateAtWord } from "#ui/shared/text.ts";
 import { type ReviewedFinding, securityFindingKey, sortByLevel } from "./findings.ts";
 import { SecurityFindingActions } from "./fix-buttons.tsx";
 import type { SecurityFixes } from "./use-security-fixes.ts";
@@ -102,7 +103,7 @@ function FindingRow({ finding, fixes, onOpen }: FindingProps & { onOpen(): void 
         <div className="group relative pt-0.5">
           <MarkdownText text={title} className="text-ui font-medium" />
           <MarkdownText
-            text={isCut ? `${description.slice(0, excerptLength)}...` : description}
+            text={isCut ? truncateAtWord(description, excerptLength) : description}
             className="text-ui text-2"
           />
           {isCut && (

@@ -1,4 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useAtom } from "jotai";
 import { useState } from "react";
 import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
@@ -8,6 +9,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { TextArea } from "#ui/kit/text-area.tsx";
 import { appFileContentQuery } from "#ui/base/data/use-app-file-content.ts";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { showError, showSuccess, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { richText } from "#ui/base/translations/rich-text.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -29,16 +31,15 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
   const queryClient = useQueryClient();
   const query = appFileContentQuery(appId, filePath);
   const file = useQuery({ ...query, enabled: open });
-  const [edited, setEdited] = useState<{ content: string; original: string }>();
+  const [editedAtom] = useState(() =>
+    begunFieldAtom<{ content: string; original: string }>(`security-rules ${appId}`),
+  );
+  const [edited, setEdited] = useAtom(editedAtom);
   const { content, original } = edited ?? { content: file.data ?? "", original: file.data ?? "" };
   // Saving over a file that is there but could not be read would lose it.
   const isMissing = isVelkrinStudioError(file.error) && file.error.kind === ErrorKind.NotFound;
   const readError = isMissing ? null : file.error;
 
-  const close = () => {
-    onOpenChange(false);
-    setEdited(undefined);
-  };
   const save = useMutation({
     mutationFn: async () => {
       const seen = isMissing ? null : await sha256Hex(original);
@@ -48,7 +49,8 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
       if (warning) showWarning(warning);
       else showSuccess(t("preview.securityReview.securityRulesSaved"));
       queryClient.setQueryData(query.queryKey, content);
-      close();
+      setEdited(undefined);
+      onOpenChange(false);
     },
     onError: (error) =>
       showError(
@@ -59,7 +61,7 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
   return (
     <Dialog
       open={open}
-      onOpenChange={close}
+      onOpenChange={onOpenChange}
       size="lg"
       title={t("preview.security_panel.editSecurityRules")}
       description={
@@ -71,7 +73,14 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
       }
       footer={
         <>
-          <Button onClick={close}>{t("common:cancel")}</Button>
+          <Button
+            onClick={() => {
+              setEdited(undefined);
+              onOpenChange(false);
+            }}
+          >
+            {t("common:cancel")}
+          </Button>
           <Button
             variant="ink"
             busy={save.isPending}

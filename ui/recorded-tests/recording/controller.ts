@@ -17,6 +17,7 @@ import { phrase, verbatim } from "#ui/base/translations/translator.ts";
 import { PageLink, type RecordedPreview } from "./page-link.ts";
 import {
   idleRecorder,
+  keptRecordingAtom,
   type RecorderState,
   recorderStatesAtom,
   type ReviewView,
@@ -56,10 +57,21 @@ export class RecordingController {
           appId === this.#appId && this.#update({ progress: verbatim(message.trim()) }),
       ),
     ];
+    void this.#takeUp();
     return () => {
       // The end of the session may still bring an error for the user.
       void this.cancel().then(() => subscriptions.forEach((unsubscribe) => unsubscribe()));
     };
+  }
+
+  /** Shows again what was recorded before a reload or a quit. */
+  async #takeUp(): Promise<void> {
+    const draft = this.#store.get(keptRecordingAtom(this.#appId));
+    if (!draft || this.#state.phase !== "idle") return;
+    this.#update({ phase: "reviewing", draft });
+    await ipcClient.recording
+      .saveRecordedTestDraft({ appId: this.#appId, draft })
+      .catch(console.warn);
   }
 
   async start(startPath = "/"): Promise<void> {

@@ -1,10 +1,12 @@
 import { atom } from "jotai";
+import { secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { TestIsolation } from "#bridge/contracts/tests.ts";
 import type {
   RecordedAction,
   RecordedTestDraft,
   TestAuthMode,
 } from "#bridge/shared/recorder/records.ts";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { withEntry, withoutEntry } from "#ui/base/state/collections.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
@@ -59,13 +61,24 @@ export const recordingProgressMessageAtom = atom((get) => {
   return progress ?? phrase("home:tests.recording.settingUpTestEnvironment");
 });
 
+/** The steps of an app's recording, which a quit would else take along. They may hold a password. */
+export const keptRecordingAtom = (appId: number) =>
+  begunFieldAtom<RecordedTestDraft>(`${secretFieldPrefix}recording ${appId}`);
+
 export const updateRecorderStateAtom = atom(
   null,
-  (_get, set, appId: number, update: (state: RecorderState) => RecorderState) =>
-    set(recorderStatesAtom, (states) => {
-      const state = update(states.get(appId) ?? idleRecorder);
-      return state.phase === "idle" ? withoutEntry(states, appId) : withEntry(states, appId, state);
-    }),
+  (get, set, appId: number, update: (state: RecorderState) => RecorderState) => {
+    const states = get(recorderStatesAtom);
+    const state = update(states.get(appId) ?? idleRecorder);
+    const { phase, draft, actions, authMode = "none" } = state;
+    const isIdle = phase === "idle";
+    set(recorderStatesAtom, isIdle ? withoutEntry(states, appId) : withEntry(states, appId, state));
+    const kept = keptRecordingAtom(appId);
+    if (isIdle || phase === "stopping") set(kept, undefined);
+    else if (draft) set(kept, draft);
+    else if (phase === "recording" && actions.length > 0)
+      set(kept, { version: 1, draftId: crypto.randomUUID(), authMode, actions: [...actions] });
+  },
 );
 
 /** A wish to record that waits for the user's confirmation. */

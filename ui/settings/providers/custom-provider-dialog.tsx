@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
 import {
   CUSTOM_PROVIDER_ID_PREFIX,
@@ -9,6 +8,7 @@ import { TextField } from "#ui/kit/text-field.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { useForm } from "#ui/shared/use-form.ts";
 import { useCustomProviderMutations } from "./use-custom-provider-mutations.ts";
 
 interface ProviderField {
@@ -76,12 +76,23 @@ interface CustomProviderDialogProps {
 
 export function CustomProviderDialog({ editingProvider, ...dialog }: CustomProviderDialogProps) {
   const { t } = useTranslator();
-  const [values, setValues] = useState({
-    id: editingProvider?.id.replace(CUSTOM_PROVIDER_ID_PREFIX, "") ?? "",
-    name: editingProvider?.name ?? "",
-    apiBaseUrl: editingProvider?.apiBaseUrl ?? "",
-    envVarName: editingProvider?.envVarName ?? "",
-  });
+  const {
+    form: values,
+    change,
+    forget,
+  } = useForm(
+    () => ({
+      id: editingProvider?.id.replace(CUSTOM_PROVIDER_ID_PREFIX, "") ?? "",
+      name: editingProvider?.name ?? "",
+      apiBaseUrl: editingProvider?.apiBaseUrl ?? "",
+      envVarName: editingProvider?.envVarName ?? "",
+    }),
+    editingProvider ? null : "provider",
+  );
+  const onSuccess = () => {
+    forget();
+    dialog.onOpenChange(false);
+  };
   const { createProvider, editProvider } = useCustomProviderMutations();
   const { mutate, isPending, error } = editingProvider ? editProvider : createProvider;
   const { title, description, submit, saving } = editingProvider ? texts.edit : texts.add;
@@ -93,7 +104,7 @@ export function CustomProviderDialog({ editingProvider, ...dialog }: CustomProvi
       submitLabel={t(isPending ? saving : submit)}
       canSubmit={values.id !== "" && values.name !== "" && values.apiBaseUrl !== ""}
       isSaving={isPending}
-      onSubmit={() => mutate(values, { onSuccess: () => dialog.onOpenChange(false) })}
+      onSubmit={() => mutate(values, { onSuccess })}
     >
       {fields.map(({ id, label, placeholder, help, pattern, rule }) => (
         <Field
@@ -110,7 +121,7 @@ export function CustomProviderDialog({ editingProvider, ...dialog }: CustomProvi
             required={id !== "envVarName"}
             placeholder={t(placeholder)}
             value={values[id]}
-            onValueChange={(value) => setValues({ ...values, [id]: value })}
+            onValueChange={(value) => change({ [id]: value })}
           />
         </Field>
       ))}

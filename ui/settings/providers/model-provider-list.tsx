@@ -12,6 +12,7 @@ import { IconButton } from "#ui/kit/icon-button.tsx";
 import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
 import { ModelIcon } from "#ui/shared/models/provider-icon.tsx";
+import { useRunningLocalServers } from "#ui/shared/models/use-local-models.ts";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useEditDialog } from "../use-edit-dialog.ts";
@@ -27,6 +28,7 @@ const canBeSetUp = ({ id, type, apiBaseUrl }: LanguageModelProvider) =>
 export function ModelProviderList() {
   const { t } = useTranslator("settings");
   const { data: providers = [], isLoading, error, isProviderSetup } = useLanguageModelProviders();
+  const local = useRunningLocalServers();
   const dialog = useEditDialog<LanguageModelProvider>();
   const [idToDelete, setIdToDelete] = useState<string | null>(null);
   const { deleteProvider } = useCustomProviderMutations();
@@ -41,6 +43,20 @@ export function ModelProviderList() {
   }
   return (
     <CardGrid>
+      {local.map(({ name, models }) => (
+        <Card key={name} className="flex flex-col gap-2 p-3">
+          <CardTitle icon={<ModelIcon providerId={models[0]!.provider} />}>{name}</CardTitle>
+          <span className="flex min-w-0 items-center gap-2 text-small text-2">
+            <Badge variant="ok">
+              <Dot variant="ok" />
+              {t("common:ready")}
+            </Badge>
+            <span className="truncate">
+              {models.map(({ displayName }) => displayName).join(", ")}
+            </span>
+          </span>
+        </Card>
+      ))}
       {providers.filter(canBeSetUp).map((provider) => (
         <ProviderCard
           key={provider.id}

@@ -8,11 +8,14 @@ import { cn } from "#ui/kit/cn.ts";
 import { Dialog, type DialogProps } from "#ui/kit/dialog.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
 import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import { useSettings } from "#ui/base/data/use-settings.ts";
+import { showError } from "#ui/base/toasts/toasts.tsx";
 import { SettingsSectionId } from "#ui/base/settings-page/sections.ts";
 import { useScrollToSetting } from "#ui/base/settings-page/use-scroll-to-setting.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ProviderIcon } from "../models/provider-icon.tsx";
+import { useRunningLocalServers } from "../models/use-local-models.ts";
 import { useFirstPromptStatus } from "./use-first-prompt.ts";
 
 const whyAi = phrase("home:shared.firstPrompt.velkrinstudioUsesAiBuild");
@@ -95,8 +98,24 @@ function useSetUpProvider() {
 function ProviderOptions({ firstOption }: { firstOption?: Ref<HTMLButtonElement> }) {
   const { t } = useTranslator("home");
   const setUp = useSetUpProvider();
+  const local = useRunningLocalServers();
+  const { updateSettings } = useSettings();
   return (
     <div className="@container">
+      {local.map(({ name, model }) => (
+        <ProviderOptionRow
+          key={name}
+          label={`${name}: ${model.displayName}`}
+          icon={<ProviderIcon brand={model.provider} />}
+          chip={t("shared.firstPrompt.runsHere")}
+          className="mb-2"
+          onClick={() =>
+            void updateSettings({
+              selectedModel: { provider: model.provider, name: model.modelName },
+            }).catch(showError)
+          }
+        />
+      ))}
       <div className="grid gap-2 @lg:auto-cols-auto @lg:grid-flow-col">
         <ProviderOptionRow
           ref={firstOption}

@@ -10,7 +10,6 @@ import { useApps } from "#ui/base/data/use-apps.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { homeSelectedAppAtom } from "#ui/base/state/composer.ts";
-import { isPreviewOpenAtom } from "#ui/base/state/panels.ts";
 import { getTelemetry } from "#ui/base/telemetry/telemetry.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -61,11 +60,7 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
       const themeId = settings?.selectedThemeId;
       if (themeId) await ipcClient.template.setAppTheme({ appId, themeId });
     },
-    async openPreviewIfSetupRequired(appId) {
-      const opened = await openPreviewIfNodeSetupRequired(appId);
-      if (!opened && router.state.location.pathname === "/") store.set(isPreviewOpenAtom, false);
-      return opened;
-    },
+    openPreviewIfSetupRequired: openPreviewIfNodeSetupRequired,
     submitPrompt({ chatId, payload }) {
       streamMessage({
         chatId,
@@ -98,10 +93,7 @@ export function useFirstPromptPorts(setDialogOpen: (open: boolean) => void): Fir
       store.set(homeSelectedAppAtom, null);
     },
     selectChat(appId, chatId) {
-      // A chat that was never shown opens the preview, but this flow has decided on that already.
-      const isPreviewOpen = store.get(isPreviewOpenAtom);
       selectChatFrom("/", { appId, chatId });
-      store.set(isPreviewOpenAtom, isPreviewOpen);
     },
     showError: (error, failure) => showError(t(failureTexts[failure], { error })),
     settleDelayMs: settings?.isTestMode ? 0 : SETTLE_DELAY_MS,

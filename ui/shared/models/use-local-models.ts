@@ -1,4 +1,4 @@
-import { type QueryKey, useQuery } from "@tanstack/react-query";
+import { type QueryKey, useQueries, useQuery } from "@tanstack/react-query";
 import type { LocalModel } from "#bridge/contracts/language-model.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
@@ -13,6 +13,29 @@ export function useOllamaModels() {
 export function useLmStudioModels() {
   const { listLmStudioModels } = ipcClient.languageModel;
   return useLocalModels("LMStudio", queryKeys.languageModels.lmStudioLocal, listLmStudioModels);
+}
+
+const servers = [
+  { name: "Ollama", queryKey: queryKeys.languageModels.ollamaLocal, list: "listOllamaModels" },
+  {
+    name: "LM Studio",
+    queryKey: queryKeys.languageModels.lmStudioLocal,
+    list: "listLmStudioModels",
+  },
+] as const;
+
+/** The servers on this computer that answer now and have models. */
+export function useRunningLocalServers() {
+  return useQueries({
+    queries: servers.map(({ queryKey, list }) => ({
+      queryKey,
+      queryFn: async () => (await ipcClient.languageModel[list]()).models,
+      retry: false,
+    })),
+  }).flatMap(({ data: models = [] }, index) => {
+    const [model] = models;
+    return model ? [{ name: servers[index]!.name, model, models }] : [];
+  });
 }
 
 /** Loads only when asked: most users run no local server. */

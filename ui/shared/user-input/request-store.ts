@@ -24,6 +24,8 @@ export interface UserInputSnapshot {
   requests: UserInputRequests;
   /** Answered from this window, and not yet settled or armed by the host. */
   respondingRequestIds: ReadonlySet<string>;
+  /** Whether the host has told what runs ask by now. */
+  isLoaded: boolean;
 }
 
 interface Services {
@@ -41,6 +43,7 @@ export class UserInputRequestStore {
   readonly #state = new SnapshotStore<UserInputSnapshot>({
     requests: new Map(),
     respondingRequestIds: new Set(),
+    isLoaded: false,
   });
   readonly #sentAnswers = new Map<string, UserInputResponse>();
   /** The events since the latest reload began; null while none is under way. */
@@ -172,7 +175,8 @@ export class UserInputRequestStore {
       const pending = await this.#ipc.userInput.getPending();
       // A stop or a newer reload makes this list obsolete.
       if (!this.#running || this.#lateEvents !== lateEvents) return;
-      this.#publish({ requests: reconcile(this.getSnapshot().requests, pending, lateEvents) });
+      const requests = reconcile(this.getSnapshot().requests, pending, lateEvents);
+      this.#publish({ requests, isLoaded: true });
     } finally {
       if (this.#lateEvents === lateEvents) this.#lateEvents = null;
     }
@@ -209,6 +213,7 @@ export class UserInputRequestStore {
     const next = { ...current, ...changes };
     const isSame =
       next.requests === current.requests &&
+      next.isLoaded === current.isLoaded &&
       next.respondingRequestIds === current.respondingRequestIds;
     if (!isSame) this.#state.setState(next);
   }

@@ -2,7 +2,7 @@ export type SidebarPanel = "apps" | "settings" | "library";
 
 const beginnings: readonly [SidebarPanel, string[]][] = [
   ["apps", ["/chat", "/apps", "/app-details", "/tasks", "/planner"]],
-  ["settings", ["/settings", "/plugins"]],
+  ["settings", ["/settings", "/plugins", "/providers"]],
   ["library", ["/library", "/templates"]],
 ];
 

@@ -4,6 +4,7 @@ import { cn } from "#ui/kit/cn.ts";
 import { CopyErrorButton } from "#ui/shared/copy-error-button.tsx";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { truncateAtWord } from "#ui/shared/text.ts";
 import type { CardInput } from "./frame/card-input.ts";
 import { ToolCardOutput } from "./frame/card-texts.tsx";
 import {
@@ -22,7 +23,7 @@ export function OutputMessageCard({ properties: { type, message = "" }, content 
   const { t } = useTranslator("chat");
   const fold = useFold();
   const isWarning = type === "warning";
-  const teaser = message.length > teaserLength ? `${message.slice(0, teaserLength)}...` : message;
+  const teaser = truncateAtWord(message, teaserLength);
   return (
     <ToolCard accentColor={isWarning ? "amber" : "red"} showAccent fold={fold}>
       <ToolCardHeader icon={isWarning ? <TriangleAlert /> : <CircleX />}>

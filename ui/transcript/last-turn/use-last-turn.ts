@@ -12,7 +12,7 @@ import { chatMessagesAtom } from "#ui/base/state/chats.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError, showWarning } from "#ui/base/toasts/toasts.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import { lastPromptOf, type Prompt, readPrompt } from "./prompt.ts";
+import { lastPromptOf, type Prompt, readPrompt } from "#ui/shared/chat-stream/stored-prompt.ts";
 
 export type LastTurnAction = "undo" | "redo" | "retry";
 

@@ -110,7 +110,7 @@ const chatId = (name: string) =>
     .notNull()
     .references(() => chats.id, { onDelete: "cascade" });
 
-/** What was written in a composer and is not stored as a message yet. */
+/** What was written in a composer and is not stored as a message yet, or begun in another field. */
 export const drafts = sqliteTable("drafts", {
   id: rowId(),
   /** The window in which it was written. */
@@ -120,6 +120,8 @@ export const drafts = sqliteTable("drafts", {
   text: text("text").notNull(),
   /** The files of a queued prompt; those in a composer are kept by its window. */
   attachments: text("attachments", { mode: "json" }).$type<EncodedAttachment[]>(),
+  /** Empty for the composer. The text of any other field is JSON. */
+  field: text("field").notNull().default(""),
 });
 
 /** What a message has taught the model about files of the project. */

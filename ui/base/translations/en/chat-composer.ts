@@ -1,5 +1,6 @@
 export const composer = {
   chat: {
+    decideFirst: "Approve or reject the proposed changes first",
     editingQueuedMessage: "Editing queued message",
     failedCreateNewChat: "Failed to create new chat: {{error}}",
     startingNewChatCan: "Starting a new chat can fix some issues",

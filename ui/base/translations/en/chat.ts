@@ -64,7 +64,6 @@ export const chat = {
   askVelkrinStudioToBuild: "Ask Morvint Studio to build...",
   cancelGeneration: "Stop generating",
   sendMessage: "Send message",
-  loadingProposal: "Loading proposal...",
   errorLoadingProposal: "Failed to load proposal: {{message}}",
   visualEditor: "Visual editor",
 

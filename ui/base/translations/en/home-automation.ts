@@ -214,6 +214,7 @@ export const automation = {
     statusLabel: "Status",
   },
   tasks: {
+    running: "Running",
     scheduled: "Scheduled",
     paused: "Paused",
     codeless: "Codeless",

@@ -76,6 +76,7 @@ export const shared = {
   copied: "Copied",
   copy: "Copy",
   firstPrompt: {
+    runsHere: "Runs on this computer",
     velkrinstudioUsesAiBuild: "Morvint Studio uses AI to build your app.",
     promptSavedItllSend: "Your prompt is saved — it'll send as soon as you're connected.",
     manageAiSetup: "Manage AI setup",

@@ -9,9 +9,9 @@ export const settings = {
     zoom: "Zoom level",
     zoomDescription: "Adjusts the zoom level to make content easier to read.",
 
-    autoUpdate: "Auto-update app",
+    autoUpdate: "Check for updates",
     autoUpdateDescription:
-      "This will automatically update the app when new versions are available.",
+      "Looks for new versions and notes them in the log. Nothing is installed by itself.",
     releaseChannel: "Release channel",
     releaseChannelDescription: "Controls which update channel the app uses.",
     stable: "Stable",

@@ -3,6 +3,7 @@ import type { Translation } from "../text-keys.ts";
 
 export const composer: Translation<typeof english> = {
   chat: {
+    decideFirst: "Primero aprueba o rechaza los cambios propuestos",
     editingQueuedMessage: "Editando mensaje en cola",
     startNewChat: "Empezar un chat nuevo",
     switchToBuildMode: "Cambiar al modo Crear",

@@ -57,7 +57,6 @@ export const chat: Translation<typeof english> = {
   askVelkrinStudioToBuild: "Pide a Morvint Studio que construya...",
   cancelGeneration: "Detener la respuesta",
   sendMessage: "Enviar mensaje",
-  loadingProposal: "Cargando propuesta...",
   errorLoadingProposal: "No se pudo cargar la propuesta: {{message}}",
   visualEditor: "Editor visual",
 

@@ -211,6 +211,7 @@ export const automation: Translation<typeof english> = {
     statusLabel: "Estado",
   },
   tasks: {
+    running: "En curso",
     every: {
       days_one: "Cada {{count}} día",
       days_other: "Cada {{count}} días",

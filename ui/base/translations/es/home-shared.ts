@@ -80,6 +80,7 @@ export const shared: Translation<typeof english> = {
   copied: "Copiado",
   copy: "Copiar",
   firstPrompt: {
+    runsHere: "En este ordenador",
     velkrinstudioUsesAiBuild: "Morvint Studio usa IA para crear tu app.",
     promptSavedItllSend: "Tu prompt está guardado: se enviará en cuanto te conectes.",
     manageAiSetup: "Gestionar la configuración de la IA",

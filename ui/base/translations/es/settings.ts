@@ -12,9 +12,9 @@ export const settings: Translation<typeof english> = {
     zoom: "Nivel de zoom",
     zoomDescription: "Ajusta el nivel de zoom para que el contenido se lea mejor.",
 
-    autoUpdate: "Actualizar la aplicación automáticamente",
+    autoUpdate: "Buscar actualizaciones",
     autoUpdateDescription:
-      "La aplicación se actualizará automáticamente cuando haya una versión nueva.",
+      "Busca versiones nuevas y las anota en el registro. No se instala nada por sí solo.",
     releaseChannel: "Canal de versiones",
     releaseChannelDescription: "Determina qué canal de actualizaciones usa la aplicación.",
     stable: "Estable",

@@ -3,6 +3,7 @@ import type { Translation } from "../text-keys.ts";
 
 export const composer: Translation<typeof english> = {
   chat: {
+    decideFirst: "먼저 제안된 변경 사항을 승인하거나 거부하세요",
     editingQueuedMessage: "대기 중인 메시지 편집 중",
     startNewChat: "새 채팅 시작",
     switchToBuildMode: "빌드 모드로 전환",

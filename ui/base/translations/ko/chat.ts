@@ -55,7 +55,6 @@ export const chat: Translation<typeof english> = {
   askVelkrinStudioToBuild: "Morvint Studio에 만들고 싶은 것을 요청하세요...",
   cancelGeneration: "생성 중지",
   sendMessage: "메시지 보내기",
-  loadingProposal: "제안을 불러오는 중...",
   errorLoadingProposal: "제안을 불러오지 못했습니다: {{message}}",
   visualEditor: "비주얼 편집기",
 

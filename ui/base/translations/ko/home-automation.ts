@@ -199,6 +199,7 @@ export const automation: Translation<typeof english> = {
     statusLabel: "상태",
   },
   tasks: {
+    running: "실행 중",
     every: {
       days_one: "{{count}}일마다",
       days_other: "{{count}}일마다",

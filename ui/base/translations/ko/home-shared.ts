@@ -76,6 +76,7 @@ export const shared: Translation<typeof english> = {
   copied: "복사됨",
   copy: "복사",
   firstPrompt: {
+    runsHere: "이 컴퓨터에서 실행 중",
     velkrinstudioUsesAiBuild: "Morvint Studio는 AI로 앱을 만듭니다.",
     promptSavedItllSend: "프롬프트를 저장했습니다. 연결되는 즉시 전송됩니다.",
     manageAiSetup: "AI 설정 관리",

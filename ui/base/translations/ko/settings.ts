@@ -12,8 +12,8 @@ export const settings: Translation<typeof english> = {
     zoom: "확대/축소 수준",
     zoomDescription: "내용을 읽기 쉽도록 확대/축소 수준을 조정합니다.",
 
-    autoUpdate: "앱 자동 업데이트",
-    autoUpdateDescription: "새 버전이 나오면 앱을 자동으로 업데이트합니다.",
+    autoUpdate: "업데이트 확인",
+    autoUpdateDescription: "새 버전을 확인해 로그에 기록합니다. 자동으로 설치되는 것은 없습니다.",
     releaseChannel: "릴리스 채널",
     releaseChannelDescription: "앱이 사용할 업데이트 채널을 정합니다.",
     stable: "안정 버전",

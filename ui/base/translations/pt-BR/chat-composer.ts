@@ -3,6 +3,7 @@ import type { Translation } from "../text-keys.ts";
 
 export const composer: Translation<typeof english> = {
   chat: {
+    decideFirst: "Primeiro, aprove ou rejeite as alterações propostas",
     editingQueuedMessage: "Editando mensagem na fila",
     startNewChat: "Começar novo chat",
     switchToBuildMode: "Mudar para o modo Criar",

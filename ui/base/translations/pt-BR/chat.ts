@@ -57,7 +57,6 @@ export const chat: Translation<typeof english> = {
   askVelkrinStudioToBuild: "Peça ao Morvint Studio para construir...",
   cancelGeneration: "Parar resposta",
   sendMessage: "Enviar mensagem",
-  loadingProposal: "Carregando proposta...",
   errorLoadingProposal: "Falha ao carregar a proposta: {{message}}",
   visualEditor: "Editor visual",
 

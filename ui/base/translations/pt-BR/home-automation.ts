@@ -204,6 +204,7 @@ export const automation: Translation<typeof english> = {
     statusLabel: "Status",
   },
   tasks: {
+    running: "Em execução",
     every: {
       days_one: "A cada {{count}} dia",
       days_other: "A cada {{count}} dias",

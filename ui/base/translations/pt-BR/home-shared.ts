@@ -77,6 +77,7 @@ export const shared: Translation<typeof english> = {
   copied: "Copiado",
   copy: "Copiar",
   firstPrompt: {
+    runsHere: "Neste computador",
     velkrinstudioUsesAiBuild: "O Morvint Studio usa IA para criar seu app.",
     promptSavedItllSend: "Seu prompt está salvo — será enviado assim que você se conectar.",
     manageAiSetup: "Gerenciar a configuração de IA",

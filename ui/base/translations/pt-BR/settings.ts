@@ -12,9 +12,9 @@ export const settings: Translation<typeof english> = {
     zoom: "Nível de zoom",
     zoomDescription: "Ajusta o nível de zoom para facilitar a leitura do conteúdo.",
 
-    autoUpdate: "Atualizar o aplicativo automaticamente",
+    autoUpdate: "Verificar atualizações",
     autoUpdateDescription:
-      "O aplicativo será atualizado automaticamente quando houver novas versões.",
+      "Procura novas versões e as anota no log. Nada é instalado automaticamente.",
     releaseChannel: "Canal de lançamento",
     releaseChannelDescription: "Define qual canal de atualização o aplicativo usa.",
     stable: "Estável",

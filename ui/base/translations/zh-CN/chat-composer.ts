@@ -3,6 +3,7 @@ import type { Translation } from "../text-keys.ts";
 
 export const composer: Translation<typeof english> = {
   chat: {
+    decideFirst: "请先批准或拒绝提议的更改",
     editingQueuedMessage: "正在编辑排队中的消息",
     startNewChat: "开始新聊天",
     switchToBuildMode: "切换到构建模式",

@@ -55,7 +55,6 @@ export const chat: Translation<typeof english> = {
   askVelkrinStudioToBuild: "让 Morvint Studio 来构建...",
   cancelGeneration: "停止生成",
   sendMessage: "发送消息",
-  loadingProposal: "正在加载提案...",
   errorLoadingProposal: "加载提案失败：{{message}}",
   visualEditor: "可视化编辑器",
 

@@ -195,6 +195,7 @@ export const automation: Translation<typeof english> = {
     statusLabel: "状态",
   },
   tasks: {
+    running: "运行中",
     every: {
       days_one: "每 {{count}} 天",
       days_other: "每 {{count}} 天",

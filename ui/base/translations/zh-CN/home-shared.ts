@@ -72,6 +72,7 @@ export const shared: Translation<typeof english> = {
   copied: "已复制",
   copy: "复制",
   firstPrompt: {
+    runsHere: "在此电脑上运行",
     velkrinstudioUsesAiBuild: "Morvint Studio 使用 AI 构建您的应用。",
     promptSavedItllSend: "您的提示词已保存，连接后会立即发送。",
     manageAiSetup: "管理 AI 设置",

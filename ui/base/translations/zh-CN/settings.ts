@@ -12,8 +12,8 @@ export const settings: Translation<typeof english> = {
     zoom: "缩放级别",
     zoomDescription: "调整缩放级别，让内容更易阅读。",
 
-    autoUpdate: "自动更新应用",
-    autoUpdateDescription: "有新版本时自动更新应用。",
+    autoUpdate: "检查更新",
+    autoUpdateDescription: "查找新版本并记录在日志中。不会自动安装任何内容。",
     releaseChannel: "发布渠道",
     releaseChannelDescription: "决定应用从哪个渠道获取更新。",
     stable: "稳定版",

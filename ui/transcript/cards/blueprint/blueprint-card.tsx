@@ -83,7 +83,7 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
       setUnknown(false);
     };
   }, [isMissing, editor]);
-  // The host keeps blueprints only until it ends.
+  // Earlier versions of the host kept blueprints only until their end.
   const isLost = isMissing && isUnknown;
   const isFinal = isApproved || isReplaced || isLost;
 

@@ -9,6 +9,7 @@ import { folderNameOf } from "#ui/shared/folder-name.ts";
 import { useAppTemplates } from "#ui/base/data/use-app-templates.ts";
 import { customThemeSelectionId, useCustomThemes, useThemes } from "#ui/base/data/use-themes.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { truncateAtWord } from "#ui/shared/text.ts";
 import { editorKeys } from "./field-editor.tsx";
 import { ToolCardNote } from "../frame/card-texts.tsx";
 
@@ -72,7 +73,7 @@ export function BlueprintPromptPreview({
   return (
     <div className="flex flex-col items-start gap-1 rounded-2 bg-sunken px-2.5 py-2">
       <ToolCardNote className="text-ui">
-        {isLong && !isWhole ? `${prompt.slice(0, previewLength)}...` : prompt}
+        {isLong && !isWhole ? truncateAtWord(prompt, previewLength) : prompt}
       </ToolCardNote>
       {isLong && (
         <Button variant="ghost" size="sm" className="-ml-2" onClick={() => setWhole(!isWhole)}>

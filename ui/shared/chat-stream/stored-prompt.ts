@@ -1,6 +1,6 @@
 import type { ChatMessage } from "#bridge/contracts/chat.ts";
 import { toPagePath } from "#bridge/shared/transport/scheme-path.ts";
-import type { ChatAttachment } from "#ui/shared/chat-stream/attachments.ts";
+import type { ChatAttachment } from "./attachments.ts";
 import {
   parseMessageAttachments,
   stripAttachmentTags,

@@ -1,0 +1,1 @@
+ALTER TABLE `drafts` ADD `field` text DEFAULT '' NOT NULL;

@@ -1,0 +1,31 @@
+import { createStore } from "jotai";
+import { expect, test } from "vitest";
+import { chatContracts, type Draft } from "#bridge/contracts/chat.ts";
+import { begunByChatAtom, begunFieldAtom } from "#ui/base/state/begun.ts";
+import { TestHost } from "#ui/base/test-support/test-host.ts";
+import { keepDrafts, showDrafts } from "./keep-drafts.ts";
+
+const commentsAtom = begunByChatAtom<string[]>("comments");
+const keyAtom = begunFieldAtom<{ value: string }>("key");
+
+test("what was begun in any field is there again in the next run, until it is saved", () => {
+  const host = new TestHost();
+  const kept: Draft[] = [];
+  host.answer(chatContracts.saveDraft, (draft) => void kept.push(draft));
+  const store = createStore();
+  store.set(keyAtom, { value: "earlier" });
+  const end = keepDrafts(store);
+  store.set(commentsAtom, new Map([[7, ["half a sen"]]]));
+  store.set(keyAtom, { value: "sk-" });
+  end();
+
+  const next = createStore();
+  showDrafts(next, kept);
+  expect(next.get(commentsAtom)).toEqual(new Map([[7, ["half a sen"]]]));
+  expect(next.get(keyAtom)).toEqual({ value: "sk-" });
+
+  const endNext = keepDrafts(next);
+  next.set(keyAtom, undefined);
+  endNext();
+  expect(kept.at(-1)).toEqual({ chatId: null, field: "key", text: "" });
+});
