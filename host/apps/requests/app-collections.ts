@@ -1,4 +1,4 @@
-import { asc, eq, inArray } from "drizzle-orm";
+import { eq, inArray } from "drizzle-orm";
 import { appCollectionContracts } from "#bridge/contracts/app-collection.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { notFoundError, validationError } from "#bridge/shared/errors.ts";
