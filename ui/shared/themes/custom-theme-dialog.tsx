@@ -1,8 +1,10 @@
 import { PenLine, Sparkles } from "lucide-react";
+import { useAtomValue, useStore } from "jotai";
 import { useState } from "react";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#ui/kit/tabs.tsx";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { AiThemeGenerator } from "./ai-theme-generator.tsx";
 import {
@@ -24,11 +26,18 @@ const emptyDraft: ThemeDraft = { name: "", description: "", prompt: "" };
 const emptyDrafts = { ai: emptyDraft, manual: emptyDraft };
 type Way = keyof typeof emptyDrafts;
 
+const draftsAtom = begunFieldAtom<typeof emptyDrafts>("theme");
+
 /** Creates a custom theme. What was typed stays for the next opening until it is saved. */
 export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: CustomThemeDialogProps) {
   const { t } = useTranslator("home");
   const [way, setWay] = useState<Way>("manual");
-  const [drafts, setDrafts] = useState(emptyDrafts);
+  const store = useStore();
+  const drafts = useAtomValue(draftsAtom) ?? emptyDrafts;
+  const change = (name: Way, changes: Partial<ThemeDraft>) => {
+    const all = store.get(draftsAtom) ?? emptyDrafts;
+    store.set(draftsAtom, { ...all, [name]: { ...all[name], ...changes } });
+  };
   const creation = useCreateCustomTheme();
 
   const save = async ({ name, description, prompt }: ThemeDraft) => {
@@ -40,7 +49,7 @@ export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: Custom
       });
       showSuccess(t("shared.themes.customThemeCreatedSuccessfully"));
       onThemeCreated?.(id);
-      setDrafts(emptyDrafts);
+      store.set(draftsAtom, undefined);
       setWay("manual");
       onOpenChange(false);
     } catch (error) {
@@ -54,7 +63,7 @@ export function CustomThemeDialog({ open, onOpenChange, onThemeCreated }: Custom
 
   const formOf = (name: Way): ThemeFormProps => ({
     draft: drafts[name],
-    onChange: (changes) => setDrafts((all) => ({ ...all, [name]: { ...all[name], ...changes } })),
+    onChange: (changes) => change(name, changes),
     onSave: () => void save(drafts[name]),
     isSaving: creation.isPending,
   });
