@@ -171,6 +171,15 @@ export async function gitIsPathClean({ path, filepath }: FileOfRepository): Prom
   return (await readGit(args, path, `Failed to get status for ${filepath}`)).trim() === "";
 }
 
+/** Whether a file has changes that are staged, and others that are not. */
+export async function gitIsStagedInPart({ path, filepath }: FileOfRepository): Promise<boolean> {
+  const status = ["--no-optional-locks", "status", "--porcelain", "--untracked-files=no"];
+  const args = literally(...status, "--", filepath);
+  const entry = await readGit(args, path, `Failed to get status for ${filepath}`);
+  // A conflict has letters of its own.
+  return /^[MTARC][MTD] /.test(entry);
+}
+
 export async function readStatus(path: string, message: string): Promise<StatusEntry[]> {
   await excludePackagesAndSecrets(path).catch((error: unknown) =>
     log.warn("Could not write ignore rules:", error),

@@ -9,6 +9,7 @@ import {
 } from "#host/base/project-folder.ts";
 import { decodeText } from "#host/base/text-encoding.ts";
 import { gitService } from "#host/git/git-service.ts";
+import { gitIsStagedInPart } from "#host/git/working-tree.ts";
 import { hasVersions } from "../app-records.ts";
 import { replaceFiles } from "../changes/kept-files.ts";
 import type { TellRunningApp } from "../services.ts";
@@ -37,12 +38,16 @@ export async function saveEditedFile(
 ) {
   const { relativePath } = await locateEntry(folder, path);
   const file = { path: relativePath, content, seen };
+  // Who stages his changes in parts could not do that again.
+  const isHis =
+    hasVersions(appId, folder) &&
+    (await gitIsStagedInPart({ path: folder, filepath: relativePath }).catch(() => false));
   const saved = await replaceFile({ appId, folder }, file).catch((error: unknown) => {
     if (isConflict(error)) throw error;
     log.error(`Error writing file ${path} for app ${appId}:`, error);
     throw externalError(`Failed to write file: ${errorMessage(error)}`, error);
   });
-  await stageSaved(appId, folder, relativePath);
+  if (!isHis) await stageSaved(appId, folder, relativePath);
   tellRunningApp({ appId, changedPaths: [relativePath] });
   return saved;
 }

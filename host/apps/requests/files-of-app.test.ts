@@ -43,6 +43,11 @@ test("an edited file is saved whole and staged, and never outside of the app", a
   expect(findApp(appId)?.updatedAt.getFullYear()).toBeGreaterThan(2000);
   expect(git("diff", "--cached", "--name-only")).toBe("a.sh\nsrc/deep/b.ts");
 
+  writeFileSync(path, "new\nhalf done");
+  const staged = git("diff", "--cached");
+  await edit("a.sh", "new\ndone");
+  expect(git("diff", "--cached")).toBe(staged);
+
   symlinkSync(host.folder("outside", { "c.txt": "theirs" }), join(folder, "link"));
   await expect(edit("link/c.txt")).rejects.toThrow("Cannot modify files outside the app");
   await expect(edit("../outside/c.txt")).rejects.toThrow("Unsafe path");

@@ -223,6 +223,7 @@ test("a repository is created under a free name, or joined on its main branch or
   host.answer(githubContracts.getRepoBranches, () =>
     ["develop", "master", "main"].map((name) => ({ name, commit })),
   );
+  host.answer(versionContracts.getCurrentBranch, () => ({ branch: "mine", hasMain: true }));
   const { screen, button, requestedOps } = await openPanel({ isLinked: false });
   const choose = async (label: string, option: RegExp) => {
     await screen.getByRole("combobox", { name: label }).click();
@@ -230,6 +231,7 @@ test("a repository is created under a free name, or joined on its main branch or
   };
 
   await expect.element(screen.getByLabelText("Repository Name")).toHaveValue("my-shop");
+  await expect.element(screen.getByLabelText("Branch", { exact: true })).toHaveValue("mine");
   await screen.getByLabelText("Repository Name").fill("blog");
   await expect.element(screen.getByText("Taken.")).toBeVisible();
   await expect.element(button("Create Repo")).toBeDisabled();

@@ -11,13 +11,16 @@ import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 import { ConnectForm, isConnecting } from "./connect-form.tsx";
+import { useCheckedOutBranch } from "./use-checked-out-branch.ts";
 
 const typingPauseMs = 500;
 
 export function CreateRepoForm({ ops, folderName }: { ops: GitHubOps; folderName: string }) {
   const { t } = useTranslator("home");
   const [typedName, setTypedName] = useState<string | null>(null);
-  const [branch, setBranch] = useState("main");
+  const current = useCheckedOutBranch(ops.appId);
+  const [typedBranch, setBranch] = useState<string | null>(null);
+  const branch = typedBranch ?? current ?? "main";
   const repo = typedName ?? toRepoSlug(folderName);
   const { available, isChecking, problem } = useRepoAvailability(typedName ?? "");
   const isUsable = repo.trim() !== "" && available !== false;

@@ -10,6 +10,7 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 import type { GitHubOps } from "../ops/use-github-ops.ts";
 import { useGitHubRepos } from "#ui/base/data/use-github-repos.ts";
 import { ConnectForm, isConnecting } from "./connect-form.tsx";
+import { useCheckedOutBranch } from "./use-checked-out-branch.ts";
 
 /** No branch can have this name. */
 const customBranch = " custom";
@@ -23,8 +24,12 @@ export function ExistingRepoForm({ ops }: { ops: GitHubOps }) {
 
   const [chosen, setChosen] = useState<string | null>(null);
   const [typed, setTyped] = useState("");
+  const current = useCheckedOutBranch(ops.appId);
   const selected =
-    chosen ?? branches.find((name) => name === "main" || name === "master") ?? branches[0];
+    chosen ??
+    branches.find((name) => name === current) ??
+    branches.find((name) => name === "main" || name === "master") ??
+    branches[0];
   const branch = selected === customBranch ? typed.trim() : selected;
 
   return (
