@@ -223,6 +223,18 @@ export const appContracts = {
     output: z.void(),
   }),
   stopApp: defineContract({ channel: "stop-app", input: appRefSchema, output: z.void() }),
+  /** Who holds the port without which an app has failed to start. */
+  findPortConflict: defineContract({
+    channel: "find-port-conflict",
+    input: appRefSchema,
+    output: z
+      .object({
+        port: z.number(),
+        /** Null for a program that is none of the apps. */
+        holder: z.object({ appId: z.number(), name: z.string() }).nullable(),
+      })
+      .nullable(),
+  }),
   restartApp: defineContract({
     channel: "restart-app",
     input: z.object({

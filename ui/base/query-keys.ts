@@ -31,6 +31,7 @@ export const queryKeys = {
     }: App & { sql: string; requestId: string | null | undefined }) =>
       ["apps", "detail", appId, "sql", sql, requestId] as const,
     screenshots: ({ appId }: App) => ["apps", "screenshots", appId] as const,
+    portConflict: ({ appId }: App) => ["apps", "portConflict", appId] as const,
     thumbnails: ["apps", "thumbnails"],
     allSearches: ["apps", "search"],
     search: ({ query }: { query: string }) => ["apps", "search", query] as const,

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { appRunController } from "../app-run/controller.ts";
+import { findPortConflict } from "../servers/port-conflicts.ts";
 
 const begun = (operationId: string = randomUUID()) => ({ operationId, startedAt: Date.now() });
 
@@ -16,6 +17,10 @@ export function registerRunHandlers(): void {
     const restart = { ...begun(invocationRef?.operationId), removeNodeModules, recreateSandbox };
     await appRunController.dispatchRestart(appId, restart);
   });
+
+  registerContractHandler(appContracts.findPortConflict, (_event, { appId }) =>
+    findPortConflict(appId),
+  );
 
   registerContractHandler(appContracts.stopApp, async (_event, { appId }) => {
     const run = appRunController.getRunState(appId);

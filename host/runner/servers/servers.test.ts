@@ -9,6 +9,7 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { getAppLogs } from "./app-logs.ts";
 import { startProcess } from "#host/base/processes.ts";
+import { loadApp } from "#host/apps/app-records.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import {
@@ -313,6 +314,22 @@ test.each([
   await app.start();
   await expect.poll(async () => (await app.snapshot()).url?.originalUrl).toContain(`${app.port}`);
   expect(app.printed()).toContain("The app's port is taken");
+});
+
+test.each([
+  ["an app that insists on its port", ""],
+  ["one whose watcher waits on", "|| sleep 600"],
+])("%s ends with the name of the app that holds it", async (_what, afterwards) => {
+  const first = addRunnableApp(host);
+  await first.start();
+  const startCommand = `node server.cjs ${first.port} ${afterwards}`;
+  const second = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  await expect(second.start()).rejects.toThrow("exited before the preview became ready");
+  const find = () => second.window.request(appContracts.findPortConflict, { appId: second.appId });
+  const { name } = loadApp(first.appId);
+  expect(await find()).toEqual({ port: first.port, holder: { appId: first.appId, name } });
+  await first.stop();
+  expect(await find()).toBeNull();
 });
 
 test("the address of an API does not replace that of the page, even one that is slow", async () => {

@@ -13,6 +13,7 @@ import { type DevCommand, type Remedies, resolveDevCommand } from "./dev-command
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
+import { notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
 import { attachAppProcessOutput } from "./process-output.ts";
@@ -93,8 +94,8 @@ async function launch(
   if (mode === "host") void followRestarts(run);
   if (previewUrl) await ensurePreviewProxy(run, previewUrl);
   else if (mode === "host")
-    followListeners(run, () => !remedies.port && portIsTaken.test(readOutput())).catch(
-      (error: unknown) => log.error(`Failed to look for the port of app ${appId}:`, error),
+    followListeners(run, () => portIsTaken.test(readOutput())).catch((error: unknown) =>
+      log.error(`Failed to look for the port of app ${appId}:`, error),
     );
 }
 
@@ -113,8 +114,12 @@ async function findRemedy(
   { exitCode, output, hadPage }: { exitCode: number | null; output: string; hadPage: boolean },
 ): Promise<(Remedies & { message: string }) | null> {
   // Most servers begin with 3000. They may not be given a port at once: several may start together.
-  if (mode === "host" && !hadPage && !tried.port && portIsTaken.test(output))
-    return { port: getAppPort(appId), message: "The app's port is taken. Trying another one..." };
+  if (mode === "host" && !hadPage && portIsTaken.test(output)) {
+    if (!tried.port)
+      return { port: getAppPort(appId), message: "The app's port is taken. Trying another one..." };
+    notePortConflict(appId, output);
+    return null;
+  }
   if (exitCode === 0) return null;
   if (dev.options && !hadPage && !tried.withoutOptions && refusesOption.test(output)) {
     const message = `The app's script does not take the options${dev.options}. Starting it without them...`;

@@ -13,6 +13,7 @@ import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { formatConsoleTime, plainLogText } from "../console/log-text.ts";
 import { useStickToBottom } from "../console/use-stick-to-bottom.ts";
+import { PortConflict } from "./port-conflict.tsx";
 import { StartupFailure } from "./startup-failure.tsx";
 import { readStartupLog, startupLogDisplayLevel } from "./startup-log.ts";
 
@@ -73,6 +74,7 @@ export function PreviewLoadingScreen({ appId, loading }: { appId: number; loadin
           )}
         </div>
         <LogList entries={entries} />
+        {hasEnded && !lacksPage && <PortConflict appId={appId} />}
         {(mayOpenPort || hasFailed) && <CommandsHint mayOpenPort={mayOpenPort} />}
         {errors.length > 0 && <StartupFailure errors={errors} loading={loading} />}
       </div>

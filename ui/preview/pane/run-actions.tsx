@@ -1,11 +1,19 @@
 import { useMutation } from "@tanstack/react-query";
 import { useState } from "react";
-import { CloudCog, EllipsisVertical, ExternalLink, Hammer, Power, Trash2 } from "lucide-react";
+import {
+  CircleStop,
+  CloudCog,
+  EllipsisVertical,
+  ExternalLink,
+  Hammer,
+  Power,
+  Trash2,
+} from "lucide-react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { IconButton } from "#ui/kit/icon-button.tsx";
 import { ConfirmDialog } from "#ui/kit/confirm-dialog.tsx";
 import { Menu, MenuItem, MenuSeparator } from "#ui/kit/menu.tsx";
-import { useAppPreviewUrl } from "#ui/shared/app-run/state-hooks.ts";
+import { useAppPreviewUrl, useAppRunState } from "#ui/shared/app-run/state-hooks.ts";
 import { catchAppRunFailure, useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
@@ -15,7 +23,8 @@ import { useTranslator } from "#ui/base/translations/translator.ts";
 export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boolean }) {
   const { t } = useTranslator("home");
   const { settings } = useSettings();
-  const { restartApp, refreshAppIframe } = useRunApp();
+  const { restartApp, stopApp, refreshAppIframe } = useRunApp();
+  const { canStop } = useAppRunState(appId).capabilities;
   const url = useAppPreviewUrl(appId);
   const isCloud = url?.mode === "cloud";
   const [isClearing, setClearing] = useState(false);
@@ -60,6 +69,14 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
         onClick={() => catchAppRunFailure("restart", restartApp())}
       >
         <Power />
+      </IconButton>
+      <IconButton
+        label={t("preview.pane.stopApp")}
+        disabled={!canStop}
+        data-testid="preview-stop-button"
+        onClick={() => catchAppRunFailure("stop", stopApp(appId))}
+      >
+        <CircleStop />
       </IconButton>
       <Menu
         align="end"

@@ -68,7 +68,7 @@ export function useRebuildApp(): (appId: number) => Promise<void> {
 
 /** Only logs the failure: the preview shows it from the run's own state. */
 export function catchAppRunFailure(
-  action: "start" | "restart" | "rebuild",
+  action: "start" | "restart" | "rebuild" | "stop",
   operation: Promise<void>,
 ): void {
   operation.catch((error: unknown) => console.error(`[app-run] Failed to ${action} app:`, error));

@@ -270,6 +270,9 @@ export const preview = {
     makeSureDockerDesktop: "Make sure Docker Desktop is running and try restarting the app.",
 
     fixErrorWithAi: "Fix error with AI",
+    portHeldByApp: "Port {{port}} is in use by the app {{name}}.",
+    portHeldByOther: "Port {{port}} is in use by another program on this computer.",
+    stopHolder: "Stop {{name}}",
     appRunsButShows: "The app runs, but shows no page",
     appNotRunning: "The app is not running",
     preparingPreview: "Preparing preview",
@@ -377,6 +380,7 @@ export const preview = {
     errorClearingPreviewData: "Error clearing preview data: {{error}}",
     openInBrowser: "Open in browser",
     restartCloudSandbox: "Restart Cloud Sandbox",
+    stopApp: "Stop App",
     restartApp: "Restart App",
     runningInCloudSandbox: "Running in a Cloud sandbox",
     runningInCloudSandbox2: "Running in a cloud sandbox",

@@ -273,6 +273,9 @@ export const preview: Translation<typeof english> = {
     makeSureDockerDesktop:
       "Comprueba que Docker Desktop esté en marcha e intenta reiniciar la app.",
     fixErrorWithAi: "Corregir el error con IA",
+    portHeldByApp: "El puerto {{port}} lo usa la app {{name}}.",
+    portHeldByOther: "El puerto {{port}} lo usa otro programa de este equipo.",
+    stopHolder: "Detener {{name}}",
     appRunsButShows: "La app está en marcha, pero no muestra ninguna página",
     appNotRunning: "La app no está en marcha",
     preparingPreview: "Preparando la vista previa",
@@ -377,6 +380,7 @@ export const preview: Translation<typeof english> = {
     errorClearingPreviewData: "Error al borrar los datos de la vista previa: {{error}}",
     openInBrowser: "Abrir en el navegador",
     restartCloudSandbox: "Reiniciar el entorno en la nube",
+    stopApp: "Detener app",
     restartApp: "Reiniciar app",
     runningInCloudSandbox: "En marcha en un entorno en la nube",
     runningInCloudSandbox2: "En marcha en un entorno en la nube",

@@ -271,6 +271,9 @@ export const preview: Translation<typeof english> = {
     makeSureDockerDesktop:
       "Verifique se o Docker Desktop está em execução e tente reiniciar o app.",
     fixErrorWithAi: "Corrigir erro com IA",
+    portHeldByApp: "A porta {{port}} está em uso pelo app {{name}}.",
+    portHeldByOther: "A porta {{port}} está em uso por outro programa deste computador.",
+    stopHolder: "Parar {{name}}",
     appRunsButShows: "O app está em execução, mas não mostra nenhuma página",
     appNotRunning: "O app não está em execução",
     preparingPreview: "Preparando a prévia",
@@ -374,6 +377,7 @@ export const preview: Translation<typeof english> = {
     errorClearingPreviewData: "Erro ao limpar os dados da prévia: {{error}}",
     openInBrowser: "Abrir no navegador",
     restartCloudSandbox: "Reiniciar o sandbox na nuvem",
+    stopApp: "Parar app",
     restartApp: "Reiniciar app",
     runningInCloudSandbox: "Executando em um sandbox na nuvem",
     runningInCloudSandbox2: "Executando em um sandbox na nuvem",

@@ -1,0 +1,33 @@
+import { findApp } from "#host/apps/app-records.ts";
+import { listPorts } from "./follow-listeners.ts";
+import { isInUse } from "./free-port.ts";
+import { runningApps } from "./running-apps.ts";
+
+/** By app: the port that it could not have at its last start, and without which it does not run. */
+const missedPorts = new Map<number, number>();
+
+const takenPort = /EADDRINUSE[^\n]*:(\d+)\b|\bport:? (\d+)\b/i;
+
+export function notePortConflict(appId: number, output: string): void {
+  const [, port = "", named = ""] = takenPort.exec(output) ?? [];
+  if (port || named) missedPorts.set(appId, Number(port || named));
+}
+
+export interface PortConflict {
+  port: number;
+  /** Null for a program that is none of our apps. */
+  holder: { appId: number; name: string } | null;
+}
+
+/** Who keeps an app from starting by holding its port; null where nobody does, or does so no more. */
+export async function findPortConflict(appId: number): Promise<PortConflict | null> {
+  const port = missedPorts.get(appId);
+  if (port === undefined || !(await isInUse(port))) return null;
+  for (const run of runningApps.values()) {
+    if (run.mode === "cloud" || run.appId === appId) continue;
+    const name = findApp(run.appId)?.name;
+    if (name !== undefined && (await listPorts(run)).includes(port))
+      return { port, holder: { appId: run.appId, name } };
+  }
+  return { port, holder: null };
+}

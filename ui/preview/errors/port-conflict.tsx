@@ -1,0 +1,43 @@
+import { useMutation, useQuery } from "@tanstack/react-query";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Button } from "#ui/kit/button.tsx";
+import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
+
+/** Says who holds the port that a stopped app needs, and ends that if it is another app. */
+export function PortConflict({ appId }: { appId: number }) {
+  const { t } = useTranslator("home");
+  const { restartApp } = useRunApp();
+  const { data: conflict } = useQuery({
+    queryKey: queryKeys.apps.portConflict({ appId }),
+    queryFn: () => ipcClient.app.findPortConflict({ appId }),
+    staleTime: 0,
+    gcTime: 0,
+  });
+  const change = useMutation({
+    mutationFn: async (holder: number) => {
+      await ipcClient.app.stopApp({ appId: holder });
+      await restartApp({ appId });
+    },
+  });
+  if (!conflict) return null;
+  const { port, holder } = conflict;
+  return (
+    <div
+      role="status"
+      className="flex shrink-0 flex-wrap items-center gap-2 border-t border-warn-line bg-warn-wash py-2 pr-2 pl-3"
+    >
+      <p className="min-w-0 grow basis-xs">
+        {holder
+          ? t("preview.errors.portHeldByApp", { port, name: holder.name })
+          : t("preview.errors.portHeldByOther", { port })}
+      </p>
+      {holder && (
+        <Button size="sm" busy={change.isPending} onClick={() => change.mutate(holder.appId)}>
+          {t("preview.errors.stopHolder", { name: holder.name })}
+        </Button>
+      )}
+    </div>
+  );
+}
