@@ -100,7 +100,7 @@ beforeAll(async () => {
   });
   app = await studio.seedApp("Sauna");
   // A trace of every step makes the replay slow, and a busy machine then exceeds the usual limit.
-  const config = renderPlaywrightConfig(undefined, undefined)
+  const config = renderPlaywrightConfig(undefined, { command: "npm run dev", takesPort: false })
     .replace(/trace: .*/, "")
     .replace("workers: 1,", "$& timeout: 60_000,");
   writeFiles(app.folder, { "src/pages/Index.tsx": bookingPage(" "), [configFileName]: config });

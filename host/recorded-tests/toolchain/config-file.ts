@@ -17,7 +17,7 @@ interface ServerStart {
 
 export function renderPlaywrightConfig(
   channel: BrowserChannel | undefined,
-  server: ServerStart | undefined,
+  server: ServerStart,
 ): string {
   const browser = channel
     ? `your installed ${browserNames[channel].full} (no extra browser download)`
@@ -36,7 +36,7 @@ export default defineConfig({
   // Run serially against the single dev server.
   workers: 1,
   fullyParallel: false,
-  reporter: [["list"], ["json", { outputFile: "test-results/results.json" }]],${server ? serverOption(server) : ""}
+  reporter: [["list"], ["json", { outputFile: "test-results/results.json" }]],${serverOption(server)}
   use: {
     baseURL: preview ?? \`http://localhost:\${port}\`,${channel ? `\n    // A CI has the browser that \`npx playwright install\` downloads.\n    channel: ci && !preview ? undefined : "${channel}",` : ""}
     // As in the preview, a page is narrower by its scroll bar.
@@ -71,15 +71,14 @@ const serverOption = ({ command, takesPort }: ServerStart) => String.raw`
         },
       },`;
 
-/** Undefined for a folder of files, which has no server of its own. */
-async function serverStart(appPath: string): Promise<ServerStart | undefined> {
+async function serverStart(appPath: string): Promise<ServerStart> {
   const server = await findServer(appPath);
-  if ("script" in server) {
-    const script = (await readManifest(appPath))?.scripts[server.script];
-    const takesPort = typeof script === "string" && plainServer.test(script);
-    return { command: `npm run ${server.script}`, takesPort };
-  }
-  return "program" in server ? { command: `npx ${server.program}`, takesPort: false } : undefined;
+  // In the preview, we serve these.
+  if ("files" in server) return { command: "npx --yes serve@14", takesPort: true };
+  if ("program" in server) return { command: `npx ${server.program}`, takesPort: false };
+  const script = (await readManifest(appPath))?.scripts[server.script];
+  const takesPort = typeof script === "string" && plainServer.test(script);
+  return { command: `npm run ${server.script}`, takesPort };
 }
 
 export const standardConfigFile = "playwright.config.ts";

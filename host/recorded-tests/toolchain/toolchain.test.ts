@@ -57,6 +57,12 @@ test.each([
   expect(read(configFileName).includes("env: { PORT")).toBe(takesPort);
 });
 
+test("a plain run of Playwright has a server for a folder of pages, too", async () => {
+  const { folder, read } = project({ "index.html": "" });
+  await ensurePlaywrightConfig(folder, undefined, () => {});
+  expect(read(configFileName)).toMatch(/command: "npx --yes serve.*\n *env: { PORT/);
+});
+
 test("a plain run of Playwright starts a server that prints nothing", async () => {
   const { folder } = project({
     "package.json": JSON.stringify({ scripts: { dev: "node --watch server.cjs" } }),

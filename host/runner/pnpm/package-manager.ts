@@ -21,7 +21,7 @@ export function npxOptionsFor(manager: string): string[] {
   if (!/^(?:pnpm|yarn)@[\w.-]+$/.test(manager)) return [];
   const isModernYarn = isYarn(manager) && !isClassicYarn(manager);
   const name = isModernYarn ? manager.replace("yarn", "@yarnpkg/cli-dist") : manager;
-  return ["--yes", "--prefer-offline", `--package=${name}`];
+  return ["--yes", "--prefer-offline", "--update-notifier=false", `--package=${name}`];
 }
 
 /** What an app's own files say about its package manager. */

@@ -1,7 +1,10 @@
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
+import { parseJson } from "#bridge/shared/json.ts";
+import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { ignorePeersFlag } from "#host/base/npm-peers.ts";
+import { readProjectText } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { workerFile } from "#host/core/worker-files.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
@@ -33,6 +36,8 @@ export interface Remedies {
   ignoresPeers?: boolean;
   /** The app's script starts several programs, or one that knows no option of ours. */
   withoutOptions?: boolean;
+  /** The user runs the project himself, beside the preview. */
+  bypassesLock?: boolean;
   /** The port that the app would choose is taken. */
   port?: number;
   /** pnpm has refused builds on which the project had not decided. */
@@ -62,6 +67,18 @@ const hostOptions: Partial<Record<AppFrameworkType, string>> = {
 export async function listenOption(appPath: string, address: string): Promise<string> {
   const option = hostOptions[(await detectAppFramework(appPath)) ?? "other"];
   return option ? ` ${option} ${address}` : "";
+}
+
+const lockOption = "--bypass-lock";
+
+/**
+ * From this version on, Vite refuses a second server of a project. Somebody's tests or his terminal may
+ * well need one beside the preview.
+ */
+async function mayBypassViteLock(appPath: string): Promise<boolean> {
+  const text = await readProjectText(appPath, "node_modules/vite/package.json").catch(() => null);
+  const { version } = Object(parseJson(text ?? "")) as { version?: string };
+  return isVersionAtLeast(version ?? "", "8.4.0");
 }
 
 /** Printed between the two, since the install needs more of the app for itself than the server. */
@@ -98,9 +115,12 @@ export async function resolveDevCommand(
   // Inside its container it has to listen to the outside.
   const listen = await listenOption(start.appPath, mode === "host" ? loopbackAddress : "0.0.0.0");
   // Another script may start anything, which need not know these options.
-  const options = listen || (script === "dev" && !program) ? ` --port ${port}${listen}` : "";
+  const hasLock = listen.includes(" --host ") && (await mayBypassViteLock(start.appPath));
+  const others = hasLock ? `${listen} ${lockOption}` : listen;
+  const options = listen || (script === "dev" && !program) ? ` --port ${port}${others}` : "";
   const address = listen && { address: loopbackAddress };
-  const optionsFor = ({ withoutOptions }: Remedies) => (withoutOptions ? "" : options);
+  const optionsFor = ({ withoutOptions, bypassesLock }: Remedies) =>
+    withoutOptions ? "" : options + (bypassesLock ? ` ${lockOption}` : "");
 
   const packageManager = mode === "host" ? await choosePackageManagerFor(start) : "pnpm";
   const ownVersion = npxOptionsFor(packageManager).join(" ");

@@ -6,11 +6,13 @@ import { runningApps } from "./running-apps.ts";
 /** By app: the port that it could not have at its last start, and without which it does not run. */
 const missedPorts = new Map<number, number>();
 
-const takenPort = /EADDRINUSE[^\n]*:(\d+)\b|\bport:? (\d+)\b/i;
+/** Not any port that the output names: it also holds the command with our own. */
+const takenPort =
+  /EADDRINUSE[^\n]*:(\d+)\b|\bport:? (\d+)\b[^\n]*\balready\b|\balready\b[^\n]* port (\d+)/i;
 
 export function notePortConflict(appId: number, output: string): void {
-  const [, port = "", named = ""] = takenPort.exec(output) ?? [];
-  if (port || named) missedPorts.set(appId, Number(port || named));
+  const port = takenPort.exec(output)?.slice(1).find(Boolean);
+  if (port) missedPorts.set(appId, Number(port));
 }
 
 export interface PortConflict {

@@ -322,7 +322,7 @@ test.each([
 ])("%s ends with the name of the app that holds it", async (_what, afterwards) => {
   const first = addRunnableApp(host);
   await first.start();
-  const startCommand = `node server.cjs ${first.port} ${afterwards}`;
+  const startCommand = `echo --port 1; node server.cjs ${first.port} ${afterwards}`;
   const second = addRunnableApp(host, {}, { installCommand: "true", startCommand });
   await expect(second.start()).rejects.toThrow("exited before the preview became ready");
   const find = () => second.window.request(appContracts.findPortConflict, { appId: second.appId });

@@ -103,7 +103,7 @@ const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
 
 /** Such as "unexpected argument '--port' found" of a program that starts the parts of a workspace. */
 const refusesOption =
-  /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}\b(?:host(?:name)?|port)\b/i;
+  /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}(?:--|arguments?: )(?:host(?:name)?|port)\b/i;
 
 /** What another try of a failed start should do differently; null where none makes sense. */
 async function findRemedy(
@@ -121,9 +121,14 @@ async function findRemedy(
     return null;
   }
   if (exitCode === 0) return null;
-  if (dev.options && !hadPage && !tried.withoutOptions && refusesOption.test(output)) {
+  // One of several programs may have shown its page by then.
+  if (dev.options && !tried.withoutOptions && refusesOption.test(output)) {
     const message = `The app's script does not take the options${dev.options}. Starting it without them...`;
     return { withoutOptions: true, message };
+  }
+  if (dev.options && !tried.bypassesLock && output.includes("Pass --bypass-lock")) {
+    const message = "The project runs elsewhere, too. Starting it beside that...";
+    return { bypassesLock: true, message };
   }
   if (dev.packageManager === "npm" && !tried.ignoresPeers && isPeerConflict(output)) {
     const message =

@@ -27,6 +27,8 @@ export function AppCommandsEditor({ appId }: { appId: number }) {
       await refreshApp();
       showSuccess(t("integrations.configure.appCommandsSaved"));
       setEditing(false);
+      // The preview shows how that goes.
+      ipcClient.app.restartApp({ appId }).catch(console.error);
     },
     onError: ({ message }) =>
       showError(t("integrations.configure.failedSaveAppCommands", { message })),

@@ -2,6 +2,7 @@ import "#ui/styles/base.css";
 import { useState } from "react";
 import { beforeEach, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { chatContracts } from "#bridge/contracts/chat.ts";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
@@ -45,6 +46,7 @@ test("an app is imported under a free name, with both commands or none", async (
     repositoryAround: path === "/code" ? null : "/code",
   }));
   host.answer(importContracts.importApp, () => ({ appId: 5, chatId: 7 }));
+  host.accept(chatContracts.updateChat);
   const { screen, address, click } = await openImport();
   await click(/^Programming project/);
   await click("Select folder");
@@ -80,6 +82,8 @@ test("an app is imported under a free name, with both commands or none", async (
   await expect
     .poll(() => chats.intents())
     .toMatchObject([{ intent: { chatId: 7, prompt: expect.stringContaining("AI_RULES.md") } }]);
+  const [named] = host.take(chatContracts.updateChat);
+  expect(named).toEqual({ chatId: 7, title: "AI rules of Tide Times" });
 });
 
 test("a folder of documents becomes a chat project named after it", async () => {

@@ -99,7 +99,7 @@ export function useAppImport({ onImported }: { onImported: () => void }) {
       setForm(blankForm);
       onImported();
       await refreshApps();
-      openFirstChat({ appId, chatId, hasAiRules });
+      void openFirstChat({ appId, name: form.name, chatId, hasAiRules });
     });
 
   return {

@@ -58,7 +58,8 @@ export function useGitHubImport({
           ? t("successfullyImported", { name: app.name })
           : t("successfullyImportedWithAdjustedFolder", { name: app.name, folderName: app.path }),
       );
-      openFirstChat({ appId: app.id, chatId: await createChat(app.id), hasAiRules });
+      const chatId = await createChat(app.id);
+      void openFirstChat({ appId: app.id, name: app.name, chatId, hasAiRules });
       onImported();
     },
     onError: (error) => showError(t("failedImportRepo", { error: errorMessage(error) })),

@@ -1,4 +1,6 @@
 import { useRouter } from "@tanstack/react-router";
+import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { useSelectChat } from "#ui/base/chat-tabs/select-chat.ts";
 
@@ -8,6 +10,7 @@ const aiRulesGenerationPrompt =
 
 interface ImportedApp {
   appId: number;
+  name: string;
   chatId: number;
   hasAiRules: boolean;
 }
@@ -17,14 +20,19 @@ interface ImportedApp {
  * write the rules if there are none.
  */
 export function useOpenFirstChat() {
+  const { t } = useTranslator("home");
   const router = useRouter();
   const { selectChatFrom } = useSelectChat();
   const chatStreams = useChatStreamManager();
   return () => {
     const { href } = router.state.location;
-    return ({ appId, chatId, hasAiRules }: ImportedApp) => {
+    return async ({ appId, name, chatId, hasAiRules }: ImportedApp) => {
       selectChatFrom(href, { chatId, appId });
-      if (!hasAiRules) chatStreams.submit({ chatId, prompt: aiRulesGenerationPrompt });
+      if (hasAiRules) return;
+      // By this prompt, the first chats of all imported apps would have one title.
+      const title = t("navigation.import.rulesOf", { name });
+      await ipcClient.chat.updateChat({ chatId, title }).catch(console.error);
+      chatStreams.submit({ chatId, prompt: aiRulesGenerationPrompt });
     };
   };
 }

@@ -1,7 +1,9 @@
 import { createRequire } from "node:module";
+import { dirname } from "node:path";
 import type TS from "typescript6";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { findTypeScriptPackage, readTypeScriptPackage } from "#host/apps/find-typescript.ts";
+import { findProjectConfig } from "../find-config.ts";
 
 export type Compiler = typeof TS;
 
@@ -51,7 +53,9 @@ export function resolveCodeExplorerCompiler(
     return { module, source: "own", version: module.version };
   }
   const failure = `Failed to load TypeScript from ${appPath}`;
-  const packagePath = findTypeScriptPackage(appPath);
+  // The root of a workspace may have none.
+  const config = findProjectConfig(appPath);
+  const packagePath = findTypeScriptPackage(config ? dirname(config) : appPath);
   if (!packagePath)
     throw new Error(`${failure} because it is not installed: Cannot find module 'typescript'`);
 

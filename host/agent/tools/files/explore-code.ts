@@ -1,6 +1,9 @@
+import { dirname } from "node:path";
 import { z } from "zod";
-import { mayRunToolsOf } from "#host/apps/app-records.ts";
+import { folderOfApp, mayRunToolsOf } from "#host/apps/app-records.ts";
+import { findTypeScriptPackage } from "#host/apps/find-typescript.ts";
 import { codeExplorer } from "../../code-explorer/code-explorer.ts";
+import { findProjectConfig } from "../../code-explorer/find-config.ts";
 import type { ExplorationReport, ExploredFile } from "../../code-explorer/protocol.ts";
 import { fitLines } from "../../tool-set/fit.ts";
 import { defineTool } from "../../tool-set/tool.ts";
@@ -9,7 +12,8 @@ export const exploreCodeTool = defineTool({
   name: "explore_code",
   effect: "reads",
   needsCode: true,
-  isUsable: ({ settings }) => settings.enableCodeExplorer === true,
+  isUsable: ({ settings, appId }) =>
+    settings.enableCodeExplorer === true && hasTypeScript(folderOfApp(appId), mayRunToolsOf(appId)),
   offeredTo: ["main", "reader", "editor"],
   summary:
     "Investigate the codebase for a stated intent (explain, locate, edit, or debug) and report relevant files.",
@@ -28,6 +32,13 @@ export const exploreCodeTool = defineTool({
     return formatReport(report, maxLength);
   },
 });
+
+/** Without a configuration or a compiler, each call would fail. */
+function hasTypeScript(folder: string, mayRunTools: boolean): boolean {
+  const config = findProjectConfig(folder);
+  if (!config) return false;
+  return !mayRunTools || findTypeScriptPackage(dirname(config)) !== undefined;
+}
 
 /** The first file gets half of the room, the next half of the rest, and so on. */
 function formatReport({ files, notes }: ExplorationReport, maxLength: number): string {

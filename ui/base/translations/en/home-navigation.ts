@@ -173,6 +173,7 @@ export const navigation = {
     add_other: "Add {{count}} apps",
   },
   import: {
+    rulesOf: "AI rules of {{name}}",
     copyIgnored: "Git ignores these, but the app may need them. Copy them too:",
     partOfRepository: "This folder is part of the repository {{folder}}",
     ownRepository:

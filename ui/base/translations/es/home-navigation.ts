@@ -173,6 +173,7 @@ export const navigation: Translation<typeof english> = {
     add_other: "Añadir {{count}} apps",
   },
   import: {
+    rulesOf: "Reglas de IA de {{name}}",
     copyIgnored: "Git ignora esto, pero la aplicación puede necesitarlo. Copiar también:",
     partOfRepository: "Esta carpeta forma parte del repositorio {{folder}}",
     ownRepository:

@@ -169,6 +169,7 @@ export const navigation: Translation<typeof english> = {
     add_other: "앱 {{count}}개 추가",
   },
   import: {
+    rulesOf: "{{name}}의 AI 규칙",
     copyIgnored: "Git이 무시하지만 앱에 필요할 수 있는 항목입니다. 함께 복사:",
     partOfRepository: "이 폴더는 저장소 {{folder}}의 일부입니다",
     ownRepository:

@@ -171,6 +171,7 @@ export const navigation: Translation<typeof english> = {
     add_other: "Adicionar {{count}} apps",
   },
   import: {
+    rulesOf: "Regras de IA de {{name}}",
     copyIgnored: "O Git ignora isto, mas o app pode precisar. Copiar também:",
     partOfRepository: "Esta pasta faz parte do repositório {{folder}}",
     ownRepository:

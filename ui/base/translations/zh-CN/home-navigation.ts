@@ -168,6 +168,7 @@ export const navigation: Translation<typeof english> = {
     add_other: "添加 {{count}} 个应用",
   },
   import: {
+    rulesOf: "{{name}} 的 AI 规则",
     copyIgnored: "Git 会忽略这些内容，但应用可能需要它们。同时复制：",
     partOfRepository: "此文件夹是仓库 {{folder}} 的一部分",
     ownRepository: "作为应用，它会有自己的仓库，您之后在此文件夹中的提交会进入该仓库。",
