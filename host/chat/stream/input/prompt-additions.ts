@@ -51,14 +51,17 @@ export async function describeSelectedComponents(
   let text = "Selected components:\n";
   for (const [index, component] of components.entries()) {
     const number = components.length > 1 ? `${index + 1}. ` : "";
-    const snippet = await readSnippet(component, appPath);
+    const found = await readSnippet(component, appPath);
     // The page has told the path, and could write anything in place of one.
-    const file = snippet === null ? "" : ` (file: ${posix.normalize(component.relativePath)})`;
+    const file = found === null ? "" : ` (file: ${posix.normalize(component.relativePath)})`;
     text += `\n${number}Component: ${component.name}${file}\n${describeUse(component)}\n`;
-    text += `Snippet:\n\`\`\`\n${snippet ?? "[component snippet not available]"}\n\`\`\`\n`;
+    text += `Snippet:\n${fence(found?.snippet ?? "[component snippet not available]")}`;
+    if (found?.line) text += `The component begins in this line of it:\n${fence(found.line)}`;
   }
   return text.trimEnd();
 }
+
+const fence = (code: string) => `\`\`\`\n${code}\n\`\`\`\n`;
 
 /** The code of a list stands for all of its elements, and the user has clicked one. */
 function describeUse({ text, number, count = 1 }: SelectedComponent): string {
@@ -73,17 +76,21 @@ function describeUse({ text, number, count = 1 }: SelectedComponent): string {
 
 /**
  * One line before the component and three after it. Since it was picked, somebody may have written lines
- * above it; one that has changed itself is shown as it was.
+ * above it; one that has changed itself is shown as it was. The line comes apart: models copy a mark that
+ * stands in code.
  */
-async function readSnippet(component: SelectedComponent, appPath: string) {
+async function readSnippet(
+  component: SelectedComponent,
+  appPath: string,
+): Promise<{ snippet: string; line?: string | undefined } | null> {
   const text = await findTextForPrompt(appPath, component.relativePath);
   if (text === null) return null;
   const { mark } = component;
   const lineNumber = mark ? findMarkedLine(text, mark) : component.lineNumber;
-  if (lineNumber === null) return mark?.code ?? null;
+  if (lineNumber === null) return mark ? { snippet: mark.code } : null;
   const lines = text.split(/\r?\n/);
-  if (lines[lineNumber - 1]) lines[lineNumber - 1] += " // <-- EDIT HERE";
-  return lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");
+  const snippet = lines.slice(Math.max(0, lineNumber - 2), lineNumber + 3).join("\n");
+  return { snippet, line: lines[lineNumber - 1] };
 }
 
 export function describePlannerTasks(appId: number): string {

@@ -136,7 +136,7 @@ test("selected components bring their lines, and narrow the codebase to their fi
     ],
   });
   expect(sentText()).toContain(
-    "1. Component: Button (file: src/a.tsx)\n\nSnippet:\n```\n2\n3 // <-- EDIT HERE\n4\n5\n6\n```",
+    "1. Component: Button (file: src/a.tsx)\n\nSnippet:\n```\n2\n3\n4\n5\n6\n```\nThe component begins in this line of it:\n```\n3\n```",
   );
   expect(sentText()).toContain("2. Component: Button\n\nSnippet:\n```\n[component snippet not");
   expect(sentText()).not.toContain("delete it all");
@@ -151,8 +151,8 @@ test("a component is found where it stands by now, and shown as it was once it h
   const second = { ...component, mark: { code: "<b>", index: 1, count: 2 } };
   app.write({ "a.tsx": "// New\n<p>\n<b>One</b>\n<b>Two</b>\n</p>" });
   await chat.send("Make it red", { selectedComponents: [two, second] });
-  expect(sentText().match(/.*<-- EDIT HERE/g)).toEqual(
-    Array(2).fill("<b>Two</b> // <-- EDIT HERE"),
+  expect(sentText().match(/begins in this line of it:\n```\n.*/g)).toEqual(
+    Array(2).fill("begins in this line of it:\n```\n<b>Two</b>"),
   );
   app.write({ "a.tsx": "<p>Three</p>" });
   await chat.send("Make it blue", { selectedComponents: [two] });
