@@ -64,6 +64,8 @@ export const migrationContracts = {
       success: z.boolean(),
       /** There was nothing to apply. */
       noChanges: z.boolean().optional(),
+      /** Development has changed since the preview, so that production still lacks something. */
+      isBehind: z.boolean().optional(),
     }),
   }),
   preview: defineContract({

@@ -57,6 +57,31 @@ test("applies what was previewed, once, and marks what can lose data", async () 
   expect(await app.migrate(await app.preview())).toEqual({ success: true, noChanges: true });
 });
 
+test("a migration says when development has changed since its preview", async () => {
+  const app = await addApp("ALTER TABLE notes ADD title text");
+  const preview = await app.preview();
+  await neon.query(app.development.id, "ALTER TABLE notes ADD later text");
+  expect(await app.migrate(preview)).toEqual({ success: true, isBehind: true });
+  expect(await app.rows()).toEqual([{ id: 1, body: null, title: null }]);
+});
+
+test("customers go on reading while a migration waits for a busy table", async () => {
+  const app = await addApp("ALTER TABLE notes ADD title text");
+  const preview = await app.preview();
+  const { database } = neon.branches.get(app.production.id)!;
+  await neon.postgres.withClient(database, async (busy) => {
+    await busy.query("BEGIN; TABLE notes");
+    const migration = app.migrate(preview);
+    const waiting = "SELECT FROM pg_locks WHERE NOT granted";
+    await vi.waitFor(async () =>
+      expect(await neon.query(app.production.id, waiting)).not.toEqual([]),
+    );
+    expect(await app.rows()).toHaveLength(1);
+    await busy.query("COMMIT");
+    expect(await migration).toEqual({ success: true });
+  });
+});
+
 test("renamed columns keep their values, also after development went back in time", async () => {
   const app = await addApp("");
   await neon.query(app.production.id, "UPDATE notes SET body = 'text'");

@@ -1,12 +1,23 @@
 import { isDeepStrictEqual } from "node:util";
 import { type MigrationPreview, migrationContracts } from "#bridge/contracts/migration.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  errorMessage,
+  isVelkrinStudioError,
+  preconditionError,
+} from "#bridge/shared/errors.ts";
+import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getAppWithActiveNeonBranch } from "../neon/branches.ts";
 import { findDestructiveStatements } from "./destructive-statements.ts";
-import { deleteMigrationPlan, findMigrationPlan, storeMigrationPlan } from "./plan-store.ts";
+import {
+  deleteMigrationPlan,
+  findMigrationPlan,
+  type MigrationPlan,
+  storeMigrationPlan,
+} from "./plan-store.ts";
 import { runOnProduction } from "./run-on-production.ts";
 import { activateSignIn, needsSignIn } from "./sign-in.ts";
 import { computeMigrationStatements, rememberMigratedTables } from "./statements.ts";
@@ -88,7 +99,7 @@ async function applyMigration(appId: number, migrationId: string) {
   if (transactions.length === 0) {
     logger.info(`Schemas already in sync for app ${appId}, nothing to migrate.`);
     deleteMigrationPlan(migrationId);
-    return { success: true, noChanges: true };
+    return { success: true, noChanges: true, ...(await findLaterChanges(plan)) };
   }
 
   const now = await readMigrationTarget(getAppWithActiveNeonBranch(appId).branch.projectId);
@@ -115,5 +126,18 @@ async function applyMigration(appId: number, migrationId: string) {
   deleteMigrationPlan(migrationId);
   await rememberMigratedTables(() => findDatabases(plan.development, target), plan.schema);
   logger.info(`Migration ${migrationId} applied successfully for app ${appId}`);
-  return { success: true };
+  return { success: true, ...(await findLaterChanges(plan)) };
+}
+
+/** Somebody may have gone on in development while the preview was read. */
+async function findLaterChanges({ development, target }: MigrationPlan) {
+  if (isEndToEndBuild()) return {};
+  const isBehind = await findDatabases(development, target)
+    .then(computeMigrationStatements)
+    .then(
+      ({ statements }) => statements.length > 0,
+      // A change that can't be migrated is one, too.
+      (error: unknown) => isVelkrinStudioError(error) && error.kind === ErrorKind.Precondition,
+    );
+  return isBehind ? { isBehind } : {};
 }

@@ -1,9 +1,10 @@
-import type { DatabaseError } from "pg";
+import type { ClientBase, DatabaseError } from "pg";
 import { errorMessage, externalError, type VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { getNeonConnectionUri } from "../neon/branches.ts";
 import { failWith } from "../neon/sql.ts";
+import { wait } from "../rate-limit.ts";
 import { applyInTransaction, FailedStatementError } from "../schema-diff/apply-migration.ts";
 import { withPostgresClient } from "../schema-diff/connection.ts";
 import { migrationConnectionOptions } from "./statements.ts";
@@ -42,11 +43,31 @@ export async function runOnProduction(
   const uri = await getNeonConnectionUri({ projectId, branchId, pooled: false }).catch(
     failWith("Failed to resolve Neon connection"),
   );
-  await withPostgresClient(uri, migrationConnectionOptions, (client) =>
-    applyInTransaction(client, statements),
-  ).catch((error: unknown) => {
-    throw toMigrationError(error);
-  });
+  const options = { ...migrationConnectionOptions, lockTimeoutMs };
+  await withPostgresClient(uri, options, (client) => applyWhenFree(client, statements)).catch(
+    (error: unknown) => {
+      throw toMigrationError(error);
+    },
+  );
+}
+
+/** While a migration waits for a busy table, everybody else waits behind it. */
+const lockTimeoutMs = 2_000;
+/** So long it tries again. In between, the app goes on. */
+const patienceMs = 30_000;
+
+async function applyWhenFree(client: ClientBase, statements: string[]): Promise<void> {
+  const end = performance.now() + patienceMs;
+  for (;;) {
+    try {
+      return await applyInTransaction(client, statements);
+    } catch (error) {
+      const cause = error instanceof FailedStatementError ? error.cause : undefined;
+      const isBusy = (cause as Partial<DatabaseError> | undefined)?.code === "55P03";
+      if (!isBusy || performance.now() > end) throw error;
+    }
+    await wait(lockTimeoutMs);
+  }
 }
 
 function toMigrationError(error: unknown): VelkrinStudioError {

@@ -32,26 +32,31 @@ export async function askProduction(
 /** Throws the reasons why production's rows do not allow the migration. */
 async function checkRows(client: ClientBase, statements: MigrationStatement[]): Promise<void> {
   const reasons: string[] = [];
+  const definitions = definitionsOf(statements);
   for (const { sql, sqlAfterFailure, explain } of statements.flatMap(({ check }) => check ?? [])) {
-    // One that needs what the migration creates fails. Then its statement will tell.
+    // One that needs more of what the migration creates fails. Then its statement will tell.
     const found = await queryBeforehand<FoundRows>(client, sql)
       .catch(() => queryBeforehand<FoundRows>(client, sqlAfterFailure ?? sql, []))
+      .catch(() => queryBeforehand<FoundRows>(client, sqlAfterFailure ?? sql, definitions))
       .catch(() => undefined);
     if (found && found.count > 0) reasons.push(explain(found.count, found.example ?? ""));
   }
   if (reasons.length > 0) throw new RowsInTheWayError(reasons.join("\n"));
 }
 
-async function readEffects(
-  client: ClientBase,
-  statements: MigrationStatement[],
-): Promise<RowEffect[]> {
-  // Types and functions that production does not have yet. No table is locked for them.
-  const definitions = statements
+/** Types and functions that production does not have yet. No table is locked for them. */
+const definitionsOf = (statements: MigrationStatement[]): string[] =>
+  statements
     .map(({ sql }) => sql)
     .filter((sql) =>
       /^(CREATE (TYPE|DOMAIN|OR REPLACE FUNCTION)|ALTER (TYPE|DOMAIN) \S+ RENAME TO) /.test(sql),
     );
+
+async function readEffects(
+  client: ClientBase,
+  statements: MigrationStatement[],
+): Promise<RowEffect[]> {
+  const definitions = definitionsOf(statements);
   // Nothing can use these before they are committed.
   const addsLabels = statements.some(({ isCommittedFirst }) => isCommittedFirst);
   const effects: RowEffect[] = [];

@@ -46,6 +46,15 @@ export function convert(
   if (holdsAll(from, to)) return { value, isChanged: null };
   if (isDirect && !isIn(texts, from))
     return { value, isChanged: `${value}::${from} IS DISTINCT FROM ${column}` };
+  if (isIn(texts, from) && isIn(numbers, to) && !isList(from)) {
+    // A price may be written as 3 or 3.00, but 007 is a code.
+    const isNumber = `${column}::text ~ '^-?(0|[1-9][0-9]*)([.][0-9]+)?$'`;
+    const isOther = `${value}::numeric <> ${column}::text::numeric`;
+    return {
+      value,
+      isChanged: `CASE WHEN ${isNumber} THEN ${isOther} ELSE ${column} IS NOT NULL END`,
+    };
+  }
   if (isIn(texts, to) || (isIn(texts, from) && isIn(numbers, to)))
     return { value, isChanged: `${value}::text IS DISTINCT FROM ${column}::text` };
   if (isIn(texts, from) && isIn(times, to) && !isList(from) && !isList(to)) {

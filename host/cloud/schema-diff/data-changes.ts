@@ -60,7 +60,7 @@ const notedChangeSchema = z.object({
   change: z.object({
     sql: z.string(),
     conversions: z.array(valueSchema),
-    filled: z.array(valueSchema),
+    filled: z.array(valueSchema.extend({ value: z.array(z.string()).nullable().default(null) })),
     read: z.array(z.string()),
     isGeneral: z.boolean(),
   }),

@@ -40,6 +40,20 @@ interface Value {
   isPlain: boolean;
 }
 
+/** As PostgreSQL writes the names of types: with their schema, unless they are its own. */
+const isUserType = (type: string) => /^[^ ]+\.[^ ]+$/.test(type);
+const enumTarget = (type: string) =>
+  type
+    .split(".")
+    .map((part) => (part.startsWith('"') ? part : `"${part}"`))
+    .join(".");
+
+/** In casts, which is where an expression names types. */
+const renameType = (sql: string, from: string, to: string): string =>
+  sql.replaceAll(/(?<=::\s*)(?:(?:"[^"]+"|\w+)\.)?(?:"[^"]+"|\w+)/g, (name) =>
+    enumTarget(name).split(".").at(-1) === enumTarget(from).split(".").at(-1) ? to : name,
+  );
+
 const castTo = (type: string, value: Value) =>
   value.type === type ? value.sql : `(${value.sql})::${type}`;
 
@@ -82,6 +96,22 @@ export class NotedChanges {
     return { value: value.isPlain ? null : value.sql, isDoubtful };
   }
 
+  /**
+   * Returns what development has last written into a column that both databases have. It tells what to
+   * do with values of production that the column no longer takes, and with no others.
+   */
+  replacementOf(column: Column, nameOf: NameOf): string | undefined {
+    const changes = this.#changesOf(column.table);
+    const placeAt = (index: number) =>
+      changes[index]!.columns.find(([position]) => position === column.position);
+    const writerAt = (index: number) =>
+      changes[index]!.change.filled.find((one) => one.column === placeAt(index)?.[1] && one.value);
+    const last = changes.findLastIndex((_, index) => writerAt(index));
+    const place = last < 0 ? undefined : placeAt(last);
+    if (!place || !this.#originOf(column.table, place)) return undefined;
+    return this.#evaluate(last, column, place, { using: writerAt(last)!.value }, nameOf)?.sql;
+  }
+
   #changesOf(table: string): NotedChange[] {
     return this.#tables.get(table)?.changes ?? [];
   }
@@ -114,7 +144,7 @@ export class NotedChanges {
     if (last >= 0) {
       const isConversion = changes[last]!.change.conversions.length > 0;
       // With another type by then, it was converted once more, and nobody has noted how.
-      const isKnown = placeAt(isConversion ? last + 1 : last)?.[2] === type;
+      const isKnown = this.#isSameType(placeAt(isConversion ? last + 1 : last)?.[2], type);
       const value =
         isKnown && this.#evaluate(last, target, placeAt(last)!, setterAt(last)!, nameOf);
       if (value) return value;
@@ -128,11 +158,25 @@ export class NotedChanges {
       return sql === undefined ? undefined : { sql, isPlain: false };
     }
     // Production may have been converted by hand, up to this point.
-    if (!origin || origin.type !== type) return undefined;
+    if (!origin || !this.#isSameType(type, origin.type)) return undefined;
     // Another column may be gone, or have another type, before this one is converted.
     const kept = this.#next.get(idOf(origin));
     const isThere = origin.name === target.name || (kept?.kind === "column" && kept.type === type);
     return isThere ? { sql: nameOf(origin), type, isPlain: true } : undefined;
+  }
+
+  /**
+   * An enum is replaced by a new one, and one of the two is renamed for that. Nobody notes a new name, but
+   * then no type has the noted one any more.
+   */
+  #isSameType(noted: string | undefined, type: string): boolean {
+    const isEnum = (name: string) =>
+      [this.#old, this.#next].some((catalog) =>
+        catalog.has(idOf({ kind: "enum", target: enumTarget(name) })),
+      );
+    return (
+      noted === type || (noted !== undefined && isEnum(type) && isUserType(noted) && !isEnum(noted))
+    );
   }
 
   /** Returns what a change has made of a column. */
@@ -150,8 +194,12 @@ export class NotedChanges {
         change.filled.length > 0 ? undefined : this.#valueBefore(index, target, place, nameOf);
       return value && (value.isPlain ? value : { sql: castTo(place[2], value), isPlain: false });
     }
+    const typeAfter = this.#changesOf(target.table)[index + 1]?.columns.find(
+      ([position]) => position === place[0],
+    )?.[2];
+    const isRenamed = typeAfter !== target.type && this.#isSameType(typeAfter, target.type);
     const parts = using.map((part, number) => {
-      if (number % 2 === 0) return part;
+      if (number % 2 === 0) return isRenamed ? renameType(part, typeAfter!, target.type) : part;
       const read = columns.find(([, name]) => name === part);
       const value = read && this.#valueBefore(index, target, read, nameOf);
       return value && castTo(read[2], value);
@@ -190,6 +238,8 @@ export class NotedChanges {
         const value = this.#valueOf(column, nameOf);
         if (value) explained.add(column.position);
         if (!value || value.isPlain || old.type !== column.type) return [];
+        // An enum without them is made anew, and the column converted with it.
+        if (this.#losesLabels(column.type)) return [];
         const then = this.#valueOf(column, ({ name }) => quoteIdentifier(name))!;
         const sql = `ALTER TABLE ${table} ALTER COLUMN ${quoteIdentifier(column.name)} TYPE ${column.type} USING ${then.sql}`;
         const isOther = `(${value.sql})::${column.type}::text IS DISTINCT FROM ${nameOf(old)}::text`;
@@ -205,6 +255,14 @@ export class NotedChanges {
       });
       return [...anew, ...others];
     });
+  }
+
+  #losesLabels(type: string): boolean {
+    const [before, after] = [this.#old, this.#next].map((catalog) =>
+      catalog.get(idOf({ kind: "enum", target: enumTarget(type) })),
+    );
+    if (before?.kind !== "enum" || after?.kind !== "enum") return false;
+    return before.labels.some((label) => !after.labels.includes(label));
   }
 
   /** `known` are the columns of which the migration and other notes tell how they were calculated. */

@@ -9,7 +9,14 @@ import {
   rememberMigration,
   type SchemaMigrationRequest,
 } from "./plan-migration.ts";
-import { keptRows, knownRenames, refusedChanges, schemaPairs, swap } from "./test-support/cases.ts";
+import {
+  keptRows,
+  knownRenames,
+  refusedChanges,
+  replacedValues,
+  schemaPairs,
+  swap,
+} from "./test-support/cases.ts";
 import { randomSchema } from "./test-support/random-schema.ts";
 
 const versions = [...new Set(["system", newestPostgres] as const)];
@@ -228,6 +235,13 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         examples.map((example) => expect.objectContaining({ isKnown: true, examples: [example] })),
       );
       expect(await postgres.query(current, "TABLE products")).toEqual([rows]);
+    });
+
+    test.each(replacedValues)("replaces %s", async (_, before, value, change, after) => {
+      await setUp(`${before} INSERT INTO t VALUES (${value})`, before);
+      await postgres.query(desired, (await withNotedChanges(change)).join("; "));
+      expect((await expectExactMigration()).notes).toEqual([]);
+      expect(await postgres.query(current, "TABLE t")).toEqual([{ v: after }]);
     });
 
     test("asks whether values are right whose conversion nobody knows", async () => {

@@ -51,11 +51,37 @@ export class ProductionRows {
 
   #valueAfter(old: Column, next: Column): string {
     const column = this.columnNow(old);
+    const filler = this.fillerOf(old, next, (one) => this.columnNow(one));
+    if (filler) return `coalesce(${column}, ${filler})`;
     if (old.type === next.type) return column;
     const known = this.#noted.conversionOf(next, (one) => this.columnNow(one))?.value;
     return known
       ? `(${known})::${next.type}`
       : convert(column, old.type, next.type, undefined).value;
+  }
+
+  /** Returns what a column gets where it is empty and no longer may be, as in development. */
+  fillerOf(
+    old: Column,
+    next: Column,
+    nameOf = ({ name }: Column) => quoteIdentifier(name),
+  ): string | undefined {
+    if (old.isRequired || !next.isRequired || old.type !== next.type) return undefined;
+    const value = this.#noted.replacementOf(next, nameOf);
+    return value && `(${value})::${next.type}`;
+  }
+
+  /** Returns a column with what development has made of the labels that its enum no longer has. */
+  relabelled(
+    next: Column,
+    labels: string[] | undefined,
+    nameOf = ({ name }: Column) => quoteIdentifier(name),
+  ): string {
+    const column = nameOf(next);
+    const value = labels && this.#noted.replacementOf(next, nameOf);
+    if (!value) return column;
+    const list = labels.map(quoteLiteral).join(", ");
+    return `(CASE WHEN ${column}::text = ANY (ARRAY[${list}]::text[]) THEN ${column}::text ELSE (${value})::text END)`;
   }
 
   find(table: string, condition: string, example: string, explain: RowCheck["explain"]): RowCheck {
@@ -68,7 +94,8 @@ export class ProductionRows {
       convert(value, old.type, next.type, labels).isChanged ?? "false";
     const [table, column] = [this.tableNow(old.table), this.columnNow(old)];
     const isGuess = this.knownConversion(next) === undefined;
-    const check = this.find(table, isLost(column), column, (count, example) =>
+    const source = this.relabelled(next, labels, () => column);
+    const check = this.find(table, isLost(source), column, (count, example) =>
       neverFits(old.type, next.type)
         ? `${describeObject(next)} is ${next.type} in development and ${old.type} in production, where ${rowsInProduction(count)} would lose the value, since none can be converted. Keep the type in development, or add a new column there for the new values.`
         : `${describeObject(next)} becomes ${next.type}, which would change or lose the value of ${rowsInProduction(count)}, for example ${quoteLiteral(example)}. Change those values, or keep the type in development.${isGuess ? " If development has converted its own in another way, convert the column in production like that, and migrate again." : ""}`,
@@ -92,7 +119,8 @@ export class ProductionRows {
     const known = this.#noted.conversionOf(next, (one) => this.columnNow(one));
     if (!known && keepsMeaning(old.type, next.type)) return undefined;
     const column = this.columnNow(old);
-    const value = known?.value ?? convert(column, old.type, next.type, labels).value;
+    const source = this.relabelled(next, labels, () => column);
+    const value = known?.value ?? convert(source, old.type, next.type, labels).value;
     const isKnown = known !== undefined && !known.isDoubtful;
     const object = nameOf(next);
     return {

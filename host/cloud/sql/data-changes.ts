@@ -11,8 +11,11 @@ export interface DataChange {
    * names of columns. It is null for a plain cast.
    */
   conversions: { column: string; using: string[] | null }[];
-  /** Columns of the same table that get other values; null if other rows decide on them. */
-  filled: { column: string; using: string[] | null }[];
+  /**
+   * Columns of the same table that get other values; null if other rows decide on them. `value` also
+   * tells what an update writes that is only about some rows.
+   */
+  filled: { column: string; using: string[] | null; value: string[] | null }[];
   /** Columns that the values are taken from. */
   read: string[];
   /** It is not only about some example rows: it has no condition, or calculates its values. */
@@ -42,6 +45,7 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
     const filled = targets.map(({ name = "" }, index) => ({
       column: name,
       using: (isGeneral && values?.[index]) || null,
+      value: values?.[index] ?? null,
     }));
     return { relation, filled, read, isGeneral };
   });

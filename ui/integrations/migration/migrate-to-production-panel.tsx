@@ -71,7 +71,10 @@ export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
       {isProductionActive && (
         <p className="text-small text-2">{t("integrations.migration.switchBranchHint")}</p>
       )}
-      {migrate.data && (
+      {migrate.data?.isBehind && (
+        <Banner variant="warn">{t("integrations.migration.isBehind")}</Banner>
+      )}
+      {migrate.data && !migrate.data.isBehind && (
         <Banner variant={migrate.data.noChanges ? "info" : "ok"}>
           {t(`integrations.migration.${migrate.data.noChanges ? "alreadyInSync" : "success"}`)}
         </Banner>

@@ -3,6 +3,7 @@ import { useSetAtom } from "jotai";
 import { Copy, History } from "lucide-react";
 import { useState } from "react";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { Banner } from "#ui/kit/banner.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
 import { Field } from "#ui/kit/field.tsx";
@@ -67,6 +68,11 @@ export function CopyAppDialog({ app, open, close }: AppDialogProps) {
       }
     >
       <div className="flex flex-col gap-4">
+        {(app.neonProjectId || app.supabaseProjectId) && (
+          <Banner variant="warn">
+            {t("navigation.appDetails.sharesDatabase", { name: app.name })}
+          </Banner>
+        )}
         <Field
           label={t("navigation.appDetails.newProjectName")}
           disabled={running !== null}

@@ -58,13 +58,24 @@ export const columnRules: KindRules<Column> = {
       ...(old.isRequired && !next.isRequired ? [safe(`${prefix} DROP NOT NULL`)] : []),
       ...(isConverted ? convertColumn(prefix, old, next, changes) : []),
       ...(!old.isRequired && next.isRequired
-        ? [{ ...safe(`${prefix} SET NOT NULL`), check: requireValues(next, changes) }]
+        ? [
+            ...fillColumn(old, next, changes),
+            { ...safe(`${prefix} SET NOT NULL`), check: requireValues(next, changes) },
+          ]
         : []),
       ...(next.identity ? changeIdentity(prefix, old, next, next.identity) : []),
       ...changeSettings(old, next, isConverted),
     ];
   },
 };
+
+function fillColumn(old: Column, next: Column, { production }: Changes): MigrationStatement[] {
+  const filler = production.fillerOf(old, next);
+  const column = quoteIdentifier(next.name);
+  return filler
+    ? [safe(`UPDATE ${next.table} SET ${column} = ${filler} WHERE ${column} IS NULL`)]
+    : [];
+}
 
 /** The server passes on to partitions what happens to the column of their table. */
 function followsParent(column: Column, changes: Changes): boolean {
@@ -96,7 +107,8 @@ function convertColumn(
   const known = changes.production.knownConversion(next)?.value;
   if (known) return [risky(`${setType} ${known}`, undefined, effect), analyze];
 
-  const { value, isChanged } = convert(column, old.type, next.type, labels);
+  const source = changes.production.relabelled(next, labels);
+  const { value, isChanged } = convert(source, old.type, next.type, labels);
   const conversion = risky(
     `${setType} ${value}`,
     type?.kind === "domain" ? changes.production.misfits(type, [old]) : undefined,

@@ -375,6 +375,58 @@ export const knownRenames: [
   ],
 ];
 
+const statuses = "CREATE TYPE status AS ENUM ('a', 'b', 'c'); CREATE TABLE t (v status);";
+const fewer = "CREATE TYPE status AS ENUM ('a', 'b')";
+
+/** What development has done with values that its columns no longer take, and what production gets. */
+export const replacedValues: [
+  what: string,
+  before: string,
+  value: string,
+  changes: string[],
+  after: string,
+][] = [
+  [
+    "a price that was a text",
+    "CREATE TABLE t (v text);",
+    "'3'",
+    ["ALTER TABLE t ALTER v TYPE numeric(10,2) USING v::numeric(10,2)"],
+    "3.00",
+  ],
+  [
+    "an empty value of a column that is required now",
+    "CREATE TABLE t (v text);",
+    "NULL",
+    ["UPDATE t SET v = 'none' WHERE v IS NULL", "ALTER TABLE t ALTER v SET NOT NULL"],
+    "none",
+  ],
+  [
+    "a label that an update has replaced",
+    statuses,
+    "'c'",
+    [
+      "UPDATE t SET v = 'b' WHERE v = 'c'",
+      "ALTER TYPE status RENAME TO status_old",
+      fewer,
+      "ALTER TABLE t ALTER v TYPE status USING v::text::status",
+      "DROP TYPE status_old",
+    ],
+    "b",
+  ],
+  [
+    "a label that the conversion into the new enum has replaced",
+    statuses,
+    "'c'",
+    [
+      fewer.replace("status", "status_new"),
+      "ALTER TABLE t ALTER v TYPE status_new USING (CASE v::text WHEN 'c' THEN 'b' ELSE v::text END)::status_new",
+      "DROP TYPE status",
+      "ALTER TYPE status_new RENAME TO status",
+    ],
+    "b",
+  ],
+];
+
 /** What production has, what development wants, and the reason that names the object. */
 export const refusedChanges: [current: string, desired: string, reason: string][] = [
   [
@@ -415,6 +467,11 @@ export const refusedChanges: [current: string, desired: string, reason: string][
   [
     "CREATE TABLE t (a int); INSERT INTO t VALUES (NULL), (1)",
     "CREATE TABLE t (a int NOT NULL)",
+    'Column "a" of "t" is required in development, but empty in 1 row in production.',
+  ],
+  [
+    "CREATE TABLE t (a int); INSERT INTO t VALUES (NULL)",
+    "CREATE TYPE e AS ENUM ('x'); CREATE TABLE t (a int NOT NULL, b e)",
     'Column "a" of "t" is required in development, but empty in 1 row in production.',
   ],
   [

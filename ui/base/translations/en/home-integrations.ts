@@ -424,6 +424,8 @@ export const integrations = {
     errorMessage: "The migration failed.",
     showDetails: "Show details",
     hideDetails: "Hide details",
+    isBehind:
+      "Production has the schema of the preview. Development has changed since: migrate again for the rest.",
     alreadyInSync: "Development and production already have the same schema.",
     switchBranchHint:
       "Production is active. Switch to another branch in the Neon panel before you migrate.",

@@ -29,6 +29,8 @@ export const navigation = {
     noteDoesNotCopy: "Note: this does not copy over the Supabase project or GitHub project.",
     newProjectName: "New project name",
     enterNewAppName: "Enter new app name",
+    sharesDatabase:
+      "The copy works with the same database as {{name}}: what one app changes there changes it for both, until you connect another database to the copy.",
     copyAppWithHistory: "Copy app with history",
     copiesEntireAppIncluding: "Copies the entire app, including the Git version history.",
     copyAppWithoutHistory: "Copy app without history",

@@ -421,6 +421,8 @@ export const integrations: Translation<typeof english> = {
     errorMessage: "La migración falló.",
     showDetails: "Mostrar detalles",
     hideDetails: "Ocultar detalles",
+    isBehind:
+      "Producción tiene el esquema de la vista previa. Desarrollo ha cambiado desde entonces: migra de nuevo para el resto.",
     alreadyInSync: "Desarrollo y producción ya tienen el mismo esquema.",
     switchBranchHint:
       "Producción está activa. Cambia a otra rama en el panel de Neon antes de migrar.",

@@ -32,6 +32,8 @@ export const navigation: Translation<typeof english> = {
     noteDoesNotCopy: "Nota: no se copian el proyecto de Supabase ni el de GitHub.",
     newProjectName: "Nombre del proyecto nuevo",
     enterNewAppName: "Escribe el nombre nuevo de la app",
+    sharesDatabase:
+      "La copia trabaja con la misma base de datos que {{name}}: lo que una app cambia allí cambia para ambas, hasta que conectes otra base de datos a la copia.",
     copyAppWithHistory: "Copiar la app con su historial",
     copiesEntireAppIncluding: "Copia la app entera, con el historial de versiones de Git.",
     copyAppWithoutHistory: "Copiar la app sin su historial",

@@ -32,6 +32,8 @@ export const navigation: Translation<typeof english> = {
     noteDoesNotCopy: "참고: Supabase 프로젝트나 GitHub 프로젝트는 복사되지 않습니다.",
     newProjectName: "새 프로젝트 이름",
     enterNewAppName: "새 앱 이름을 입력하세요",
+    sharesDatabase:
+      "복사본은 {{name}}와(과) 같은 데이터베이스를 사용합니다. 복사본에 다른 데이터베이스를 연결할 때까지 한 앱이 변경한 내용은 두 앱 모두에 적용됩니다.",
     copyAppWithHistory: "기록과 함께 앱 복사",
     copiesEntireAppIncluding: "Git 버전 기록을 포함해 앱 전체를 복사합니다.",
     copyAppWithoutHistory: "기록 없이 앱 복사",

@@ -417,6 +417,8 @@ export const integrations: Translation<typeof english> = {
     errorMessage: "A migração falhou.",
     showDetails: "Mostrar detalhes",
     hideDetails: "Ocultar detalhes",
+    isBehind:
+      "A produção tem o esquema da prévia. O desenvolvimento mudou desde então: migre novamente para o restante.",
     alreadyInSync: "Desenvolvimento e produção já têm o mesmo esquema.",
     switchBranchHint:
       "A produção está ativa. Troque para outra branch no painel do Neon antes de migrar.",

@@ -32,6 +32,8 @@ export const navigation: Translation<typeof english> = {
     noteDoesNotCopy: "Observação: isto não copia o projeto do Supabase nem o do GitHub.",
     newProjectName: "Nome do novo projeto",
     enterNewAppName: "Digite o novo nome do app",
+    sharesDatabase:
+      "A cópia trabalha com o mesmo banco de dados que {{name}}: o que um app altera lá muda para os dois, até você conectar outro banco de dados à cópia.",
     copyAppWithHistory: "Copiar app com histórico",
     copiesEntireAppIncluding: "Copia o app inteiro, incluindo o histórico de versões do Git.",
     copyAppWithoutHistory: "Copiar app sem histórico",

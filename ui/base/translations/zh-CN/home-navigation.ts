@@ -32,6 +32,8 @@ export const navigation: Translation<typeof english> = {
     noteDoesNotCopy: "注意：不会复制 Supabase 项目或 GitHub 项目。",
     newProjectName: "新项目名称",
     enterNewAppName: "输入新的应用名称",
+    sharesDatabase:
+      "副本与 {{name}} 使用同一个数据库：在为副本连接其他数据库之前，任一应用在其中的更改都会影响两者。",
     copyAppWithHistory: "复制应用及历史记录",
     copiesEntireAppIncluding: "复制整个应用，包括 Git 版本历史。",
     copyAppWithoutHistory: "复制应用但不含历史记录",
