@@ -23,8 +23,8 @@ export function findOutdatedTexts(
       const result = step.type === "call" && resultOf.get(step);
       if (!result) continue;
       const { tool, input } = step;
-      const path = toFileKey(input.file_path);
-      const holdsText = tool === "read_file" || tool === "write_file" || tool === "search_replace";
+      const path = toFileKey(input.file_path ?? input.filename);
+      const holdsText = toolsWithText.has(tool);
       if (holdsText && renewed.has(path)) outdated.add(step);
       else if (result.failure) continue;
       else if (tool === "rename_file" && renewed.has(toFileKey(input.to)))
@@ -36,9 +36,12 @@ export function findOutdatedTexts(
   return outdated;
 }
 
+const readingTools = new Set(["read_file", "read_office_file"]);
+const toolsWithText = new Set([...readingTools, "write_file", "search_replace"]);
+
 const isWhole = ({ tool, input }: CallStep, { output }: ResultStep) =>
   tool === "write_file" ||
-  (tool === "read_file" &&
+  (readingTools.has(tool) &&
     !input.start_line_one_indexed &&
     !input.end_line_one_indexed_inclusive &&
     // Says so at its end.

@@ -70,8 +70,10 @@ export function createParagraph(
       : numbering.isOrdered
         ? numbering
         : { ...newList(numbering), ...model?.numbering, level: numbering.level });
-  // A new heading has only the looks of its style.
-  const format = plainFormat(model ?? (heading ? {} : near), runs);
+  // A new heading has only the looks of its style, and any other text those of the words around.
+  const hasPlainWord = (each: Paragraph) => runsOf(each).some(isPlainWord);
+  const speaker = heading ? {} : nearestFirst(models(), near).find(hasPlainWord);
+  const format = plainFormat(model ?? speaker ?? {}, runs);
   return {
     ...look,
     ...(heading && !model && { heading }),

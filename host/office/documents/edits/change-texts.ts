@@ -48,7 +48,7 @@ function changeBlocks(
       const old = neighbours[each.from];
       if (!old) return [];
       if (each.block) return [createBlock(old.paragraph, each.block)];
-      if (taken.has(each.from))
+      if (each.isNew || taken.has(each.from))
         return [{ paragraph: createParagraph(old.paragraph, each, models) }];
       taken.add(each.from);
       const paragraph = writeParagraph(old.paragraph, each);
@@ -133,7 +133,7 @@ function changeElement(element: SlideElement, change: ChangeParagraphs): SlideEl
       throw new Error('A text of a slide can hold no table: pass it as "content" of a new slide.');
     const old = paragraphs[from];
     if (!old) return [];
-    if (taken.has(from)) return [{ like: old.sourceId ?? old.like, children }];
+    if (each.isNew || taken.has(from)) return [{ like: old.sourceId ?? old.like, children }];
     taken.add(from);
     return [saysNothingNew(old.children, runs) ? old : { ...old, children }];
   });

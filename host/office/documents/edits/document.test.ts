@@ -46,6 +46,14 @@ test.each([
   await expect(change(file, { find, replace: find })).rejects.toThrow("changes nothing");
 });
 
+test("a line between two others changes neither of them", async () => {
+  const file = await readForeignFile("contract.docx");
+  const [before, after] = ["vertreten durch [Ansprechpartner].", "## § 1 Leistungen"];
+  const replace = `${before}\n\nDer Vertrag ist neu.\n\n${after} und Preise`;
+  const { text } = await change(file, { find: `${before}\n\n${after}`, replace });
+  expect(text).toContain(replace);
+});
+
 test("a model adds headings, lists and tables to a document of the user", async () => {
   const original = await readForeignFile("contract.docx");
   const find = "**Er verlängert sich um je ein weiteres Jahr.**";

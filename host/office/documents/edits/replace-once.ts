@@ -26,6 +26,34 @@ export function replaceOnce<Tree>(
   change: (tree: Tree, paragraphs: ChangeParagraphs) => Tree,
 ): Tree {
   if (find.trim() === "") throw new Error('"find" is empty: quote the text to change.');
+  // The paragraphs of a cell are shown with " / " between them.
+  const inCells = [find, replace].map((text) => text.replaceAll(" / ", "\n")) as [string, string];
+  const attempts = [
+    ...listAttempts(find, replace),
+    ...(inCells[0] === find ? [] : listAttempts(...inCells)),
+  ];
+  for (const attempt of attempts) {
+    const changed = change(tree, attempt.change);
+    if (attempt.count > 1 && !all)
+      throw new Error(
+        `${JSON.stringify(find)} stands in ${attempt.count} places: quote more around it, as "Rent | monthly | 50 €" in a table, or pass "all": true.`,
+      );
+    if (attempt.count > 0 && changed === tree)
+      throw new Error(`To replace ${JSON.stringify(find)} by that changes nothing.`);
+    if (attempt.count > 0) return changed;
+  }
+  throw new Error(
+    `${JSON.stringify(find)} is not in the file. Quote a text as it stands there, and numbers as a whole.`,
+  );
+}
+
+/** A change, with how many places it has found. */
+interface Attempt {
+  count: number;
+  change: ChangeParagraphs;
+}
+
+function listAttempts(find: string, replace: string): Attempt[] {
   const words = textOf(readWords(find));
   const text = readLines(find)
     .map(({ runs }) => textOf(runs))
@@ -33,42 +61,34 @@ export function replaceOnce<Tree>(
   const isMarked = readWords(find).some(isEmphasised);
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const typed = { isMarked, ...(hasLineMark && { lineMark: "typed" as const }) };
-  let count = 0;
-  const inTexts =
-    (quoted: string, quote: Quote): ChangeParagraphs =>
-    (texts, isCell = false) => {
-      const write = (isInLine: boolean) => readReplacement(replace, quote, isInLine || isCell);
-      const result = quoted.trim()
-        ? replaceInParagraphs(texts, { find: quoted, write })
-        : undefined;
-      count += result?.count ?? 0;
-      return result?.paragraphs;
+  const inTexts = (quoted: string, quote: Quote): Attempt => {
+    const attempt: Attempt = {
+      count: 0,
+      change(texts, isCell = false) {
+        const write = (isInLine: boolean) => readReplacement(replace, quote, isInLine || isCell);
+        const result = quoted.trim() ? replaceInParagraphs(texts, { find: quoted, write }) : null;
+        attempt.count += result?.count ?? 0;
+        return result?.paragraphs;
+      },
     };
-  const inRows: ChangeParagraphs = Object.assign(() => undefined, {
-    inRow(cells: readonly string[]) {
-      const changes = changesOfRow(cells, find, replace);
-      if (changes) count++;
-      return changes;
-    },
-  });
-  for (const attempt of [
+    return attempt;
+  };
+  const inRows: Attempt = {
+    count: 0,
+    change: Object.assign(() => undefined, {
+      inRow(cells: readonly string[]) {
+        const changes = changesOfRow(cells, find, replace);
+        if (changes) inRows.count++;
+        return changes;
+      },
+    }),
+  };
+  return [
     inTexts(find, typed),
     inTexts(words, typed),
     inTexts(text, { isMarked, lineMark: "sign" }),
     inRows,
-  ]) {
-    const changed = change(tree, attempt);
-    if (count > 1 && !all)
-      throw new Error(
-        `${JSON.stringify(find)} stands in ${count} places: quote more around it, as "Rent | monthly | 50 €" in a table, or pass "all": true.`,
-      );
-    if (count > 0 && changed === tree)
-      throw new Error(`To replace ${JSON.stringify(find)} by that changes nothing.`);
-    if (count > 0) return changed;
-  }
-  throw new Error(
-    `${JSON.stringify(find)} is not in the file. Quote a text as it stands there, and numbers as a whole.`,
-  );
+  ];
 }
 
 const withoutSpace = (text: string) => text.replaceAll(/\s/g, "");
@@ -87,7 +107,8 @@ function changesOfRow(
   replace: string,
 ): ChangeParagraphs[] | undefined {
   const [old, written] = [readCells(find), readCells(replace)];
-  if (old.length < 2 || old.length !== written.length) return undefined;
+  const isRow = old.length > 1 || find.trim().startsWith("|");
+  if (!isRow || old.length !== written.length) return undefined;
   const quotes = old.map((cell) => textOf(readWords(cell)));
   const holds = (cell: string | undefined, text: string) =>
     text === "" ? cell === "" : cell !== undefined && cell.search(looseMatcher(text)) >= 0;

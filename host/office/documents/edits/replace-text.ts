@@ -1,10 +1,13 @@
+import { alignLines } from "./align-lines.ts";
 import { keepLikeness, looseMatcher, paragraphEnd } from "./find-text.ts";
 import { type LineLook, textOf, type WrittenLine, type WrittenRun } from "./written-text.ts";
 
-/** A paragraph after a change: its text, and the place of the one that it goes on or looks like. */
+/** A paragraph after a change: its text, and the place of the one that it was or that is near it. */
 export interface ChangedParagraph extends LineLook {
   text: string;
   from: number;
+  /** It stands beside the old one, which may still come. */
+  isNew?: boolean;
   /** The same text, with what a change has said of its words. */
   runs?: WrittenRun[];
 }
@@ -41,16 +44,13 @@ export function replaceInParagraphs(
   const ends = texts.map((text) => (length += text.length + 1));
   const placeOf = (offset: number) => ends.findIndex((end) => offset <= end);
   const paragraphs: OpenParagraph[] = [{ text: "", from: 0, runs: [] }];
-  /** Its first paragraph is the `from`th, and each further one the next up to the last that it may be. */
-  const append = (lines: readonly WrittenLine[], from: number, last: number) => {
-    for (const [index, { runs, ...look }] of lines.entries()) {
-      const place = Math.min(from + index, last);
+  const append = (lines: readonly PlacedLine[]) => {
+    for (const [index, { runs, ...place }] of lines.entries()) {
       const open = paragraphs.at(-1);
       const text = textOf(runs);
-      if (index > 0 || !open || open.block || (look.block && open.text))
-        paragraphs.push({ ...look, text, from: place, runs: [...runs] });
-      else if (open.text === "")
-        Object.assign(open, { ...look, text, from: place, runs: [...runs] });
+      if (index > 0 || !open || open.block || (place.block && open.text))
+        paragraphs.push({ ...place, text, runs: [...runs] });
+      else if (open.text === "") Object.assign(open, { ...place, text, runs: [...runs] });
       else {
         open.text += text;
         open.runs.push(...runs);
@@ -59,22 +59,58 @@ export function replaceInParagraphs(
   };
   const keep = (start: number, end?: number) => {
     const lines = joined.slice(start, end).split(paragraphEnd);
-    append(
-      lines.map((text) => ({ runs: text ? [{ text }] : [] })),
-      placeOf(start),
-      texts.length - 1,
-    );
+    const first = placeOf(start);
+    append(lines.map((text, index) => ({ runs: text ? [{ text }] : [], from: first + index })));
   };
   let at = 0;
   for (const match of matches) {
     const end = match.index + match[0].length;
     keep(at, match.index);
     const isInLine = match.index > 0 && joined[match.index - 1] !== paragraphEnd;
-    append(joinLines(match[0], write(isInLine)), placeOf(match.index), placeOf(end));
+    const goesOn = end < joined.length && joined[end] !== paragraphEnd;
+    const lines = joinLines(match[0], write(isInLine));
+    append(placeLines(match[0], lines, { first: placeOf(match.index), isInLine, goesOn }));
     at = end;
   }
   keep(at);
   return { count: matches.length, paragraphs: withoutEmptied(paragraphs, texts) };
+}
+
+type PlacedLine = WrittenLine & Pick<ChangedParagraph, "from" | "isNew">;
+
+/**
+ * Finds for each new line the old paragraph that it changes. Empty ones between those stay: Markdown does
+ * not show them.
+ */
+function placeLines(
+  quoted: string,
+  lines: WrittenLine[],
+  { first, isInLine, goesOn }: { first: number; isInLine: boolean; goesOn: boolean },
+): PlacedLine[] {
+  const old = quoted.split(paragraphEnd);
+  // What stands before the quote in its first paragraph, and behind it in its last one, stays there.
+  const [start, end] = [Number(isInLine), Number(goesOn && old.length > 1 && lines.length > 1)];
+  const texts = lines.map(({ runs }) => textOf(runs));
+  const places = [
+    ...(isInLine ? [0] : []),
+    ...alignLines(old.slice(start, old.length - end), texts.slice(start, texts.length - end)).map(
+      (place) => (place === undefined ? undefined : place + start),
+    ),
+    ...(end ? [old.length - 1] : []),
+  ];
+  let last = -1;
+  return lines.flatMap((line, index): PlacedLine[] => {
+    const place = line.block ? undefined : places[index];
+    if (place === undefined) return [{ ...line, from: first + Math.max(0, last), isNew: true }];
+    const isGap = old.slice(last + 1, place).every((text) => text === "");
+    const gap = isGap && last >= 0 ? place - last - 1 : 0;
+    const empty = Array.from({ length: gap }, (_, at) => ({
+      runs: [],
+      from: first + last + 1 + at,
+    }));
+    last = place;
+    return [...empty, { ...line, from: first + place }];
+  });
 }
 
 /**

@@ -1,0 +1,45 @@
+/** So many pairs of lines are compared; a longer text keeps its order. */
+const maxPairs = 40_000;
+
+/**
+ * For each new line the old one that it changes, so that a line between two others begins a paragraph of
+ * its own; undefined for one that is added.
+ */
+export function alignLines(
+  old: readonly string[],
+  lines: readonly string[],
+): (number | undefined)[] {
+  if (old.length * lines.length > maxPairs)
+    return lines.map((_, index) => (index < old.length ? index : undefined));
+  const [before, after] = [old, lines].map((texts) => texts.map(wordsOf)) as [Words[], Words[]];
+  /** How well the lines from here on can be paired. */
+  const best = Array.from({ length: lines.length + 1 }, () =>
+    Array<number>(old.length + 1).fill(0),
+  );
+  const scoreOf = (line: number, at: number) =>
+    likeness(after[line]!, before[at]!) + best[line + 1]![at + 1]!;
+  for (let line = lines.length - 1; line >= 0; line--)
+    for (let at = old.length - 1; at >= 0; at--)
+      best[line]![at] = Math.max(scoreOf(line, at), best[line + 1]![at]!, best[line]![at + 1]!);
+
+  let at = 0;
+  return lines.map((_, line) => {
+    for (; at < old.length; at++) {
+      const value = best[line]![at]!;
+      if (scoreOf(line, at) === value) return at++;
+      if (best[line]![at + 1] !== value) return undefined;
+    }
+    return undefined;
+  });
+}
+
+type Words = ReadonlySet<string>;
+
+const wordsOf = (text: string): Words => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
+
+/** The share of common words. Two lines without any are still rather a changed one than two others. */
+function likeness(a: Words, b: Words): number {
+  if (a.size === 0 || b.size === 0) return a.size === b.size ? 0.01 : 0;
+  const common = [...a].filter((word) => b.has(word)).length;
+  return (2 * common) / (a.size + b.size) + 0.01;
+}
