@@ -17,7 +17,12 @@ function edgesOf(text: string): [before: string, after: string] {
 
 export function looseMatcher(text: string): RegExp {
   const pieces = text.match(/\s+|[^\s]/gu) ?? [];
-  const source = pieces.map((piece) => (/\s/.test(piece) ? "\\s+" : classOf(piece))).join("");
+  // A blank at the edge is none between two lines.
+  const spaceAt = (index: number) =>
+    index === 0 || index === pieces.length - 1 ? "[^\\S\\n\u2029]+" : "\\s+";
+  const source = pieces
+    .map((piece, index) => (/\s/.test(piece) ? spaceAt(index) : classOf(piece)))
+    .join("");
   const [before, after] = edgesOf(text);
   return new RegExp(before + source + after, "gu");
 }

@@ -22,9 +22,14 @@ interface Replacement {
  */
 export function replaceOnce<Tree>(
   tree: Tree,
-  { find, replace, all }: Replacement,
+  { all, ...given }: Replacement,
   change: (tree: Tree, paragraphs: ChangeParagraphs) => Tree,
 ): Tree {
+  // The end of a line that a quote begins or ends with is not meant to go.
+  const hasOuterBreaks = given.find.search(outerBreaks) >= 0;
+  const [find, replace] = [given.find, given.replace].map((text) =>
+    hasOuterBreaks ? text.replaceAll(outerBreaks, "") : text,
+  ) as [string, string];
   if (find.trim() === "") throw new Error('"find" is empty: quote the text to change.');
   // The paragraphs of a cell are shown with " / " between them.
   const inCells = [find, replace].map((text) => text.replaceAll(" / ", "\n")) as [string, string];
@@ -46,6 +51,8 @@ export function replaceOnce<Tree>(
     `${JSON.stringify(find)} is not in the file. Quote a text as it stands there, and numbers as a whole.`,
   );
 }
+
+const outerBreaks = /^\s*\n|\n\s*$/g;
 
 /** A change, with how many places it has found. */
 interface Attempt {
