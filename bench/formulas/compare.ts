@@ -1,22 +1,22 @@
-import { spawnSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { storedValue } from "#bridge/shared/office/formula/cell-values.ts";
 import { withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
 import { valueToText } from "#bridge/shared/office/formula/values.ts";
 import type { SheetCell, WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
-import { generateOfficeWorkbook, parseOfficeWorkbook } from "#host/office/documents/codec/index.ts";
+import { generateOfficeWorkbook } from "#host/office/documents/codec/index.ts";
 import type { Figure } from "../measure.ts";
 import { data, formulas, lookupTable } from "./cases.ts";
+import { compareTypedTexts } from "./compare-typed.ts";
 import { reasonFor } from "./known-differences.ts";
+import { openInLibreOffice } from "./libre-office.ts";
 
 const firstFormulaColumn = "K";
 
 /** Calculates some hundred formulas here and with LibreOffice, which must be installed. */
 export async function compareFormulas(): Promise<Figure[]> {
   const ours = resultsIn(withFormulaResults(workbook()));
-  const theirs = resultsIn(await calculateWithLibreOffice(workbook()));
+  const theirs = resultsIn(
+    await openInLibreOffice("in.xlsx", await generateOfficeWorkbook(workbook())),
+  );
   const different = formulas
     .map((formula, index) => ({ formula, ours: ours[index] ?? "", theirs: theirs[index] ?? "" }))
     .filter((each) => each.ours !== each.theirs);
@@ -31,6 +31,7 @@ export async function compareFormulas(): Promise<Figure[]> {
       unit: "",
     },
     { what: "that differ without one", ours: unexplained.length, unit: "", aim: 1 },
+    ...(await compareTypedTexts()),
   ];
 }
 
@@ -65,25 +66,4 @@ function resultsIn({ worksheets }: WorkbookTree): string[] {
     const value = storedValue(result ?? {});
     return typeof value === "string" ? JSON.stringify(value) : valueToText(value);
   });
-}
-
-async function calculateWithLibreOffice(tree: WorkbookTree): Promise<WorkbookTree> {
-  const folder = mkdtempSync(join(tmpdir(), "formulas-"));
-  try {
-    writeFileSync(join(folder, "in.xlsx"), await generateOfficeWorkbook(tree));
-    const profile = `-env:UserInstallation=file://${folder}/profile`;
-    const options = [
-      "--headless",
-      "--convert-to",
-      "xlsx:Calc MS Excel 2007 XML",
-      "--outdir",
-      "out",
-    ];
-    const run = { cwd: folder, stdio: "ignore" } as const;
-    if (spawnSync("soffice", [profile, ...options, "in.xlsx"], run).error)
-      throw new Error("LibreOffice is missing: its program soffice was not found");
-    return await parseOfficeWorkbook(readFileSync(join(folder, "out", "in.xlsx")));
-  } finally {
-    rmSync(folder, { recursive: true });
-  }
 }

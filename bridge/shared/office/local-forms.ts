@@ -106,4 +106,9 @@ export function formsOfLocale(wanted?: string): CountryForms {
 }
 
 /** How this system writes numbers and dates: what a user types is read so, and what he sees written so. */
-export const userForms = formsOfLocale();
+export const userForms: CountryForms = { ...formsOfLocale() };
+
+/** For the host, whose own settings may be of another country than those for numbers. */
+export function setUserCountry(locale: string | undefined): void {
+  if (locale) Object.assign(userForms, formsOfLocale(locale));
+}

@@ -12,8 +12,10 @@ const isIsoDate = (text: string) => /^\d{4}-\d\d-\d\d(?:$|[ T]\d)/.test(text);
 
 /** A value, or an amount in any currency. */
 function readValue(text: string, forms: CountryForms): TypedText {
+  const typed = readTypedText(text, forms);
   const mark = /\p{Sc}|(?<!\p{L})\p{Lu}{3}(?!\p{L})/u.exec(text);
-  if (!mark || (mark[0].length > 1 && !currencies.has(mark[0]))) return readTypedText(text, forms);
+  const isForeign = mark && (mark[0].length === 1 || currencies.has(mark[0]));
+  if (typeof typed.value === "number" || !isForeign) return typed;
   const amount = text.replace(mark[0], "").trim();
   const { value, format = "" } = readTypedText(amount, forms);
   // No amount has three decimals: in another country, the sign before them parts the thousands.
@@ -49,11 +51,32 @@ function isNumbering(texts: string[]): boolean {
   return lengths.size > 1 && decimals.some((digits) => digits?.endsWith("0"));
 }
 
-/** How the texts write numbers and dates: as most of them allow, and in doubt in the usual way. */
+/** The user's, unless his decimal sign is another one. */
+const formsWith = (decimalSign: string): CountryForms =>
+  decimalSign === userForms.decimalSign
+    ? userForms
+    : formsOfLocale(decimalSign === "," ? "de-DE" : "en-GB");
+
+/** A comma is no decimal sign where it stands between the fields, and else mostly is one. */
+export const formsOfCsv = (delimiter: string | undefined): CountryForms =>
+  delimiter === "," ? formsWith(".") : delimiter === ";" ? formsWith(",") : userForms;
+
+/** Those of a text that can only be a number, such as 12.5 and 12,5. */
+export const formsOfNumber = (text: string): CountryForms =>
+  typeof readTypedText(text).value === "number"
+    ? userForms
+    : formsWith(/^[-+]?\d+([.,])\d+$/.exec(text)?.[1] ?? userForms.decimalSign);
+
+/**
+ * How the texts write numbers and dates: as most of them allow, and in doubt in the usual way. 12.5 alone
+ * does not tell of another country: it may be a chapter.
+ */
 export function findForms(texts: Iterable<string>, usual = userForms): CountryForms {
   const clear = [...new Set(texts)].filter((text) => hasDigit(text) && !/^\d+$/.test(text));
-  const isValue = (text: string, forms: CountryForms) =>
-    typeof readValue(text, forms).value === "number";
+  const isValue = (text: string, forms: CountryForms) => {
+    const { value, format } = readValue(text, forms);
+    return typeof value === "number" && (forms === usual || format !== undefined);
+  };
   const candidates = [usual, ...otherForms];
   const votes = candidates.map((forms) => clear.filter((text) => isValue(text, forms)).length);
   return candidates[votes.indexOf(Math.max(...votes))] ?? usual;
@@ -61,9 +84,10 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
 
 /** The values of a table's columns. One stays texts unless it is clearly of one kind. */
 export function readTypedColumns(columns: string[][], usual = userForms): TypedText[][] {
-  const candidates = [findForms(columns.flat(), usual), usual, ...otherForms];
+  const table = findForms(columns.flat(), usual);
   return columns.map((texts) => {
-    for (const forms of isNumbering(texts) ? [] : candidates) {
+    const candidates = isNumbering(texts) ? [] : [table, usual, findForms(texts, usual)];
+    for (const forms of candidates) {
       const values = readWhole(new Set(texts), forms);
       if (values) return texts.map((text) => values.get(text) ?? { value: null });
     }

@@ -289,6 +289,24 @@ describe("workbooks", () => {
     expect(withTotal.worksheets[0]!.rows).toHaveLength(4);
   });
 
+  test.each([
+    [true, [2, 5]],
+    [
+      ["Net", "Pieces"],
+      [2, 4],
+    ],
+  ])("with totals %j, the columns %j of a bill have one", (totals, summed) => {
+    const headers = ["Item", "Year", "Pieces", "Price", "Net", "Gross"];
+    const rows = [
+      ["Desk", 2026, 2, "$100.00", "19%", "=C2*D2"],
+      ["Lamp", 2026, 3, "$20.00", "7%", "=C3*D3"],
+    ];
+    if (totals !== true) for (const [at, net] of [200, 60].entries()) rows[at]![4] = net;
+    const [sheet] = buildXlsxFromToolInput({ sheets: [{ headers, rows, totals }] }).worksheets;
+    const cells = sheet!.rows.at(-1)!.cells;
+    expect(cells.flatMap(({ formula }, at) => (formula ? at : []))).toEqual(summed);
+  });
+
   test("amounts are read as their column writes them, and a total shows the cents of each", () => {
     const csv =
       "Datum;Zweck;Betrag;Saldo\n01.03.2026;Miete;-1.450,00;1.500\n02.03.2026;Gehalt;800,5;2.300";

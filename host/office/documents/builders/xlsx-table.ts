@@ -1,12 +1,14 @@
 // From the several ways to give a table to its header and its typed values.
 import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
-import { parseCsvRows } from "#bridge/shared/csv.ts";
+import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
 import { decimalsOf, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
-import { readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
+import type { CountryForms } from "#bridge/shared/office/local-forms.ts";
+import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import { toFileFormula } from "#bridge/shared/office/formula/typed-formula.ts";
 import { integerFormat, percentFormat } from "../model/xlsx-elements.ts";
+import "../user-country.ts";
 import {
   isFilledList,
   isFilledText,
@@ -45,7 +47,8 @@ export function readTable(spec: LooseRecord): Table {
   const columns = Array.from({ length: longestRow([headers, ...rows]) }, (_, at) =>
     rows.map((row) => row[at]),
   );
-  const typed = typedColumns(columns);
+  const forms = isFilledText(spec.csv) ? formsOfCsv(findCsvDelimiter(spec.csv)) : undefined;
+  const typed = typedColumns(columns, forms);
   const values = rows.map((_, row) => typed.flatMap((column) => column[row] ?? []));
   return { above: given.slice(0, start).map(textsOf), headers, rows, values };
 }
@@ -82,7 +85,7 @@ const plainFormat = "0";
  * Numbers are numbers, and a text that begins with "=" is a formula, as a spreadsheet reads it. What the
  * other texts mean, their column decides. Who passes numbers as such means a text by "3001".
  */
-export function typedColumns(columns: unknown[][]): TypedValue[][] {
+export function typedColumns(columns: unknown[][], forms?: CountryForms): TypedValue[][] {
   const hasNumber = (cells: unknown[]) => cells.some((cell) => typeof cell === "number");
   const passesNumbers = columns.some(hasNumber);
   const texts = columns.map((cells) =>
@@ -91,7 +94,7 @@ export function typedColumns(columns: unknown[][]): TypedValue[][] {
       return isFormulaText(text) ? "" : text;
     }),
   );
-  const read = readTypedColumns(texts);
+  const read = readTypedColumns(texts, forms);
   return columns.map((cells, column) => {
     const isCode =
       passesNumbers && !hasNumber(cells) && texts[column]?.every((text) => /^\d*$/.test(text));

@@ -2,8 +2,9 @@ import { constantOf, editTextOf, isFormula } from "#bridge/shared/office/formula
 import { textFormat } from "#bridge/shared/office/formula/number-formats.ts";
 import type { SheetCell, SheetModel } from "#bridge/shared/office/formula/sheet.ts";
 import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
-import { readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
+import { formsOfNumber, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import type { TypedText } from "#bridge/shared/office/typed-text.ts";
+import "../user-country.ts";
 
 export type Value = string | number | boolean | null;
 
@@ -28,19 +29,18 @@ function readText(
   grid: SheetModel["grid"],
   column: number,
 ): TypedText {
-  const [[read] = []] = readTypedColumns([[text.trim()]]);
-  const isText =
-    style?.numberFormat === textFormat || (/^\d+$/.test(text.trim()) && hasCodes(grid, column));
-  return isText || typeof read?.value === "string" ? { value: text } : (read ?? { value: null });
-}
-
-/** Among customer numbers that are texts, a number would not be found. */
-function hasCodes(grid: SheetModel["grid"], column: number): boolean {
-  const values = grid.flatMap((cells) => {
+  const typed = text.trim();
+  // The first is mostly a heading.
+  const [, ...others] = grid.flatMap((cells) => {
     const cell = cells[column];
     return cell && cell.text !== "" && !isFormula(cell) ? [constantOf(cell)] : [];
   });
-  const isCode = (value: unknown) => typeof value === "string" && /\d/.test(value);
-  // The first is a heading.
-  return !values.some((value) => typeof value === "number") && values.slice(1).some(isCode);
+  const hasNumbers = others.some((value) => typeof value === "number");
+  const hasCodes = others.some((value) => typeof value === "string" && /\d/.test(value));
+  const [[read] = []] = readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined);
+  const isText =
+    style?.numberFormat === textFormat ||
+    // Among customer numbers that are texts, a number would not be found.
+    (/^\d+$/.test(typed) && hasCodes && !hasNumbers);
+  return isText || typeof read?.value === "string" ? { value: text } : (read ?? { value: null });
 }

@@ -2,6 +2,7 @@
 import { parentPort } from "node:worker_threads";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { officeParsers } from "../codec/index.ts";
+import "../user-country.ts";
 import type { ParseReply, ParseRequest } from "./parse-office-file.ts";
 
 /** Many libraries write formulas without their results. */

@@ -24,8 +24,8 @@ import {
   isCalculated,
   valueToText,
 } from "#bridge/shared/office/formula/values.ts";
-import { type CountryForms, formsOfLocale, userForms } from "#bridge/shared/office/local-forms.ts";
-import { findForms } from "#bridge/shared/office/typed-columns.ts";
+import { type CountryForms, userForms } from "#bridge/shared/office/local-forms.ts";
+import { findForms, formsOfCsv } from "#bridge/shared/office/typed-columns.ts";
 import { readTypedText } from "#bridge/shared/office/typed-text.ts";
 import { joinFields } from "../delimited-text.ts";
 
@@ -47,13 +47,6 @@ type FieldKind = "empty" | "number" | "text";
 const kindOf = (field: string): FieldKind =>
   field === "" ? "empty" : /^[^\p{L}]*\d[^\p{L}]*$/u.test(field) ? "number" : "text";
 
-/** A comma is no decimal sign where it stands between the fields, and else mostly is one. */
-function usualForms(delimiter: string): CountryForms {
-  const sign = { ",": ".", ";": "," }[delimiter] ?? userForms.decimalSign;
-  if (sign === userForms.decimalSign) return userForms;
-  return formsOfLocale(sign === "," ? "de-DE" : "en-GB");
-}
-
 /** A file that does not show its ways yet gets those of the user. */
 export function csvDialect(filePath: string, text: string): CsvDialect {
   const usual = userForms.decimalSign === "," ? ";" : ",";
@@ -66,7 +59,7 @@ export function csvDialect(filePath: string, text: string): CsvDialect {
     },
   });
   const kinds = Object.keys(counts) as FieldKind[];
-  const forms = findForms(rows.flat(), usualForms(delimiter));
+  const forms = findForms(rows.flat(), formsOfCsv(delimiter));
   return {
     delimiter,
     forms,
