@@ -11,9 +11,17 @@ import {
   mergeRegister,
   PASTE_COMMAND,
 } from "lexical";
-import { Fragment, type ReactNode, useEffect, useEffectEvent, useId, useState } from "react";
+import {
+  Fragment,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from "react";
 import { cn } from "#ui/kit/cn.ts";
-import { findFocusedDialog } from "#ui/base/main-content.ts";
+import { findFocusedDialog, isUserBusy } from "#ui/base/main-content.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { MentionMenu, mentionOptionId } from "./mention-menu.tsx";
 import { MentionNode } from "./mention-node.ts";
@@ -75,9 +83,13 @@ export function ChatInputEditor(props: ChatInputEditorProps) {
 /** Whenever a chat is shown, or its editor can be used again. */
 function TakeFocus({ disabled = false }: { disabled?: boolean }) {
   const [editor] = useLexicalComposerContext();
+  const wasDisabled = useRef(false);
   useEffect(() => {
     editor.setEditable(!disabled);
-    if (disabled) return;
+    // A call may end while the user types something else.
+    const isTyping = wasDisabled.current && isUserBusy();
+    wasDisabled.current = disabled;
+    if (disabled || isTyping) return;
     // Not at once: a dialog that closes with its chat is marked as closed a moment later.
     queueMicrotask(() => {
       if (!findFocusedDialog()) editor.focus();

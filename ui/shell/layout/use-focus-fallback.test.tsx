@@ -42,6 +42,20 @@ test("the focus leaves a panel that becomes inert for what is around it", async 
   await expect.element(page.getByRole("main")).toHaveFocus();
 });
 
+function Name({ isSaving = false }) {
+  useFocusFallback();
+  return <input aria-label="Name" disabled={isSaving} />;
+}
+
+test("a field that was disabled for a while gets the focus back", async () => {
+  const screen = await render(<Name />);
+  await userEvent.tab();
+  await screen.rerender(<Name isSaving />);
+  await expect.element(document.body).toHaveFocus();
+  await screen.rerender(<Name />);
+  await expect.element(page.getByRole("textbox")).toHaveFocus();
+});
+
 function Question({ isOfChat = true }) {
   useFocusFallback();
   const [isOpen, setOpen] = useState(true);

@@ -19,8 +19,10 @@ export function useFocusFallback(): void {
       if (relatedTarget || !(target instanceof HTMLElement)) return;
       const places = [...placesOf(target), ...lastPlaces];
       requestAnimationFrame(() => {
+        if (document.activeElement !== document.body) return;
+        if (target.matches(":disabled")) giveBackWhenEnabled(target);
         // A control that is still there was left on purpose, by a click beside it.
-        if (document.activeElement !== document.body || isInPage(target)) return;
+        if (isInPage(target)) return;
         const place = places.find(isInPage);
         if (place && isInComposerArea(place)) typeOn();
         // Who uses the mouse would only wonder at a frame around some other control.
@@ -34,6 +36,15 @@ export function useFocusFallback(): void {
       removeEventListener("focusout", onFocusOut);
     };
   }, []);
+}
+
+/** A field that is disabled while it is saved loses the focus; our buttons don't. */
+function giveBackWhenEnabled(field: HTMLElement): void {
+  const observer = new MutationObserver(() => {
+    observer.disconnect();
+    if (document.activeElement === document.body) field.focus({ preventScroll: true });
+  });
+  observer.observe(field, { attributeFilter: ["disabled"] });
 }
 
 const page = "header, aside, main";
