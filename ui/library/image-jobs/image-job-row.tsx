@@ -7,6 +7,7 @@ import { Chevron } from "#ui/kit/chevron.tsx";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import { imageStyles } from "#ui/shared/image-generation/image-styles.tsx";
 import { useImageGeneration } from "#ui/shared/image-generation/use-image-generation.ts";
+import { truncateAtWord } from "#ui/shared/text.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { ImageJobMedia } from "./image-job-media.tsx";
 import { useRelativeAge } from "./use-relative-age.ts";
@@ -62,7 +63,7 @@ export function ImageJobRow({ job }: { job: ImageGenerationJob }) {
           {statusLooks[status].icon}
         </span>
         <span className="min-w-0 flex-1 truncate font-medium">
-          {prompt.length > maxTitleLength ? `${prompt.slice(0, maxTitleLength)}…` : prompt}
+          {truncateAtWord(prompt, maxTitleLength)}
         </span>
         <span className="text-micro text-3">{age}</span>
         <Chevron open={isOpen} />

@@ -29,6 +29,19 @@ export function approvalPrompt(blueprint: AppBlueprint): string {
   return `${withoutAppMentions(written)}\n\nOriginal Prompt: ${blueprint.userPrompt}`;
 }
 
+/** What such a prompt says of the fields that the user could edit. */
+export function readApproval(prompt: string) {
+  const read = (label: string) =>
+    new RegExp(`^${label}: ([^]*?)(?=\\n[A-Z][\\w ]+:|\\n\\n)`, "m").exec(prompt)?.[1] ?? "";
+  return {
+    appName: read("App Name"),
+    templateId: read("Template"),
+    themeId: read("Theme"),
+    primaryColor: read("Primary Color"),
+    designDirection: read("Design Direction"),
+  };
+}
+
 export interface BlueprintTarget {
   appId: number;
   editor: BlueprintEditor;

@@ -206,9 +206,11 @@ test("what another window has approved meanwhile is not approved again", async (
 
 test("a window that opens later sees the approval in the chat", async () => {
   const chat = new TestChat();
-  chat.setMessages("Build it", sampleTags.blueprint, approvalPrompt(sampleBlueprint));
+  const approved = { ...sampleBlueprint, designDirection: "Changed before" };
+  chat.setMessages("Build it", sampleTags.blueprint, approvalPrompt(approved));
   const { screen } = await renderChat(chat);
   await expect.element(screen.getByText("Plan approved", { exact: true })).toBeVisible();
+  await expect.element(screen.getByText("Changed before", { exact: true })).toBeVisible();
 });
 
 test("a blueprint that the host has forgotten offers nothing", async () => {

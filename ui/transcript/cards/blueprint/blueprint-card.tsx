@@ -11,6 +11,7 @@ import { useChatMessagesSelector } from "#ui/base/data/use-chat-messages.ts";
 import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
 import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { readApproval } from "./approval.ts";
 import { BlueprintEditor } from "./edits.ts";
 import { BlueprintFieldEditor } from "./field-editor.tsx";
 import {
@@ -40,18 +41,19 @@ export function AppBlueprintCard(input: CardInput) {
   return editor && <Blueprint {...input} editor={editor} />;
 }
 
-/** What came of the blueprint of an answer, as the chat itself shows it. */
+const replaced = "replaced";
+
+/** What came of the blueprint of an answer, as the chat itself shows it: the prompt that approves it. */
 function findOutcome(
   messages: readonly ChatMessage[],
   answerId: BlueprintEditor["requestId"],
-): "approved" | "replaced" | undefined {
+): string | undefined {
   const answer = messages.findIndex(
     ({ role, requestId }) => role === "assistant" && requestId === answerId,
   );
   for (const { role, content } of messages.slice(answer + 1)) {
-    if (role === "user" && content.startsWith(approvalOpening)) return "approved";
-    if (role === "assistant" && content.includes("<velkrin-studio-app-blueprint"))
-      return "replaced";
+    if (role === "user" && content.startsWith(approvalOpening)) return content;
+    if (role === "assistant" && content.includes("<velkrin-studio-app-blueprint")) return replaced;
   }
   return undefined;
 }
@@ -67,11 +69,12 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
     [requestId],
   );
   const outcome = useChatMessagesSelector(chatId, selectOutcome);
-  const isReplaced = outcome === "replaced";
+  const isReplaced = outcome === replaced;
+  const approval = isReplaced ? undefined : outcome;
   // A window that opened later has no record, but the chat itself shows the approval.
-  const isApproved = blueprint ? approvedChatIds.has(chatId) : outcome === "approved";
+  const isApproved = blueprint ? approvedChatIds.has(chatId) : approval !== undefined;
   const isReady = state !== "pending" && properties.complete !== "false";
-  const approval = useBlueprintApproval(editor);
+  const approving = useBlueprintApproval(editor);
   const isMissing = !blueprint && isReady && !isApproved && !isReplaced;
   const [isUnknown, setUnknown] = useState(false);
   useEffect(() => {
@@ -87,13 +90,14 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
   const isLost = isMissing && isUnknown;
   const isFinal = isApproved || isReplaced || isLost;
 
-  const shown = blueprint ?? {
+  const proposed = {
     appName: properties["app-name"] ?? "",
     templateId: properties.template || "react",
     themeId: properties.theme || "default",
     designDirection: properties["design-direction"] ?? "",
     primaryColor: properties["primary-color"] ?? "",
   };
+  const shown = blueprint ?? (approval ? readApproval(approval) : proposed);
   const idOf = (part: string) => `app-blueprint-${chatId}-${part}`;
   const field = (name: EditableBlueprintField) => ({
     value: shown[name],
@@ -155,22 +159,22 @@ function Blueprint({ properties, state, editor }: CardInput & { editor: Blueprin
           <Status variant="warn">{t("transcript.cards.blueprintDataUnavailablePlease")}</Status>
         </div>
       )}
-      {isApproved && <OutcomeFooter {...approval} />}
+      {isApproved && <OutcomeFooter {...approving} />}
       {!isFinal && (
         <ApproveFooter
           statusId={idOf("status")}
           isReady={isReady}
           isTimedOut={timedOutChatIds.has(chatId)}
           hasName={shown.appName !== ""}
-          isApplying={approval.isApplying}
-          onApprove={() => void approval.approveAppBlueprint()}
+          isApplying={approving.isApplying}
+          onApprove={() => void approving.approveAppBlueprint()}
         />
       )}
-      {approval.rejectedName !== undefined && (
+      {approving.rejectedName !== undefined && (
         <BlueprintNameConflictDialog
-          rejectedName={approval.rejectedName}
-          onCancel={approval.giveUpName}
-          onSubmit={(name) => void approval.approveAppBlueprint(name)}
+          rejectedName={approving.rejectedName}
+          onCancel={approving.giveUpName}
+          onSubmit={(name) => void approving.approveAppBlueprint(name)}
         />
       )}
     </ToolCard>
