@@ -122,7 +122,7 @@ test("the user clicks, scrolls, types, copies, chooses and signs in", async () =
   await showsTitle("Plan pro");
 
   // The page waits behind another tab, with what was typed.
-  await button("App").click();
+  await button("Files").click();
   await page.getByRole("button", { name: /^Browser/ }).click();
   await showsTitle("Plan pro");
   await showsColor("100");
