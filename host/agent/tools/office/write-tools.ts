@@ -76,7 +76,9 @@ export async function openTemplate(
   const builtIn = id ? findOfficeTemplate(kind, id) : defaultTemplates[kind];
   if (builtIn) return instantiateOfficeTemplate(builtIn, choice);
   if (!id || !officeKindOf(id)) return undefined;
-  if (officeKindOf(id) !== kind) throw new Error(`${id} is no template for a .${kind} file.`);
+  // One with macros would not open under the name of one without.
+  if (withOfficeExtension(id, kind) !== id)
+    throw new Error(`${id} is no template for a .${kind} file.`);
   return openFileTemplate(kind, await readAppFile(folder, id));
 }
 

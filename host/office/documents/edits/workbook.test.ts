@@ -39,6 +39,12 @@ test("all changes count rows as in the file that was read, and tell what the row
   });
 });
 
+test("a first row below the header goes on with the formulas below it, and is summed up", async () => {
+  const { lines } = await change({ after_row: 1, cells: ["Gas", 2, 10] });
+  expect(lines[0]).toBe("A2: Gas | B2: 2 | C2: 10 | D2: =B2*C2 -> 20");
+  expect(lines.at(-1)).toBe("A7: Gesamt | D7: =SUM(D2:D6) -> 19435.8");
+});
+
 test.each([
   [{ cell: "C2", value: 1450.5 }, /Nothing was changed/],
   [{ delete_row: 900 }, /no row 900/],

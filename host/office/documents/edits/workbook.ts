@@ -205,7 +205,7 @@ const changeCell = (cell: SheetCell, value: Value, sheet: SheetModel, column: nu
     ? withTypedText(cell, value, sheet.grid)
     : withValue(cell, value, sheet, column);
 
-/** A cell that is left out goes on with the formula above it. */
+/** A cell that is left out goes on with the formula above it, or below a header with the one below. */
 function insertRow(
   computed: ComputedWorkbook,
   index: number,
@@ -227,9 +227,9 @@ function insertRow(
   const grid = moved.workbook[index]?.grid ?? [];
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
     const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
-    const model = grid[above]?.[col] ?? blankCell;
+    const model = grid[isFirst ? row + 1 : above]?.[col] ?? blankCell;
     if (value === null && isFormulaText(model.text))
-      return [{ row, col, cell: { ...shiftCell(model, 1, 0), style: cell.style } }];
+      return [{ row, col, cell: { ...shiftCell(model, isFirst ? -1 : 1, 0), style: cell.style } }];
     return value === null ? [] : [{ row, col, cell: changeCell(cell, value, sheet, col) }];
   });
   return place(moved, index, placed);
