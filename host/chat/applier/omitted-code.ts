@@ -8,8 +8,9 @@ const prose = /\.(?:mdx?|txt)$/i;
 const leftOut = "rest of|existing|remaining|other|previous|same|unchanged";
 /** `...rest` and `...props` are code. */
 const withDots = new RegExp(`^[[(]?(?:\\.{3,}|…)(?:$|[\\s\\])*]|(?:${leftOut})\\b)`, "i");
+const endings = "unchanged|the same|as before|as is|omitted|code|here|for brevity";
 const withoutDots = new RegExp(
-  `^[[(]?(?:(?:the|all|your|keep) )*(?:${leftOut})\\b.{0,60}\\b(?:unchanged|the same|as before|as is|omitted|code|here)[ .…)\\]]*$`,
+  `^[[(]?(?:(?:(?:the|all|your|keep|and) )*(?:rest|${leftOut})\\b.{0,60}\\b(?:${endings})|unchanged|no changes?)[ .…)\\]]*$`,
   "i",
 );
 const withoutComment = new RegExp(`^[[({]?\\s*(?:\\.{3,}|…)\\s*(?:${leftOut})\\b`, "i");

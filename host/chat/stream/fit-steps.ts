@@ -5,7 +5,8 @@ import { surround } from "../history/conversation.ts";
 
 /** Each change costs what a provider has in its cache, so it makes room for several steps. */
 const shareAfter = 0.6;
-const minSteps = 2;
+/** The last ones, which stay as long as they fit. */
+const usualSteps = 2;
 const maxTold = 50;
 
 interface Call {
@@ -34,9 +35,12 @@ export function createStepFitter({ system, tools, before, contextWindow, todos }
     const instructions: ModelMessage[] = [];
     const steps = messages.slice(before.length);
     const countSteps = () => steps.filter(({ role }) => role === "assistant").length;
-    const hasRoom = () =>
-      estimate([...start, prompt, ...instructions, ...steps]) <= contextWindow * shareAfter;
-    while (countSteps() > minSteps && !hasRoom())
+    const isEnough = () => {
+      const size = estimate([...start, prompt, ...instructions, ...steps]);
+      const share = countSteps() > usualSteps ? shareAfter : 1;
+      return countSteps() <= 1 || size <= contextWindow * share;
+    };
+    while (!isEnough())
       do {
         const left = steps.shift()!;
         toldCalls.push(...describeCalls(left));
