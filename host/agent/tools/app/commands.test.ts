@@ -330,13 +330,19 @@ test("read_logs prefers what the app's server and page have printed to its log f
 });
 
 test("read_logs tells each error once, and none that was mended", async () => {
-  const app = addRunnableApp(host, { "a.ts": "", "b.ts": "" });
+  const serve = `({ url }, response) => response
+    .setHeader("content-type", url === "/a.ts" ? "text/javascript" : "text/html").end()`;
+  const app = addRunnableApp(host, {
+    "server.cjs": `require("http").createServer(${serve}).listen(process.argv[2], () =>
+      console.log("http://localhost:" + process.argv[2]));`,
+  });
   await app.start();
-  const print = (type: "server" | "client", message: string, timestamp = Date.now() + 60_000) =>
-    appendAppLog({ appId: app.id, type, level: "error", message, timestamp });
+  const print = (type: "server" | "client", message: string) =>
+    appendAppLog({ appId: app.id, type, level: "error", message, timestamp: Date.now() });
   const fail = (file: string) =>
     `Failed to resolve import "x" from "${file}".\n  File: ${join(app.folder, file)}:1:2\n  1 | x`;
-  print("server", `4:24:59 PM [vite] (client) Pre-transform error: ${fail("a.ts")}`, 1);
+  print("server", `4:24:59 PM [vite] (client) Pre-transform error: ${fail("a.ts")}`);
+  print("client", `Build error report: ${fail("a.ts").split("\n")[0]} from file a.ts:1:2`);
   for (const time of ["4:24:59 PM", "4:25:01 PM"]) {
     print("server", `${time} [vite] Internal server error: ${fail("b.ts")}`);
     print("server", `${time} [vite] (client) Pre-transform error: ${fail("b.ts")}\n\n`);

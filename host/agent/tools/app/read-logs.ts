@@ -1,5 +1,4 @@
-import { statSync } from "node:fs";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { stripVTControlCharacters } from "node:util";
 import { z } from "zod";
@@ -15,6 +14,7 @@ import { maskPrinted } from "#host/base/secret-files.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { isInPreview } from "#host/runner/servers/idle-collection.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
+import { servesCode } from "#host/runner/servers/serves-code.ts";
 import { appRuntimeService } from "#host/runner/servers/runtime-service.ts";
 import { isExitMessage } from "#host/runner/servers/stop.ts";
 import { fitLastLines } from "../../tool-set/fit.ts";
@@ -45,7 +45,7 @@ export const readLogsTool = defineTool({
     const address = describeAddress(appId);
     const hasPrinted = getAppLogs(appId).length > 0;
     const log = hasPrinted
-      ? await inFolder(async (folder) => formatConsole(appId, folder, lines !== undefined))
+      ? await inFolder((folder) => formatConsole(appId, folder, lines !== undefined))
       : await inFolder(readFirstLogFile);
     if (log === undefined) return `${address}No recent runtime logs found.`;
     if (log === "") return `${address}Nothing was printed, and no error.`;
@@ -115,7 +115,7 @@ const pageLoad = /\[vite\] connecting/;
 const serverCommand = /^(> |\$ ).*\b(dev|start|serve|preview|vite|next)\b/;
 /** Lines that our page scripts, the preview's proxy and the bundler's client log, not the app. */
 const ownLine =
-  /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] connect|Download the React DevTools)|^$/i;
+  /^(\[[A-Z]+\] )?(\[?velkrin-?studio|\[vite\] (?:connect|hot updated)|Download the React DevTools)|^$/i;
 
 /** Frames of the bundler and of packages, and fields without a value, which say nothing of the app. */
 const emptyLine = /^\s+(?:at (?:.*node_modules|async Promise)|\w+: undefined,?$)/;
@@ -123,7 +123,7 @@ const emptyLine = /^\s+(?:at (?:.*node_modules|async Promise)|\w+: undefined,?$)
 const loadMargin = 5000;
 
 /** What the app's server and its page have printed since the last start, without the install. */
-function formatConsole(appId: number, folder: string, isWhole: boolean): string {
+async function formatConsole(appId: number, folder: string, isWhole: boolean): Promise<string> {
   const all = getAppLogs(appId);
   // While the app runs, an exit was that of the server before.
   const isRunning = runningApps.has(appId);
@@ -153,19 +153,28 @@ function formatConsole(appId: number, folder: string, isWhole: boolean): string 
     ({ type, lines }, index) =>
       (type !== "server" || index > served) && !ownLine.test(lines[0] ?? ""),
   );
-  return withoutRepeated(isWhole ? printed : printed.filter((block) => !isMended(block, folder)))
+  const told = withoutRepeated(printed);
+  // Another file may have mended the one that an error names, so only the server knows.
+  const isMended = async (block: Block) => {
+    const same = printed.filter((one) => errorOf(block) !== "" && errorOf(one) === errorOf(block));
+    const file = same.flatMap((one) => fileOf(one, folder) ?? [])[0];
+    return file !== undefined && (await servesCode(appId, file));
+  };
+  const mended = await Promise.all(told.map((block) => !isWhole && isMended(block)));
+  return told
+    .filter((_, index) => !mended[index])
     .flatMap(({ type, level, lines }) => lines.map((text) => `[${type}] [${level}] ${text}`))
     .join("\n");
 }
 
 /** A line, or an error with its place, which is indented below it. */
-interface Block extends Pick<AppLogEntry, "type" | "level" | "timestamp"> {
+interface Block extends Pick<AppLogEntry, "type" | "level"> {
   lines: string[];
 }
 
 function toBlocks(entries: readonly AppLogEntry[]): Block[] {
   const blocks: Block[] = [];
-  for (const { type, level, timestamp, message } of entries)
+  for (const { type, level, message } of entries)
     for (const [index, line] of stripVTControlCharacters(message)
       .trimEnd()
       .split(/\r?\n/)
@@ -175,31 +184,31 @@ function toBlocks(entries: readonly AppLogEntry[]): Block[] {
       const isMore = type === "client" ? index > 0 : /^\s/.test(line);
       if (isMore && level === "error" && last?.type === type && last.level === level)
         last.lines.push(line);
-      else blocks.push({ type, level, timestamp, lines: [line] });
+      else blocks.push({ type, level, lines: [line] });
     }
   return blocks;
-}
-
-/** A bundler prints an error for each page and module that asks, and the page reports it again. */
-function withoutRepeated(blocks: Block[]): Block[] {
-  const keyOf = ({ level, lines: [first = ""] }: Block) =>
-    level === "error" ? first.replaceAll(whoSaysSo, "").trim() : "";
-  const seen = new Set<string>();
-  const isNew = (block: Block) => {
-    const key = keyOf(block);
-    return key === "" || (!seen.has(key) && Boolean(seen.add(key)));
-  };
-  return blocks.toReversed().filter(isNew).toReversed();
 }
 
 const whoSaysSo =
   /^\d+:\d\d:\d\d(?: [AP]M)?|\[vite\]|\((?:client|ssr)\)|(?:Pre-transform|Internal server) error:|Build error report:|\[plugin:[^\]]*\]| from file .*/g;
 
-/** The file that an error names has changed since. A bundler prints it again if it still fails. */
-function isMended({ level, timestamp, lines }: Block, folder: string): boolean {
-  const file = lines.flatMap((line) => /^\s+File: (.+?)(?::\d+)*$/.exec(line)?.[1] ?? [])[0];
-  if (level !== "error" || !file || !isWithin(folder, file)) return false;
-  return (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity) > timestamp;
+/** A bundler prints an error for each page and module that asks, and the page reports it again. */
+const errorOf = ({ level, lines: [first = ""] }: Block) =>
+  level === "error" ? first.replaceAll(whoSaysSo, "").trim() : "";
+
+function withoutRepeated(blocks: readonly Block[]): Block[] {
+  const last = new Map(blocks.map((block) => [errorOf(block), block]));
+  return blocks.filter((block) => errorOf(block) === "" || last.get(errorOf(block)) === block);
+}
+
+/** The file that an error names, if it does. */
+function fileOf({ lines }: Block, folder: string): string | undefined {
+  const paths = lines.flatMap((line) => {
+    const file = /^\s+File: (.+?)(?::\d+)*$/.exec(line)?.[1];
+    if (file) return isWithin(folder, file) ? relative(folder, file).replaceAll("\\", "/") : [];
+    return /\[vite\] Failed to reload \/(\S+)\./.exec(line)?.[1] ?? [];
+  });
+  return paths[0];
 }
 
 async function readFirstLogFile(rootPath: string): Promise<string | undefined> {
