@@ -160,7 +160,7 @@ async function formatConsole(appId: number, folder: string, isWhole: boolean): P
     const file = same.flatMap((one) => fileOf(one, folder) ?? [])[0];
     return file !== undefined && (await servesCode(appId, file));
   };
-  const mended = await Promise.all(told.map((block) => !isWhole && isMended(block)));
+  const mended = await Promise.all(told.map(async (block) => !isWhole && isMended(block)));
   return told
     .filter((_, index) => !mended[index])
     .flatMap(({ type, level, lines }) => lines.map((text) => `[${type}] [${level}] ${text}`))
