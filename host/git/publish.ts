@@ -44,13 +44,15 @@ export async function gitListUnpublished(
     listFiles(path, ["--merges", "-c", "--diff-filter=A"], range),
     listFiles(path, [`-S${privateKeyMark}`, "--diff-filter=AMT"], range),
   ]);
-  const secret = new Set([...changed, ...merged].filter(isSecretPath).concat([...keys]));
-  const published = await listPublished(path, name, [...secret]);
-  const files = [...new Set([...changed, ...merged])]
-    .map((file) => ({ path: file, hasSecrets: secret.has(file) && !published.has(file) }))
+  const names = [...new Set([...changed, ...merged])].toSorted();
+  const published = await listPublished(path, name, names.filter(isSecretPath));
+  const hasSecrets = (file: string) =>
+    keys.has(file) || (isSecretPath(file) && !published.has(file));
+  const files = names
+    .map((file) => ({ path: file, hasSecrets: hasSecrets(file) }))
     .toSorted((a, b) => Number(b.hasSecrets) - Number(a.hasSecrets));
   const needsReview =
-    files.some(({ hasSecrets }) => hasSecrets) ||
+    files.some((file) => file.hasSecrets) ||
     (files.length > 0 && !(await isMadeHere(path, commit, range)));
   return { commit, files, needsReview };
 }

@@ -119,7 +119,9 @@ describe("linking", () => {
 
     expect(await ops.run(create("shop"))).toMatchObject({
       ...asked,
-      banner: { message: expect.stringContaining("goes to git@gitlab.test:ann/shop.git") },
+      banner: {
+        message: expect.stringContaining("goes to git@gitlab.test:ann/shop.git, your remote"),
+      },
     });
     const remote = gitHub.repo("shop");
     expect(remote.git("for-each-ref")).toBe("");
@@ -207,6 +209,8 @@ test("a file for secrets is published only by a user who knows of it", async () 
   expect(await ops.run({ ...sync, seen })).toMatchObject(pushed);
   commit(app, { "web/.env": "KEY=2" });
   expect(await ops.run(sync)).toMatchObject(pushed);
+  commit(app, { "a.txt": "-----BEGIN PRIVATE KEY-----" });
+  expect(await ops.run(sync)).toMatchObject(asked);
 });
 
 describe("a conflict", () => {

@@ -95,7 +95,7 @@ async function prepareLocalBranch(
     await checkOutBranch(remote, branch);
   });
   if (!origin || remote.name === "origin") return undefined;
-  return `Your remote "origin" stays as it is: a "git push" of your own goes to ${withoutLogin(origin)}`;
+  return `A "git push" of your own still goes to ${withoutLogin(origin)}, your remote "origin".`;
 }
 
 const withoutLogin = (url: string) => url.replace(/^([a-z+]+:\/\/)[^/@]*@/i, "$1");
