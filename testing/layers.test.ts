@@ -53,7 +53,7 @@ const orders: Rank[][] = [
     ["ui/app"],
   ],
   [...bridge, ["bridge/window"], ["bridge/bridge-script"]],
-  [...bridge, ["worker"]],
+  [...bridge, ["host/base"], ["worker"]],
 ];
 
 const folders = [...new Set(orders.flat(2))];

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { createServer, type RequestListener, type Server } from "node:http";
+import { createServer, type RequestListener, type Server, type ServerOptions } from "node:http";
 import type { Socket } from "node:net";
 import { runProgram } from "./run-program.ts";
 
@@ -7,8 +7,8 @@ import { runProgram } from "./run-program.ts";
  * An HTTP server on this machine that only programs of our own user reach, such as the browser. Others
  * could send what a browser does: they see the addresses that it is started with, secrets included.
  */
-export function createUserServer(onRequest?: RequestListener): Server {
-  const server = createServer(onRequest);
+export function createUserServer(onRequest?: RequestListener, options: ServerOptions = {}): Server {
+  const server = createServer(options, onRequest);
   const accept = server.listeners("connection");
   server.removeAllListeners("connection").on("connection", (socket: Socket) => {
     socket.on("error", () => socket.destroy());

@@ -1,8 +1,10 @@
 import type { IncomingHttpHeaders } from "node:http";
 
-/** The window's page is served as morvint-studio.localhost. Browsers reject an IPv6 address here. */
-const PROXY_FRAME_ANCESTORS_CSP =
-  "frame-ancestors 'self' file: http://localhost:* http://127.0.0.1:* http://morvint-studio.localhost";
+/**
+ * The page scripts report to whoever has the page in a frame. That must be the window, whose page is
+ * served under this name, and no other app.
+ */
+const PROXY_FRAME_ANCESTORS_CSP = "frame-ancestors 'self' http://morvint-studio.localhost";
 
 /**
  * Without this, all apps would share one process of the browser, since they differ only by their

@@ -1,7 +1,8 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { IncomingMessage, RequestListener, Server, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { createUserServer } from "#host/base/user-server.ts";
 import { headersForFrame, ownProcess } from "./frame-headers.ts";
 import type { Injector } from "./inject.ts";
 import type { Upstream } from "./upstream.ts";
@@ -33,8 +34,7 @@ const isPageLoad = ({ headers }: IncomingMessage) =>
   /^(?:document|iframe|frame)$/.test(String(headers["sec-fetch-dest"]));
 
 export function createProxyServer(options: ProxyOptions): Server {
-  // Cookies are shared by all ports of localhost and add up; the app's server has its own limit.
-  const server = createServer({ maxHeaderSize: 128 * 1024 }, (request, response) => {
+  const answer: RequestListener = (request, response) => {
     try {
       if (!isLoopbackHost(request)) sendText(response, 403, "Forbidden");
       else if (request.url === serviceWorkerPath) sendServiceWorker(response, options);
@@ -42,7 +42,9 @@ export function createProxyServer(options: ProxyOptions): Server {
     } catch (error) {
       sendText(response, 400, `Bad request: ${errorMessage(error)}`);
     }
-  });
+  };
+  // Cookies are shared by all ports of localhost and add up; the app's server has its own limit.
+  const server = createUserServer(answer, { maxHeaderSize: 128 * 1024 });
   server.on("upgrade", (request, socket, head) => {
     socket.on("error", () => socket.destroy());
     try {

@@ -150,7 +150,9 @@ test("every response is made to work in the window's frame", async () => {
     "sid=1; Path=/; HttpOnly; Secure; SameSite=None",
     "a=1; Secure; SameSite=None",
   ]);
-  expect(headers["content-security-policy"]).toMatch(/^img-src 'self', frame-ancestors 'self' /);
+  expect(headers["content-security-policy"]).toMatch(
+    /^img-src 'self', frame-ancestors 'self' http:\/\/morvint-studio.localhost$/,
+  );
 });
 
 test.each([

@@ -1,12 +1,13 @@
 // Serves a folder of files to the preview. A process of its own, started in that folder.
 import { existsSync, watch } from "node:fs";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
+import { createUserServer } from "#host/base/user-server.ts";
 import { serveFile } from "#host/desktop/server/serve-file.ts";
 import { pagesChangedLine } from "./pages-changed.ts";
 
@@ -65,7 +66,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   else response.end();
 }
 
-createServer((request, response) => {
+createUserServer((request, response) => {
   answer(request, response).catch((error: unknown) => {
     if (response.headersSent) response.destroy();
     else response.writeHead(400).end(errorMessage(error));
