@@ -6,24 +6,31 @@ import { runProgram } from "./run-program.ts";
 
 const lookEveryMs = 4_000;
 const looksUntilStuck = 4;
+/** A program may compute for long on what it has read, such as the differences of two large texts. */
+const looksUntilEndless = 15;
 
 /**
- * Ends a program that waits for a pipe or a device, which whoever made a project has put in the place
- * of a file such as `.gitignore`. Returns a function that then throws.
+ * Ends a program that whoever made a project keeps from ever ending. Returns a function that then throws.
  *
- * Such a program and its children sleep and use no time at all. Those that wait for a hook or a server
- * have children that are other programs.
+ * It may wait for a pipe or a device in the place of a file such as `.gitignore`. Then it and its children
+ * sleep and use no time at all. Those that wait for a hook or a server have children that are other
+ * programs. Or it compares names with a pattern for which it would take years. Then it only computes: it
+ * reads and writes nothing, and asks for no memory.
  */
 export function endWhenStuck(child: ChildProcess, folder: string): () => void {
-  let isStuck = false;
+  const program = basename(child.spawnfile);
+  let reason: string | undefined;
   let [former, looks] = ["", 0];
   const look = async () => {
-    const family = await listSleepingFamily(child);
+    const family = await listFamily(child);
+    const isAsleep = family.every(({ sleeps }) => sleeps);
     const work = (await Promise.all(family.map(describeWork))).join("\n");
     looks = work && work === former ? looks + 1 : 1;
     former = work;
-    if (looks < looksUntilStuck || child.exitCode !== null) return;
-    isStuck = true;
+    if (looks < (isAsleep ? looksUntilStuck : looksUntilEndless) || child.exitCode !== null) return;
+    reason = isAsleep
+      ? `${program} would wait for ever in ${folder}: a pipe or a device is in the place of a file that it reads, such as .gitignore. Please remove it.`
+      : `${program} would compute for ever in ${folder}. Mostly a line with many "**" in a file such as .gitignore is the cause. Please remove it, or install a newer ${program}.`;
     for (const { pid } of family) process.kill(pid);
   };
   // Folders of Windows hold neither pipes nor devices.
@@ -32,15 +39,18 @@ export function endWhenStuck(child: ChildProcess, folder: string): () => void {
     for (const end of ["exit", "error"]) child.once(end, () => clearInterval(timer));
   }
   return () => {
-    if (isStuck)
-      throw preconditionError(
-        `${basename(child.spawnfile)} would wait for ever in ${folder}: a pipe or a device is in the place of a file that it reads, such as .gitignore. Please remove it.`,
-      );
+    if (reason) throw preconditionError(reason);
   };
 }
 
-/** A process and its descendants; empty when one of them is busy or another program. */
-async function listSleepingFamily({ pid: root, spawnfile }: ChildProcess) {
+interface Member {
+  pid: number;
+  time: string;
+  sleeps: boolean;
+}
+
+/** A process and its descendants; empty when one of them is another program. */
+async function listFamily({ pid: root, spawnfile }: ChildProcess): Promise<Member[]> {
   const columns = ["-A", "-o", "pid=,ppid=,stat=,time=,comm="];
   const { output } = await runProgram("ps", columns, { timeoutMs: 1_000 });
   const all = Array.from(
@@ -49,16 +59,23 @@ async function listSleepingFamily({ pid: root, spawnfile }: ChildProcess) {
       pid: Number(pid),
       parent: Number(parent),
       time,
-      sleeps: /^[SI]/.test(state) && basename(program) === basename(spawnfile),
+      sleeps: /^[SI]/.test(state),
+      isSame: basename(program) === basename(spawnfile),
     }),
   );
   const family = new Set(all.filter(({ pid }) => pid === root));
   // Iterating a set also visits what is added meanwhile.
   for (const { pid } of family) for (const one of all) if (one.parent === pid) family.add(one);
-  return [...family].every(({ sleeps }) => sleeps) ? [...family] : [];
+  return [...family].every(({ isSame }) => isSame) ? [...family] : [];
 }
 
-/** Linux lists whole seconds, and tells more of a single process. */
-async function describeWork({ pid, time }: { pid: number; time: string }): Promise<string> {
-  return process.platform === "linux" ? readFile(`/proc/${pid}/stat`, "utf8") : time;
+/** Linux lists whole seconds, and tells more of a single process; elsewhere a busy one is always at work. */
+async function describeWork({ pid, time, sleeps }: Member): Promise<string> {
+  if (process.platform !== "linux") return time;
+  const status = await readFile(`/proc/${pid}/stat`, "utf8");
+  if (sleeps) return status;
+  // Counted after the program's name: the pages of memory that it has asked for.
+  const fields = status.slice(status.lastIndexOf(")") + 2).split(" ");
+  const pages = [fields[7], fields[9], fields[20]].join(" ");
+  return `${pid} ${pages} ${await readFile(`/proc/${pid}/io`, "utf8")}`;
 }

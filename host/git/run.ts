@@ -1,4 +1,4 @@
-import { execFile, type ExecFileException } from "node:child_process";
+import { type ChildProcess, execFile, type ExecFileException } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
@@ -76,6 +76,21 @@ export async function runGit(
   return lock === undefined || (await isLocked(join(cwd, ".git", lock))) ? result : run();
 }
 
+/** These must not be cut off in the middle of a write, and end by themselves. */
+const changesFiles =
+  /^(am|apply|checkout|checkout-index|cherry-pick|merge|mv|pull|push|read-tree|rebase|reset|restore|revert|rm|stash|switch)$/;
+
+const running = new Set<ChildProcess>();
+process.on("exit", () => {
+  for (const child of running) child.kill();
+});
+
+/** What only reads, or replaces single files of its own, would compute on for nobody. */
+function endWithUs(child: ChildProcess): void {
+  running.add(child);
+  for (const end of ["exit", "error"]) child.once(end, () => running.delete(child));
+}
+
 function execute(
   program: string,
   args: readonly string[],
@@ -104,6 +119,7 @@ function execute(
       }
     });
     const assertNotStuck = endWhenStuck(child, place.cwd);
+    if (!args.some((word) => changesFiles.test(word))) endWithUs(child);
     // Git may end before it has read everything; its exit code tells what happened.
     child.stdin?.on("error", () => {});
     child.stdin?.end(stdin);

@@ -39,6 +39,18 @@ test.each([".gitignore", ".git/HEAD", "inner/.gitignore"])(
   },
 );
 
+const hasSlowPatterns = /version 2\.([0-3]\d|40)\./.test(
+  execFileSync("git", ["version"], { encoding: "utf8" }),
+);
+
+test.runIf(process.platform === "linux" && hasSlowPatterns)(
+  "git does not compare names with a pattern for ever",
+  async () => {
+    app.write({ ".gitignore": `${"a/**/".repeat(12)}b`, [`${"a/".repeat(40)}a.txt`]: "a" });
+    await expect(runWatched("status")).rejects.toThrow('a line with many "**"');
+  },
+);
+
 test("git may wait for a hook", async () => {
   app.write({ ".git/hooks/pre-commit": "#!/bin/sh\nsleep 2" });
   chmodSync(join(app.path, ".git/hooks/pre-commit"), 0o755);
