@@ -91,7 +91,16 @@ function reachesView({ element, box }: { element: Element; box: DOMRect }): bool
   return y + box.bottom > 0 && y + box.top < innerHeight;
 }
 
-function labelOf(element: HTMLElement): string {
+/** The texts that the page's forms hold, such as a letter with its address. */
+export const filledFields = (): string[] =>
+  reachableRoots()
+    .flatMap((root) => [
+      ...root.querySelectorAll<HTMLElement>("input, textarea, [contenteditable]"),
+    ])
+    .filter((field) => field.checkVisibility() && valueOf(field))
+    .map((field) => `${nameOf(field)}: ${valueOf(field)}`);
+
+export function labelOf(element: HTMLElement): string {
   const text = [nameOf(element), valueOf(element)].filter(Boolean).join(": ");
   return [text.slice(0, longestLabel).toWellFormed(), stateOf(element)].filter(Boolean).join(" ");
 }

@@ -3,7 +3,9 @@
 import type { PageActions } from "../shared/embedded-view.ts";
 import {
   elementIndexOverlayScript,
+  filledFields,
   findMappedElement,
+  labelOf,
   namesOfClosedFrames,
   placeOfFrame,
   reachableRoots,
@@ -35,6 +37,10 @@ function requireDropdown(index: number): HTMLSelectElement {
     ? (element as HTMLSelectElement)
     : fail("Mapped element is not a native dropdown.");
 }
+
+/** A click on one of these opens a page, or only changes a form. Whatever else there is may send something. */
+const sendsNothing =
+  "a[href]:not([href^='#'], [href^='javascript:' i], [onclick], [role=button]), select, summary, textarea, input:not([type=submit], [type=image], [type=button])";
 
 const withoutText =
   "button, li, select, :disabled, :read-only:is(input, textarea), input:is([type=checkbox], [type=radio], [type=file], [type=submit], [type=button], [type=reset], [type=image])";
@@ -144,6 +150,15 @@ const actions: PageActions = {
       );
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
+  },
+  describeSubmission(index) {
+    const element = index === null ? document.activeElement : requireElement(index);
+    if (index !== null && element?.matches(sendsNothing)) return null;
+    return {
+      page: location.href,
+      element: element ? `${element.localName} ${labelOf(element as HTMLElement)}` : "",
+      fields: filledFields(),
+    };
   },
   input(index, text) {
     const element = requireElement(index);

@@ -97,6 +97,10 @@ export interface PageActions {
   removeBadges(): void;
   /** Brings an element into view, and returns where a click reaches it. */
   locate(index: number): ViewPoint;
+  /** What a click on an element could send, or a key where the focus is; null for nothing. */
+  describeSubmission(
+    index: number | null,
+  ): { page: string; element: string; fields: string[] } | null;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;
   scrollByPage(index: number | null, direction: number): void;

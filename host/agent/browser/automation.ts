@@ -8,6 +8,7 @@ import type { EmbeddedView, WindowEndpoint } from "#host/desktop/types.ts";
 import { stringifyToolOutput } from "../tool-set/output.ts";
 import { markOutsideText, outsideMarkLength } from "#bridge/shared/outside-text.ts";
 import { ToolFailure } from "../tool-set/tool.ts";
+import { isPreviewOf } from "../tools/own-preview.ts";
 import { notPublic } from "../tools/public-page.ts";
 import { mayLoad } from "./embedded/addresses.ts";
 import { DialogNotice, executeEmbeddedBrowserOperation } from "./embedded/execute.ts";
@@ -41,6 +42,8 @@ interface Caller {
   abortSignal: AbortSignal | undefined;
   appId: number;
   chatId: number;
+  /** Throws unless the user lets this be sent. Absent where nobody wants to be asked. */
+  beforeSubmission: ((submission: object) => Promise<void>) | undefined;
   /** How long a result may be, in characters. */
   maxLength: number;
 }
@@ -152,7 +155,7 @@ export class BrowserAutomation {
   async #routeBrowserOperation(
     { name, embedded, isEmbeddedOnly }: BrowserOperation,
     args: OperationArgs,
-    { window, abortSignal, appId, chatId, maxLength }: Caller,
+    { window, abortSignal, appId, chatId, maxLength, beforeSubmission }: Caller,
   ): Promise<string> {
     const mark = (output: string) =>
       readsPage.has(name) ? markOutsideText(output, "a web page") : output;
@@ -160,6 +163,7 @@ export class BrowserAutomation {
       const url = URL.parse(asText(args.url));
       const pages = { appIds: [appId], openPages: [] };
       if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
+      if (mayPress(name, args)) await beforeSubmission?.({ operation: name, ...args });
       const result = await this.#extension.callTessorinTool(name, args, abortSignal);
       return mark(stringifyToolOutput(result));
     }
@@ -167,6 +171,10 @@ export class BrowserAutomation {
     const session = await this.#sessions.ensureWindowWorkSession(window);
     session.appId = appId;
     const { currentPage } = session;
+    if (beforeSubmission && mayPress(name, args)) {
+      const submission = await describeSubmission(currentPage.get(), { name, args, appId });
+      if (submission) await beforeSubmission(submission);
+    }
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
     const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);
     if (result instanceof DialogNotice) return result.text;
@@ -209,6 +217,28 @@ function formatReading(result: unknown, maxLength: number): string | undefined {
     inView,
     `Left out: ${rest} elements further up or down. Scroll there and read again.`,
   );
+}
+
+const sendingKey = /(^|\+)\s*(enter|return|space| )\s*$|[\r\n]/i;
+
+/** Whether an operation may press something on the page that sends a form, or do the same by a script. */
+function mayPress(name: string, { keys }: OperationArgs): boolean {
+  if (name === "send_keys") return sendingKey.test(asText(keys));
+  return ["click_element", "execute_js", "answer_dialog"].includes(name);
+}
+
+/** As the user is asked; null for what sends nothing, or only within his own app. */
+async function describeSubmission(
+  page: EmbeddedView,
+  { name, args, appId }: { name: string; args: OperationArgs; appId: number },
+): Promise<object | null> {
+  const address = URL.parse(page.url());
+  if (address && isPreviewOf(appId, address)) return null;
+  const dialog = page.openDialog();
+  if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
+  const index = name === "click_element" ? Number(args.index) : null;
+  const target = await page.act("describeSubmission", index);
+  return target && { operation: name, ...args, ...target };
 }
 
 /** The operations whose results hold what the page says. */

@@ -1,6 +1,8 @@
 import { z } from "zod";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { defineTool, ToolFailure } from "../tool-set/tool.ts";
+import { isInMission, passMissionGate } from "../missions/gate.ts";
+import { websiteSubmission } from "../missions/hitl-policy.ts";
+import { defineTool, skipped, ToolFailure } from "../tool-set/tool.ts";
 import type { BrowserAutomation, BrowserAutomationServices } from "./automation.ts";
 
 /** One tool with a dispatcher, so that turns without a website do not carry two dozen schemas. */
@@ -30,7 +32,8 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
         .describe("Its arguments, such as {url}, {index} or {index, text}."),
     }),
     failure: () => "Browser automation failed",
-    async run({ action, tool = "", args = {} }, { sender, abortSignal, appId, chatId, maxLength }) {
+    async run({ action, tool = "", args = {} }, call) {
+      const { sender, abortSignal, appId, chatId, maxLength } = call;
       if (action === "discover")
         return JSON.stringify((await import("./vocabulary.ts")).discoveryDocument);
       if (action !== "run")
@@ -41,9 +44,27 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
         ({ BrowserAutomation }) => new BrowserAutomation(services),
       );
       const window = sender?.isDestroyed() ? undefined : sender;
+      const beforeSubmission = isInMission(call)
+        ? async (submission: object) => {
+            const { refusal } = await passMissionGate(call, {
+              names: [websiteSubmission],
+              input: submission,
+              defaultBot: "Mission worker",
+              abortSignal,
+            });
+            if (refusal) throw skipped(refusal);
+          }
+        : undefined;
       // The calls of one step start together, but reading a page follows going there.
       return withKeyedLock(`browser-automation:${window?.id ?? ""}`, async () =>
-        (await automation)?.run(tool, args, { window, abortSignal, appId, chatId, maxLength }),
+        (await automation)?.run(tool, args, {
+          window,
+          abortSignal,
+          appId,
+          chatId,
+          maxLength,
+          beforeSubmission,
+        }),
       );
     },
   });

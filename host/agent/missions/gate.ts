@@ -13,6 +13,11 @@ const commandSchema = z.looseObject({ command: z.string(), args: z.array(z.strin
 /** The ledger keeps what it shows, and the workers read it. */
 const longestShownCall = 2000;
 
+const missionOf = ({ chatId, agentTaskContext }: LocalAgentToolOptions) =>
+  agentTaskContext?.missionSlug ? agentTaskContext : missionWorkers.get(chatId);
+
+export const isInMission = (options: LocalAgentToolOptions) => missionOf(options) !== undefined;
+
 interface GateAnswer {
   refusal?: string;
   /** The user has seen the whole call, and let it run. */
@@ -21,7 +26,7 @@ interface GateAnswer {
 
 /** Holds a risky call of a mission's worker, or of its sub-agents, until the user has decided. */
 export async function passMissionGate(
-  { appId, chatId, agentTaskContext }: LocalAgentToolOptions,
+  options: LocalAgentToolOptions,
   call: {
     /** An MCP tool has two names, and the policy may know either. */
     names: string[];
@@ -31,7 +36,8 @@ export async function passMissionGate(
     abortSignal: AbortSignal | undefined;
   },
 ): Promise<GateAnswer> {
-  const { missionSlug, botName } = agentTaskContext ?? missionWorkers.get(chatId) ?? {};
+  const { appId, chatId, agentTaskContext } = options;
+  const { missionSlug, botName } = missionOf(options) ?? {};
   if (!missionSlug) return {};
   const projectFolder = () => folderOfApp(appId);
   const policy = missionHitlPolicy(projectFolder(), missionSlug);

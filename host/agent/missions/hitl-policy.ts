@@ -4,12 +4,15 @@ import { defaultHitlPolicy, type HitlPolicy } from "#bridge/contracts/mission.ts
 /** "rm" with the rest of its command: options may come in any order, also after the paths. */
 const removal = /(?<![\w-])rm(\s[^;&|\n]*)/g;
 
+/** Stands for whatever an agent's browser may send: a letter, an order or only a search. */
+export const websiteSubmission = "submit_to_website";
+
 /** A rule matches by the name of the tool or by its arguments. */
 const rules = [
   {
     category: "external_communication",
     flag: "blockExternalCommunication",
-    name: /email|^(?:gmail|sendgrid|resend)|slack_post|send_message/,
+    name: /email|^(?:gmail|sendgrid|resend)|slack_post|send_message|^submit_to_website$/,
     args: (text: string) => text.includes("webhook"),
   },
   {
@@ -21,7 +24,7 @@ const rules = [
   {
     category: "financial_spend",
     flag: "blockFinancialSpend",
-    name: /charge|payment|purchase/,
+    name: /charge|payment|purchase|^submit_to_website$/,
     args: (text: string) => text.includes("paid_api"),
   },
   {

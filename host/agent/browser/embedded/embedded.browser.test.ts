@@ -10,6 +10,13 @@ import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { hang } from "#testing/services/server.ts";
 import { website } from "#testing/services/website.ts";
+import {
+  missionApprovalEvents,
+  type MissionApprovalRequest,
+  settleMissionApproval,
+} from "../../missions/approvals.ts";
+import { createMissionLedger } from "../../missions/ledger.ts";
+import { missionWorkers } from "../../missions/workers.ts";
 import { recipeFingerprint } from "../recipes/store.ts";
 import { createBrowserSubsystem } from "../subsystem.ts";
 import { provideViews } from "../test-support/test-views.ts";
@@ -340,6 +347,48 @@ describe("the agent's tool", () => {
     await turn.run("wait", { seconds: 1 });
     expect(await turn.run("cache_content")).not.toContain("Router");
 
+    turn.window.destroy();
+  });
+
+  test("a mission's worker sends nothing from a website before the user has seen it", async () => {
+    const app = host.addApp();
+    createMissionLedger(app.folder, {
+      title: "Launch",
+      objective: "",
+      milestones: [],
+      teamRoster: [],
+    });
+    const turn = startBrowserTurn(host, tool, app.id);
+    missionWorkers.set(1, { missionSlug: "launch", botName: "Ada" });
+    onTestFinished(() => void missionWorkers.delete(1));
+    const html = `<a href="#sent" id="sent">Send</a> <a href="letter">Letter</a> <input aria-label="To" value="boss@example.com">`;
+    server.script(
+      /letter/,
+      () => new Response(html, { headers: { "Content-Type": "text/html" } }),
+      {
+        times: 2,
+      },
+    );
+    const answers = ["rejected", "approved", "rejected", "rejected"];
+    const asked: string[] = [];
+    const answer = ({ approvalId, command }: MissionApprovalRequest) => {
+      asked.push(command);
+      settleMissionApproval(approvalId, answers.shift() ?? "rejected");
+    };
+    missionApprovalEvents.on("approval_pending", answer);
+    onTestFinished(() => void missionApprovalEvents.off("approval_pending", answer));
+
+    await turn.run("go_to_url", { url: site("letter") });
+    await turn.run("read_page");
+    expect(await turn.result("click_element", { index: 1 })).toMatchObject({ clicked: true });
+    expect(asked).toEqual([]);
+    await turn.run("read_page");
+    const send = () => turn.run("click_element", { index: 0 });
+    expect(await send()).toContain("BLOCKED: Action rejected");
+    expect(asked[0]).toMatch(/^submit_to_website.*"element":"a Send".*"To: boss@example.com"/);
+    expect(JSON.parse(await send())).toMatchObject({ url: site("letter#sent") });
+    expect(await turn.run("send_keys", { keys: "Thanks\n" })).toContain("BLOCKED");
+    expect(await turn.run("execute_js", { code: "sent.click()" })).toContain("BLOCKED");
     turn.window.destroy();
   });
 

@@ -36,6 +36,7 @@ const withUrl =
 
 /** Much of what a click does begins a moment later: a download, or what a button fetches first. */
 const momentMs = 300;
+const longestStartMs = 2_000;
 
 /** Waits for the page that an input may load, and tells what else has come of it. */
 async function effectsOf(
@@ -57,6 +58,13 @@ async function effectsOf(
   try {
     await unlessClosed(view, input());
     await wait(momentMs);
+    const opened = current.get();
+    // Its page may not have been asked for yet. Some windows never get one.
+    if (opened !== view && !opened.url() && !opened.isLoading()) {
+      const { promise: hasBegun, resolve } = Promise.withResolvers<void>();
+      stops.push(opened.on("changed", resolve));
+      await Promise.race([hasBegun, wait(longestStartMs)]);
+    }
     await unlessClosed(current.get(), current.get().settle());
   } finally {
     for (const stop of stops) stop();
