@@ -85,6 +85,7 @@ beforeAll(async () => {
   const targetOrigin = new URL(vite.resolvedUrls!.local[0]!).origin;
   proxy = createProxyServer({
     upstream: new Upstream({ targetOrigin, fixedHeaders: {} }),
+    panelOrigin: "http://localhost:* http://127.0.0.1:*",
     serviceWorker: resources.get("velkrin-studio-sw.js"),
     injector: createInjector(resources, "", () => {}),
   });

@@ -113,6 +113,7 @@ beforeAll(async () => {
         targetOrigin: await listen(serveHtml(() => app)),
         fixedHeaders: {},
       }),
+      panelOrigin: "http://localhost:* http://127.0.0.1:*",
       serviceWorker: resources.get("velkrin-studio-sw.js"),
       injector: createInjector(resources, "", () => {}),
     }),

@@ -1,12 +1,6 @@
 import type { IncomingHttpHeaders } from "node:http";
 
 /**
- * The page scripts report to whoever has the page in a frame. That must be the window, whose page is
- * served under this name, and no other app.
- */
-const PROXY_FRAME_ANCESTORS_CSP = "frame-ancestors 'self' http://morvint-studio.localhost";
-
-/**
  * Without this, all apps would share one process of the browser, since they differ only by their
  * ports: an endless loop in one of them would leave every preview blank, also after a reload.
  */
@@ -15,6 +9,8 @@ export const ownProcess = { "origin-agent-cluster": "?1" };
 /** A response's headers, changed so that the app works in a frame of another site. */
 export function headersForFrame(
   { vary = "", ...headers }: IncomingHttpHeaders,
+  /** The page scripts report to whoever has the page in a frame, so no other app may. */
+  panelOrigin: string,
   scriptNonce?: string,
 ): NodeJS.Dict<string | string[]> {
   const cookies = headers["set-cookie"];
@@ -26,7 +22,10 @@ export function headersForFrame(
     // There is only one origin here. The page finds its modules in the cache without naming it.
     ...(vary && !/^origin$/i.test(vary) && { vary }),
     ...(cookies && { "set-cookie": cookies.map(rewriteCookieForIframe) }),
-    "content-security-policy": [...policies.filter(Boolean), PROXY_FRAME_ANCESTORS_CSP],
+    "content-security-policy": [
+      ...policies.filter(Boolean),
+      `frame-ancestors 'self' ${panelOrigin}`,
+    ],
     ...ownProcess,
   };
 }

@@ -19,6 +19,8 @@ const resources = readResources(data.pageScriptsFolder, log);
 const options = {
   upstream,
   serviceWorker: resources.get("velkrin-studio-sw.js"),
+  // The window's page is served under this name.
+  panelOrigin: "http://morvint-studio.localhost",
   injector: createInjector(resources, data.authBootstrapToken, log),
 };
 

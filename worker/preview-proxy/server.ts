@@ -11,6 +11,8 @@ export interface ProxyOptions {
   upstream: Upstream;
   serviceWorker: string | undefined;
   injector: Injector;
+  /** Of the page that shows the app in a frame. */
+  panelOrigin: string;
 }
 
 const serviceWorkerPath = "/velkrinStudio-sw.js";
@@ -73,7 +75,7 @@ function sendServiceWorker(response: ServerResponse, { serviceWorker }: ProxyOpt
 function forwardRequest(
   request: IncomingMessage,
   response: ServerResponse,
-  { upstream, injector }: ProxyOptions,
+  { upstream, ...options }: ProxyOptions,
 ): void {
   const target = upstream.buildTargetURL(request.url ?? "/");
   const isPage = isPageLoad(request);
@@ -98,7 +100,7 @@ function forwardRequest(
     });
     outgoing.on("response", (incoming) => {
       incoming.on("error", () => response.destroy());
-      const pass = () => passOn(incoming, response, { isPage, injector });
+      const pass = () => passOn(incoming, response, { isPage, ...options });
       if (request.method !== "GET" || !mayLackBackend(incoming)) pass();
       else
         incoming.once("readable", () => {
@@ -126,18 +128,21 @@ const mayLackBackend = ({ statusCode, headers }: IncomingMessage) =>
 function passOn(
   incoming: IncomingMessage,
   response: ServerResponse,
-  { isPage, injector }: { isPage: boolean; injector: Injector },
+  { isPage, ...options }: Omit<ProxyOptions, "upstream"> & { isPage: boolean },
 ): void {
   // Some servers listen, and then answer with an error until their parts have started.
   if (isPage && isAppStarting && incoming.statusCode === 503) response.setHeader("refresh", "1");
   else if (isPage) isAppStarting = false;
   if (isPage && /text\/html/i.test(incoming.headers["content-type"] ?? "")) {
-    sendInjected(incoming, response, injector).catch((error: unknown) =>
+    sendInjected(incoming, response, options).catch((error: unknown) =>
       sendText(response, 500, `Injection failed: ${errorMessage(error)}`),
     );
     return;
   }
-  response.writeHead(incoming.statusCode ?? 502, headersForFrame(incoming.headers));
+  response.writeHead(
+    incoming.statusCode ?? 502,
+    headersForFrame(incoming.headers, options.panelOrigin),
+  );
   // An event stream may stay silent for long, and the page waits for its head.
   if (incoming.headers["content-length"] === undefined) response.flushHeaders();
   incoming.pipe(response);
@@ -146,10 +151,10 @@ function passOn(
 async function sendInjected(
   incoming: IncomingMessage,
   response: ServerResponse,
-  { injectHTML, nonce }: Injector,
+  { injector: { injectHTML, nonce }, panelOrigin }: Pick<ProxyOptions, "injector" | "panelOrigin">,
 ): Promise<void> {
   const body = Buffer.from(injectHTML((await buffer(incoming)).toString()));
-  const headers = headersForFrame(incoming.headers, nonce);
+  const headers = headersForFrame(incoming.headers, panelOrigin, nonce);
   // The document holds this proxy's token: a copy from the cache would hold that of an earlier one.
   for (const name of ["etag", "last-modified", "expires", "content-encoding", "transfer-encoding"])
     delete headers[name];
