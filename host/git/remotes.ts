@@ -92,7 +92,8 @@ function parseAddress(address: string) {
 
 /** Who has two accounts gives a server a second name in the settings of SSH. */
 async function resolveSshHost(name: string): Promise<string> {
-  if (name.startsWith("-")) return name;
+  // The project may have any name there, and the user's settings can hand it to a shell.
+  if (!/^\w[\w.-]*$/.test(name)) return name;
   const result = await runProgram("ssh", ["-G", name], { timeoutMs: 5_000 }).catch(() => null);
   return /^hostname (.+)$/m.exec(result?.output ?? "")?.[1]?.toLowerCase() ?? name;
 }
