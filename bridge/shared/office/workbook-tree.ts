@@ -44,8 +44,8 @@ export interface Worksheet extends WithSourceId {
   moves?: readonly SheetMove[];
 }
 
-/** Columns count from 1. */
-export type ColumnWidth = { min: number; max: number; width: number };
+/** Columns count from 1. The style is an index into `cellXfs`, for cells that the file does not hold. */
+export type ColumnWidth = { min: number; max: number; width: number; style?: number };
 
 export interface SheetRow {
   /** From 1. Without it the row follows the one before. */

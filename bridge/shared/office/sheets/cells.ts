@@ -1,6 +1,6 @@
 import type { SheetCell as XlsxCell } from "../workbook-tree.ts";
 import { constantOf, isFormula, storedValue } from "../formula/cell-values.ts";
-import { type SheetCell, uneditedOrigin } from "../formula/sheet.ts";
+import { type CellStyle, type SheetCell, uneditedOrigin } from "../formula/sheet.ts";
 import { valueRecord } from "../formula/tree-results.ts";
 import type { FormulaValue } from "../formula/values.ts";
 import { writeCellStyle } from "./styles.ts";
@@ -17,8 +17,18 @@ function writeContent(cell: SheetCell, value: FormulaValue): XlsxCell {
   return { formula, ...array, ...valueRecord(value, code) };
 }
 
+/** Empty cells that only look like their column, until they change. */
+const columnCells = new WeakSet<SheetCell>();
+
+export function createColumnCell(style: CellStyle, index: number): SheetCell {
+  const cell = { text: "", style, loaded: { text: "", style, record: { style: index } } };
+  columnCells.add(cell);
+  return cell;
+}
+
 /** Returns nothing for a cell that the file need not hold. */
 export function writeCell(cell: SheetCell, value: FormulaValue): XlsxCell | undefined {
+  if (columnCells.has(cell)) return undefined;
   const style = cell.style || cell.loaded ? writeCellStyle(cell) : undefined;
   if (style !== undefined) return { ...writeContent(cell, value), style };
   return cell.text !== "" || uneditedOrigin(cell) ? writeContent(cell, value) : undefined;

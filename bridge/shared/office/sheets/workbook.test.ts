@@ -3,6 +3,7 @@ import type { SheetRow, WorkbookTree } from "../workbook-tree.ts";
 import { parseCellAddress } from "../formula/addresses.ts";
 import { cellAt, placeCells, type SheetCell } from "../formula/sheet.ts";
 import { computeWorkbook, openWorkbook } from "../formula/recalculate.ts";
+import { withTypedText } from "./typed-cell.ts";
 import { readSheets, writeSheets } from "./workbook.ts";
 
 const farRow: SheetRow = { rowNumber: 1_048_576, cells: [{ reference: "A1048576", style: 1 }] };
@@ -99,4 +100,20 @@ test("a list that loses a cell keeps its rows beyond the grid; equal new lists a
 test("a sheet with a value in its last row is refused before a grid is built", () => {
   const rows = [{ ...farRow, cells: [{ reference: "A1048576", value: 1 }] }];
   expect(() => readSheets({ worksheets: [{ name: "Far", rows }] })).toThrow("it reaches A1048576");
+});
+
+test("what is typed below a list of texts stays one, and no other empty cell is written", () => {
+  const columns = [{ min: 1, max: 2, width: 9, style: 1 }];
+  const texts: WorkbookTree = {
+    worksheets: [{ name: "A", columns, rows: [] }],
+    cellXfs: [0, 49].map((numFmtId) => ({ fontId: 0, fillId: 0, numFmtId })),
+  };
+  const loaded = readSheets(texts);
+  const { grid } = loaded[0]!;
+  const cell = withTypedText(grid[4]![1]!, "1.10", grid);
+  const workbook = [{ ...loaded[0]!, grid: placeCells(grid, [{ row: 4, col: 1, cell }]) }];
+  const { values } = openWorkbook(workbook);
+  expect(writeSheets(texts, loaded, workbook, values).worksheets[0]?.rows).toEqual([
+    { rowNumber: 5, cells: [{ reference: "B5", value: "1.10", style: 1 }] },
+  ]);
 });

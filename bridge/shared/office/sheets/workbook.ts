@@ -12,7 +12,6 @@ import type { ValueGrid, WorkbookValues } from "../formula/recalculate.ts";
 import {
   blankCell,
   type CellStyle,
-  createGrid,
   gridSizeFor,
   placeCells,
   type SheetCell,
@@ -24,7 +23,7 @@ import {
 import { moveItems } from "../formula/move-workbook.ts";
 import { moveSpan, type SheetMove } from "../formula/moves.ts";
 import { readCell } from "../formula/tree-results.ts";
-import { writeCell } from "./cells.ts";
+import { createColumnCell, writeCell } from "./cells.ts";
 import { readCellStyles } from "./styles.ts";
 import { applyValidations, followMoves, writeValidations } from "./validations.ts";
 
@@ -56,11 +55,27 @@ function xlsxSheetToGrid(
     cells.filter(({ row, col }) => row >= 0 && col >= 0),
     ({ row, col }) => (row < rows && col < cols ? "inside" : "outside"),
   );
-  const grid = applyValidations(placeCells(createGrid(rows, cols), inside), record.dataValidations);
+  const blank = createBlankGrid(rows, cols, record, styles);
+  const grid = applyValidations(placeCells(blank, inside), record.dataValidations);
   // Not translated: the file may hold it.
   const name = record.name || "Sheet";
   const hasHiddenRows = record.rows.some(({ hidden }) => hidden);
   return { id, name, loadedName: name, grid, names, hasHiddenRows, record, outside };
+}
+
+/** What is typed below a list gets the number format of its column, such as Text. */
+function createBlankGrid(
+  rows: number,
+  cols: number,
+  { columns = [] }: Worksheet,
+  styles: CellStyle[],
+) {
+  const row = Array.from({ length: cols }, () => blankCell);
+  for (const { min, max, style } of columns) {
+    const look = style === undefined ? undefined : styles[style];
+    if (look?.numberFormat) row.fill(createColumnCell(look, style ?? 0), min - 1, max);
+  }
+  return Array.from({ length: rows }, () => row);
 }
 
 /** In pixels. The file counts in digits of its standard font. */
@@ -137,9 +152,9 @@ function moveRecord(record: Worksheet, moves: readonly SheetMove[]): Worksheet {
     const moved = moveSpan([at, at], "row", moves);
     return moved ? [{ ...row, rowNumber: moved[0] + 1 }] : [];
   });
-  const columns = record.columns?.flatMap(({ min, max, width }) => {
+  const columns = record.columns?.flatMap(({ min, max, ...look }) => {
     const moved = moveSpan([min - 1, max - 1], "col", moves);
-    return moved ? [{ min: moved[0] + 1, max: moved[1] + 1, width }] : [];
+    return moved ? [{ min: moved[0] + 1, max: moved[1] + 1, ...look }] : [];
   });
   return { ...record, rows, columns };
 }

@@ -165,7 +165,10 @@ function readValue(element: XmlElement, style: number, context: CellContext): Ce
 export function readColumns(sheet: XmlElement): ColumnWidth[] {
   return childrenNamed(child(sheet, "cols"), "col").flatMap(({ attributes }) => {
     const [min, max, width] = [attributes.min, attributes.max, attributes.width].map(toNumber);
-    return min && max && width !== undefined ? [{ min, max, width }] : [];
+    const style = toNumber(attributes.style);
+    return min && max && width !== undefined
+      ? [{ min, max, width, ...(style !== undefined && { style }) }]
+      : [];
   });
 }
 

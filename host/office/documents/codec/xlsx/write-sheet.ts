@@ -66,8 +66,8 @@ function usedRange(rows: Map<number, PlacedRow>): string {
 }
 
 function writeColumns(columns: ColumnWidth[]): string {
-  const entries = columns.map(({ min, max, width }) =>
-    tag("col", { min: whole(min), max: whole(max), width, customWidth: true }),
+  const entries = columns.map(({ min, max, width, style }) =>
+    tag("col", { min: whole(min), max: whole(max), width, style, customWidth: true }),
   );
   return entries.length > 0 ? tag("cols", {}, entries) : "";
 }
