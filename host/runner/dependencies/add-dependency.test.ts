@@ -85,6 +85,13 @@ test("adds to a project of Yarn with the Yarn that wrote its lock file", async (
   ]);
 });
 
+test("the lock file of Bun follows, whoever installs the packages", async () => {
+  const { commands, run } = fakeTools({ hasFirewall: false });
+  const appPath = host.addApp({ "package.json": "{}", "bun.lock": "{}" }).folder;
+  await executeAddDependency({ packages: ["a"], appPath }, run);
+  expect(commands).toEqual(["pnpm add a", "npx bun@1 install"]);
+});
+
 test("installs with a warning when the firewall is unavailable", async () => {
   const { commands, run } = fakeTools({ hasFirewall: false });
   const { warningMessages } = await executeAddDependency(

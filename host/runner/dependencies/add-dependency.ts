@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
@@ -89,6 +91,11 @@ export async function executeAddDependency(
       outputs.push(...[stdout, stderr].map(withoutProgress).filter(Boolean));
     }
 
+    if (existsSync(join(appPath, "bun.lock")))
+      await runInApp(updateBunLock, false).catch((error: unknown) => {
+        logger.warn("Failed to update bun.lock:", error);
+        warningMessages.push("bun.lock does not list the new packages yet. Run `bun install`.");
+      });
     const { allowedPackages, note } = holdsBuildsBack(manager)
       ? await decideOnBuilds(appPath)
       : noBuilds;
@@ -191,6 +198,12 @@ function planSteps(
     ...step(refresh, (packages) => buildUpdatePackagesCommand(packages, manager)),
   ];
 }
+
+/** The other package managers leave it as it was, and a CI then refuses the project. */
+const updateBunLock: CommandLine = {
+  command: "npx",
+  args: ["--yes", "--prefer-offline", "bun@1", "install", "--lockfile-only"],
+};
 
 /** Older versions of pnpm run all build scripts, as npm and Yarn do. */
 const holdsBuildsBack = (manager: PackageManagerId) => /^pnpm(@1\d)?$/.test(manager);
