@@ -19,7 +19,7 @@ import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
-/** The right end of the toolbar. In a narrow one, "Open in browser" moves into the menu. */
+/** The right end of the toolbar. In a narrow one, some of it moves into the menu. */
 export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boolean }) {
   const { t } = useTranslator("home");
   const { settings } = useSettings();
@@ -51,6 +51,10 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
     disabled: !url || openInBrowser.isPending,
     onClick: () => openInBrowser.mutate(),
   };
+  const stopProps = {
+    disabled: !canStop,
+    onClick: () => catchAppRunFailure("stop", stopApp(appId)),
+  };
 
   return (
     <>
@@ -70,14 +74,15 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
       >
         <Power />
       </IconButton>
-      <IconButton
-        label={t("preview.pane.stopApp")}
-        disabled={!canStop}
-        data-testid="preview-stop-button"
-        onClick={() => catchAppRunFailure("stop", stopApp(appId))}
-      >
-        <CircleStop />
-      </IconButton>
+      {!isNarrow && (
+        <IconButton
+          label={t("preview.pane.stopApp")}
+          data-testid="preview-stop-button"
+          {...stopProps}
+        >
+          <CircleStop />
+        </IconButton>
+      )}
       <Menu
         align="end"
         trigger={
@@ -94,6 +99,9 @@ export function RunActions({ appId, isNarrow }: { appId: number; isNarrow: boole
               {...openProps}
             >
               {t("preview.pane.openInBrowser")}
+            </MenuItem>
+            <MenuItem icon={<CircleStop />} {...stopProps}>
+              {t("preview.pane.stopApp")}
             </MenuItem>
             <MenuSeparator />
           </>
