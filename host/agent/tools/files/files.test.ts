@@ -13,6 +13,7 @@ import { basename, join, relative } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
+import { storeMediaManifestEntries } from "#host/apps/files/media-manifest.ts";
 import { updateReferencedApps } from "#host/chat/mentions/apps.ts";
 import { readForeignFile } from "#host/office/documents/test-support/office-files.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
@@ -98,11 +99,17 @@ test("list_files shows four levels, folders first, without what git ignores", as
 });
 
 test("grep finds what stands in documents and old texts, and names what it can't read", async () => {
-  const { app, call } = open({ "scan.pdf": "%PDF\0", "old/a.xls": "" });
+  const stored = ".morvint/media/1.pptx";
+  const { app, call } = open({ "scan.pdf": "%PDF\0", "old/a.xls": "", [stored]: "" });
   const put = (path: string, bytes: Uint8Array) => writeFileSync(join(app.folder, path), bytes);
   put("Vertrag.docx", await readForeignFile("contract.docx"));
   put("Kosten.xlsm", await readForeignFile("costs.xlsx"));
   put("kunden.csv", Buffer.from("Kunde;Ort\r\nMüller;Köln\r\n", "latin1"));
+  put(stored, await readForeignFile("quarters.pptx"));
+  const entry = { originalName: "", storedFileName: "1.pptx", mimeType: "", sizeBytes: 1 };
+  await storeMediaManifestEntries(app.folder, [
+    { ...entry, requestedLogicalName: "Angebot.pptx", createdAt: "" },
+  ]);
   const grep = async (query: string, path?: string) =>
     (await call("grep", { query, path })).replace(
       /\n\[Not searched, .*: old\/a.xls, scan.pdf\]$/,
@@ -112,6 +119,9 @@ test("grep finds what stands in documents and old texts, and names what it can't
   expect(await grep("köln")).toBe("kunden.csv:2: Müller;Köln!");
   expect(await grep("ller;k")).toBe("kunden.csv:2: Müller;Köln!");
   expect(await grep("miete", "Kosten.xlsm")).toMatch(/^Kosten\.xlsm:3: A2: Miete .* 17406$/);
+  expect(await grep("200.000 €", "attachments:Angebot.pptx")).toMatch(
+    /^[^\n]*1\.pptx:\d+: [^\n]*$/,
+  );
   expect(await grep("Miete", "scan.pdf")).toMatch(/^No matches .*\n\[Not searched.*: scan\.pdf\]$/);
   expect(await call("read_file", { file_path: "scan.pdf" })).toMatch(
     /^Nothing here .* ask the user/,

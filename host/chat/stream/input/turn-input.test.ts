@@ -61,6 +61,12 @@ test.each([
   expect(model.requests.at(-1)?.messages.at(-3)).toEqual(own);
 });
 
+test("the model hears what it can do about a PDF", async () => {
+  const { chat } = await openChat();
+  await chat.send("Sum up", { attachments: [attach("offer.pdf", "application/pdf", "%PDF")] });
+  expect(sentText()).toMatch(/Nothing here reads the text of offer\.pdf\. .* ask the user/);
+});
+
 test("a picture stays with its prompt when the media library renames it", async () => {
   const { app, chat } = await openChat();
   await chat.send("Look", { attachments: [logo] });
