@@ -51,6 +51,15 @@ test.each([[["Report", "As of:", "1/31/2026"]], [["As of:", "1/31/2026"]], [["",
   },
 );
 
+test("notes beside a table say nothing of its header and totals", () => {
+  const sheet = sheetOf([
+    ["Name", "Cost", "", "1/31/2026"],
+    ["b", "2", "", "=SUM(B2:B3)"],
+    ["a", "1", "", "x"],
+  ]);
+  expect(findTableRows(sheet.grid, { row: 1, col: 0 })).toEqual({ from: 1, to: 2 });
+});
+
 test("years may be the headings, and all data texts", () => {
   const years = sheetOf([
     ["", "2025", "2026"],

@@ -68,6 +68,17 @@ function findHeader(rows: Grid): number {
   return header;
 }
 
+/** What stands behind an empty column says nothing of the table's header and totals. */
+function withoutNeighbours(grid: Grid, { from, to }: Rows, col: number): Grid {
+  const rows = grid.slice(from, to + 1);
+  const isUsed = (at: number) => rows.some((cells) => cells[at] && isFilled(cells[at]));
+  if (!isUsed(col)) return grid;
+  let [first, last] = [col, col];
+  while (isUsed(first - 1)) first--;
+  while (isUsed(last + 1)) last++;
+  return grid.map((cells) => cells.slice(first, last + 1));
+}
+
 /**
  * The rows to sort of the table around a cell, without its title, header and totals. A cell outside of
  * any table means the largest one of its column.
@@ -79,9 +90,10 @@ export function findTableRows(grid: Grid, { row, col }: CellPosition): Rows {
   const around = blocks.find(({ from, to }) => row >= from && row <= to && to > from + 1);
   const table = around ?? blocks.toSorted((a, b) => filledIn(b) - filledIn(a))[0];
   if (!table) return { from: 0, to: -1 };
-  const from = table.from + findHeader(grid.slice(table.from, table.to + 1)) + 1;
+  const own = withoutNeighbours(grid, table, col);
+  const from = table.from + findHeader(own.slice(table.from, table.to + 1)) + 1;
   let to = from - 1;
-  while (to < table.to && !(to >= from && isTotal(grid, to + 1, from))) to++;
+  while (to < table.to && !(to >= from && isTotal(own, to + 1, from))) to++;
   return { from, to };
 }
 
