@@ -223,6 +223,25 @@ test("one file in a code block is asked for, too, although the rest was carried 
   expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe('import "./b"\n2');
 });
 
+const shown = "Change `src/a.ts` like this:\n\n```ts\n1\n2\n3\n4\n5\n```\nNow it counts.";
+
+test.each(["build", "local-agent"] as const)(
+  "in %s mode, code that is only shown is asked for as a change",
+  async (requestedChatMode) => {
+    const { app, chat } = await openChat();
+    const tools = { write_file: { file_path: "src/a.ts", content: "1" } };
+    const change =
+      requestedChatMode === "build" ? [writeTag("src/a.ts", "1")] : [{ tools }, "Done."];
+    model.reply(shown, ...change);
+    await chat.send("Count", { requestedChatMode });
+    expect(readFileSync(join(app.folder, "src/a.ts"), "utf8")).toBe("1");
+
+    model.reply(shown, "Example.", "Never asked for");
+    await chat.send("How does it count?", { requestedChatMode });
+    expect(await chat.answer()).toBe(shown);
+  },
+);
+
 test("an example in a code block stays one", async () => {
   const { app, chat } = await openChat();
   model.reply(`So:\n\`\`\`\n${writeTag("a.ts", "one")}\n\`\`\``, "example");

@@ -81,12 +81,12 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   const { answer, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
   const unread = markup.unread.splice(0);
-  const isQuoted = mode === "build" && unread.length === 0 && quotesChanges(answer.text);
-  if (unread.length === 0 && !isQuoted) return end;
+  const doubt = unread.length === 0 && findDoubt(turn);
+  if (unread.length === 0 && !doubt) return end;
 
-  logger.warn(`Asking again for ${isQuoted ? "quoted" : unread.length} tags`);
-  const instruction = isQuoted
-    ? "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else. If they are an example, answer only with the word: example."
+  logger.warn(`Asking again for ${doubt ? "code that is only text" : `${unread.length} tags`}`);
+  const instruction = doubt
+    ? `${doubt} If it is only an example, answer only with the word: example.`
     : [
         "These parts of your answer could not be read, and nothing of them was done:",
         ...unread.map(({ problem, text }) => `${problem}:\n${text}`),
@@ -98,12 +98,29 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   answer.append("\n\n");
   const start = answer.text.length;
   const repeated = await model.call(conversation);
-  if (isQuoted && summarizeResponseActions(answer.text.slice(start)) === "") {
+  if (doubt && !hasActed(answer.text.slice(start))) {
     answer.truncate(start - "\n\n".length);
     return end;
   }
   return repeated;
 };
+
+const hasActed = (answer: string) =>
+  summarizeResponseActions(answer) !== "" || answer.includes("<velkrin-studio-mcp-tool-call");
+
+/** What the model may have meant as a change, though it is only text. */
+function findDoubt({ answer: { text }, mode }: Turn): string | undefined {
+  if (mode === "build" && quotesChanges(text))
+    return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
+  if ((mode !== "build" && mode !== "local-agent") || hasActed(text) || !showsFile(text))
+    return undefined;
+  const how = mode === "build" ? "write it as tags" : "make it with your tools";
+  return `Your answer only shows code: no file was changed. If you meant it as a change, ${how} now.`;
+}
+
+/** It names a file of the project, and has a code block of some length. */
+const showsFile = (text: string) =>
+  /[\w@-]\/[\w@.-]+\.[a-z]{2,5}\b/.test(text) && /\n```[^\n]*\n(?:(?!```).*\n){5,}```/.test(text);
 
 /** Models put single tags into a code block, and an app that lacks a file shows nothing. */
 const quotesChanges = (answer: string) =>
