@@ -27,6 +27,9 @@ export const dataReturnSchema = z.object({
 });
 export type DataReturn = z.infer<typeof dataReturnSchema>;
 
+export const losesData = ({ lost }: DataReturn): boolean =>
+  lost !== null && (lost.rows !== 0 || lost.objects.length > 0);
+
 /** Whether the user has nothing to decide about. */
-export const isHarmless = ({ lost, staying, isMissing }: DataReturn): boolean =>
-  !isMissing && staying.length === 0 && (!lost || (lost.rows === 0 && lost.objects.length === 0));
+export const isHarmless = (data: DataReturn): boolean =>
+  !data.isMissing && data.staying.length === 0 && !losesData(data);

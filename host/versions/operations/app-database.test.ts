@@ -240,8 +240,8 @@ async function openSqlChat({ id: appId }: TestApp, preview: Preview) {
       const request = { appId, chatId, messageId: await idOf(-1) };
       return (await host.window.request(versionContracts.findLaterChanges, request))?.data;
     },
-    undo: async () =>
-      preview.run({ type: "UNDO", chatId, messageId: await idOf(-1), overwrite: false }),
+    undo: async (overwrite = false) =>
+      preview.run({ type: "UNDO", chatId, messageId: await idOf(-1), overwrite }),
     redo: () => preview.run({ type: "REDO", chatId, overwrite: false }),
     async restoreTo(index: number) {
       const point = { chatId, messageId: await idOf(index) };
@@ -268,7 +268,8 @@ test("an undo names what another chat has made since, whose answer can then be c
   const lost = { rows: 0, objects: ["size", "tides"] };
   expect(await first.asked()).toEqual({ lost, staying: [], isMissing: false });
 
-  await first.undo();
+  expect((await first.undo()).message).toContain("The database was changed a moment ago");
+  await first.undo(true);
   expect(await tablesOf(development)).toEqual(["orders"]);
   expect(await second.chat.answer()).toContain("The database is without the SQL of this answer");
   await second.undo();

@@ -8,6 +8,7 @@ import type { MessageRow } from "#host/core/database/index.ts";
 import { requireCurrentBranch } from "#host/git/merges.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import { reachPages } from "#host/runner/servers/page-updates.ts";
+import { losesData } from "#bridge/shared/data-return.ts";
 import { AppDatabase } from "./app-database.ts";
 import { changeVersion } from "./change-version.ts";
 import { listMessages } from "./chat-fork.ts";
@@ -80,6 +81,9 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const undone = messageId === undefined ? requireUndoneTurn(chatId) : null;
       const isDataLeft = undone || request.keepsData;
       const plan = isDataLeft ? unchangedData : planUndo(app, findAnswer(request));
+      // Rows may have come since nobody was asked about any, as files may have changed.
+      if (!request.overwrite && losesData(await describeReturn(app, plan)))
+        throw conflictError("The database was changed a moment ago. Please try again.");
       if (plan.moment) await database?.markCurrentVersion(await database.readMoment());
       const { head, files, notes } = await writeInFolder(appId, `${action}-turn`, async (path) => {
         if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { losesData } from "#bridge/shared/data-return.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
 import { Dialog } from "#ui/kit/dialog.tsx";
@@ -45,11 +46,12 @@ export function UndoRetryConfirmDialog({
   const [keepsDoubtful, setKeepsDoubtful] = useState(false);
   const [keepsData, setKeepsData] = useState(false);
   const { title, description, confirm } = texts[action];
+  const losesNothing = files.length + doubtful.length === 0 && !losesData(data);
   return (
     <Dialog
       open
       onOpenChange={(open) => !open && onCancel()}
-      title={t(title)}
+      title={losesNothing ? t("dataReturn.onlyStays") : t(title)}
       description={files.length > 0 ? t(description) : undefined}
       data-testid="extra-commits-revert-dialog"
       footer={

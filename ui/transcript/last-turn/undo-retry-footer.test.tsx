@@ -177,7 +177,10 @@ test("an undo says first where it leaves the database as it is", async () => {
   const production = { service: "Neon" as const, database: "br-1", isProduction: true };
   const { chat, screen, press } = await showLastTurn({ data: { staying: [production] } });
   await press("Undo");
-  await expect.element(screen.getByText(/changed the database at Neon, production/)).toBeVisible();
+  const question = screen.getByRole("dialog", { name: "The database stays as it is" });
+  await expect
+    .element(question.getByText(/changed the database at Neon, production/))
+    .toBeVisible();
   expect(chat.versionIntents()).toEqual([]);
 });
 

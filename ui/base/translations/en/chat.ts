@@ -326,7 +326,8 @@ export const chat = {
   composer,
   transcript,
   dataReturn: {
-    question: "The code goes back to this version. Its data follow only in part, or at a price:",
+    question: "The code goes back to this version. For its data that means:",
+    onlyStays: "The database stays as it is",
     production: "production",
     losesRows_one:
       "{{count}} row of the database was entered or changed since. It will be lost, and nothing brings it back.",

@@ -313,7 +313,8 @@ export const chat: Translation<typeof english> = {
   autoApproved: "Aprobado automáticamente",
   aiReviewingRequest: "La IA está revisando esta solicitud...",
   dataReturn: {
-    question: "El código vuelve a esta versión. Sus datos solo la siguen en parte, o a un precio:",
+    question: "El código vuelve a esta versión. Para sus datos significa:",
+    onlyStays: "La base de datos queda como está",
     production: "producción",
     losesRows_one:
       "Desde entonces se introdujo o cambió {{count}} fila de la base de datos. Se perderá, y nada la recupera.",

@@ -310,7 +310,8 @@ export const chat: Translation<typeof english> = {
   allChatsCleared: "모든 채팅이 삭제되었습니다",
   failedClearAllChats: "채팅을 삭제하지 못했습니다: {{error}}",
   dataReturn: {
-    question: "코드가 이 버전으로 돌아갑니다. 데이터는 일부만 따라가거나 대가가 따릅니다:",
+    question: "코드가 이 버전으로 돌아갑니다. 데이터는 다음과 같습니다:",
+    onlyStays: "데이터베이스는 그대로 남습니다",
     production: "프로덕션",
     losesRows_one:
       "그 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개가 사라지며, 되돌릴 방법이 없습니다.",

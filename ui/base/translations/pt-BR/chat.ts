@@ -314,7 +314,8 @@ export const chat: Translation<typeof english> = {
   autoApproved: "Aprovado automaticamente",
   aiReviewingRequest: "A IA está analisando esta solicitação...",
   dataReturn: {
-    question: "O código volta a esta versão. Os dados só acompanham em parte, ou a um preço:",
+    question: "O código volta a esta versão. Para os dados, isso significa:",
+    onlyStays: "O banco de dados fica como está",
     production: "produção",
     losesRows_one:
       "{{count}} linha do banco de dados foi inserida ou alterada desde então. Ela será perdida, e nada a recupera.",

@@ -308,7 +308,8 @@ export const chat: Translation<typeof english> = {
   autoApproved: "已自动批准",
   aiReviewingRequest: "AI 正在审核此请求...",
   dataReturn: {
-    question: "代码将回到此版本。数据只能部分跟随，或需要付出代价：",
+    question: "代码将回到此版本。对数据而言：",
+    onlyStays: "数据库保持不变",
     production: "生产环境",
     losesRows_one: "此后在数据库中输入或更改的 {{count}} 行将会丢失，且无法恢复。",
     losesRows_other: "此后在数据库中输入或更改的 {{count}} 行将会丢失，且无法恢复。",
