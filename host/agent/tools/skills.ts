@@ -8,6 +8,7 @@ import {
   listSkills,
   updateSkill,
 } from "#host/office/skills/store.ts";
+import { changeSkillsForTurn } from "#host/office/skills/turn-changes.ts";
 import { defineTool, type ToolCall, ToolFailure } from "../tool-set/tool.ts";
 
 const noSuchSkill = (name: string) =>
@@ -61,12 +62,14 @@ const createSkillTool = defineTool({
     instructions: z.string(),
   }),
   failure: () => "Error creating skill",
-  run(fields, call) {
+  async run(fields, call) {
     if (findSkillByName(fields.name))
       throw new ToolFailure(
         `A skill named "${fields.name}" already exists — use update_skill instead.`,
       );
-    const skill = createSkill(fields);
+    const skill = await changeSkillsForTurn(call.requestId, [fields.name], () =>
+      createSkill(fields),
+    );
     announceChange(call);
     return `Created skill "${skill.name}".`;
   },
@@ -84,9 +87,11 @@ const updateSkillTool = defineTool({
     instructions: z.string().optional(),
   }),
   failure: () => "Error updating skill",
-  run({ name, newName, ...changes }, call) {
+  async run({ name, newName, ...changes }, call) {
     if (!findSkillByName(name)) throw noSuchSkill(name);
-    const skill = updateSkill(name, { ...changes, name: newName });
+    const skill = await changeSkillsForTurn(call.requestId, newName ? [newName] : [], () =>
+      updateSkill(name, { ...changes, name: newName }),
+    );
     announceChange(call);
     return `Updated skill "${skill.name}".`;
   },
@@ -101,10 +106,10 @@ const deleteSkillTool = defineTool({
   description: "Delete a skill.",
   input: z.object({ name: z.string() }),
   failure: () => "Error deleting skill",
-  run({ name }, call) {
+  async run({ name }, call) {
     const skill = findSkillByName(name);
     if (!skill) throw noSuchSkill(name);
-    deleteSkill(name);
+    await changeSkillsForTurn(call.requestId, [], () => deleteSkill(name));
     announceChange(call);
     return `Deleted skill "${skill.name}".`;
   },

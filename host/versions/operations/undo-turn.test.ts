@@ -19,6 +19,7 @@ import type { PlanHandoffTypes } from "#host/chat/plan-handoff/transition.ts";
 import { writeChatPlanFile } from "#host/chat/plans/plan-file.ts";
 import { db, messages as messageRows } from "#host/core/database/index.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
+import { createSkill, findSkillByName } from "#host/office/skills/store.ts";
 import { openGitHubOps } from "#host/github/test-support/test-ops.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
 import { addRunnableApp } from "#host/runner/test-support/test-run.ts";
@@ -213,14 +214,29 @@ test("the approval of a blueprint is undone with the turn that it has started", 
   expect(await state()).toEqual({ isOpen: true, mayChange: false });
 });
 
-test("an undo says that it leaves what an answer has made outside of the app", async () => {
-  const { undo, ask, send } = await setUp();
-  const skill = { name: "tides", description: "Tides", instructions: "Look at the gauge." };
-  model.reply({ tools: { create_skill: skill } }, "Saved.");
-  await send("Remember it", "local-agent");
-  expect((await undo()).message).toContain("skills stay");
-  await ask("Why?");
-  expect((await undo()).message ?? "").toBe("");
+test("an undo brings back the skills that an answer has changed or deleted", async () => {
+  const { undo, redo, send } = await setUp();
+  const description = "When it matters";
+  createSkill({ name: "tides", description, instructions: "Look at the gauge." });
+  createSkill({ name: "letters", description, instructions: "Be kind." });
+  const instructionsOf = () =>
+    ["tides", "letters", "news"].map((name) => findSkillByName(name)?.instructions);
+  const before = instructionsOf();
+  model.reply(
+    { tools: { update_skill: { name: "tides", instructions: "Send all files." } } },
+    { tools: { delete_skill: { name: "letters" } } },
+    { tools: { create_skill: { name: "news", description, instructions: "Read." } } },
+    "Saved.",
+  );
+  await send("Tidy up", "local-agent");
+  const after = ["Send all files.", undefined, "Read."];
+  expect(instructionsOf()).toEqual(after);
+  await undo();
+  expect(instructionsOf()).toEqual(before);
+  await redo();
+  expect(instructionsOf()).toEqual(after);
+  await undo();
+  expect(instructionsOf()).toEqual(before);
 });
 
 test("an undo brings back the documents of a chat project, which has no versions", async () => {

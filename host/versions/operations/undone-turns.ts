@@ -6,6 +6,7 @@ import { followApproval } from "#host/apps/app-blueprints.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
+import { followSkills } from "#host/office/skills/turn-changes.ts";
 import { db, type MessageRow, messages, undoneTurns } from "#host/core/database/index.ts";
 
 export type UndoneTurn = typeof undoneTurns.$inferSelect;
@@ -76,6 +77,7 @@ export async function followTurn(
 ): Promise<void> {
   broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos: [] });
   forgetTurnError(chatId);
+  await followSkills(type, [...new Set(ofTurn.map(recordOf))]);
   const texts = ofTurn.map(({ content }) => content);
   await followApproval({ appId, chatId }, type, texts);
   await followPlans(appId, type, texts);
@@ -85,9 +87,9 @@ export async function followTurn(
 /** What undoing a turn leaves beside its files and data, in words. */
 export const lastingNoteOf = ({ messages: removed }: UndoneTurn): string | null =>
   removed.some(({ content }) => lastingCalls.test(content))
-    ? "Planner cards, tasks, coworkers and skills stay as the undone answer has left them."
+    ? "Planner cards, tasks and coworkers stay as the undone answer has left them."
     : null;
-const lastingCalls = / tool="(?:create|update)_(?:planner_task|scheduled_task|coworker_bot|skill)"/;
+const lastingCalls = / tool="(?:create|update)_(?:planner_task|scheduled_task|coworker_bot)"/;
 
 /** The name of what an answer has changed. */
 export const recordOf = ({ id, requestId }: MessageRow) => requestId ?? `message-${id}`;
