@@ -102,7 +102,6 @@ test("each place is known that reads files with their secrets where a model migh
     "host/agent/type-checks/preconditions.ts",
     "host/chat/applier/copy-file.ts",
     "host/chat/applier/dry-run.ts",
-    "host/chat/applier/omitted-code.ts",
     "host/chat/applier/write-text.ts",
     "host/chat/codebase/extract-codebase.ts",
     "host/chat/plans/plan-file.ts",
@@ -132,6 +131,7 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
   "sends a prompt in the user's name": {
     code: /\bstreamMessage\b/,
     files: [
+      "ui/composer/chat/error-remedy.tsx",
       "ui/composer/chat/use-submit-chat-message.ts",
       "ui/composer/home/use-home-submit.ts",
       "ui/preview/plan/use-plan-comments.ts",

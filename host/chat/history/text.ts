@@ -16,6 +16,9 @@ export function stripVelkrinTags(text: string): string {
   return removeElements(text, element, /<\/velkrin-studio-[^<>]*>/g).trim();
 }
 
+/** For a title that a model has written: each list of chats fetches it whole. */
+export const fitTitle = (title: string): string => title.slice(0, 200).toWellFormed();
+
 /**
  * The first sentence of the prompt that says something ("Great!" does not), cut at a word. Encoded
  * file names make no title.

@@ -14,10 +14,19 @@ const customThemePrefix = "custom:";
 /** Where projects of others keep their rules. Mostly they repeat or name each other. */
 const otherRules = ["AGENTS.md", "CLAUDE.md", "GEMINI.md", ".github/copilot-instructions.md"];
 
+/** In characters. No model could read more with each prompt, and all of them would fail. */
+const longestRules = 100_000;
+
+async function findRules(projectFolder: string, name: string): Promise<string | null> {
+  const text = await findTextForPrompt(projectFolder, name);
+  if (!text || text.length <= longestRules) return text;
+  return `${text.slice(0, longestRules).toWellFormed()}\n\n[The rest of ${name} is left out, since it is too long.]`;
+}
+
 export async function readAiRules(projectFolder: string): Promise<string> {
-  const own = await findTextForPrompt(projectFolder, aiRulesName);
+  const own = await findRules(projectFolder, aiRulesName);
   for (const name of otherRules) {
-    const text = await findTextForPrompt(projectFolder, name);
+    const text = await findRules(projectFolder, name);
     if (text?.trim()) return joinSections(own?.trim(), `From \`${name}\`:\n\n${text}`);
   }
   return own ?? promptText("notes/default-tech-stack");

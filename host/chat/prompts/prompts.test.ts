@@ -172,6 +172,9 @@ describe("buildSystemPrompt", () => {
       `<ai_rules>\n${rules}\n</ai_rules>`,
     );
     expect(await promptFor({ "AI_RULES.md": "" })).toContain("<ai_rules>\n\n</ai_rules>");
+    const endless = await promptFor({ "AI_RULES.md": "Use tabs. ".repeat(400_000) });
+    expect(endless.length).toBeLessThan(200_000);
+    expect(endless).toContain("The rest of AI_RULES.md is left out");
     expect(await promptFor({ "CLAUDE.md": "See AGENTS.md", "AGENTS.md": "Use tabs." })).toContain(
       "<ai_rules>\nFrom `AGENTS.md`:\n\nUse tabs.\n</ai_rules>",
     );

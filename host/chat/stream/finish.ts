@@ -6,7 +6,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { appendToMessage, processFullResponseActions } from "../applier/apply-response.ts";
 import { deployChangedFunctions } from "../applier/turn-functions.ts";
-import { titleFromPrompt } from "../history/text.ts";
+import { fitTitle, titleFromPrompt } from "../history/text.ts";
 import { codeProposalOf } from "../proposals/describe-answer.ts";
 import { loadChatWithApp } from "../records/load-chat.ts";
 import { messagesOf } from "../records/load-messages.ts";
@@ -21,7 +21,11 @@ import type { Turn } from "./turn.ts";
 /** By the turn's own prompt, unless the model has found a name. A chat that has one keeps it. */
 export function nameChat({ chatId, request }: Turn, name = titleFromPrompt(request.prompt)): void {
   const isUnnamed = and(eq(chats.id, chatId), or(isNull(chats.title), eq(chats.title, "")));
-  if (name) db.update(chats).set({ title: name }).where(isUnnamed).run();
+  if (name)
+    db.update(chats)
+      .set({ title: fitTitle(name) })
+      .where(isUnnamed)
+      .run();
 }
 
 /** Stores what there is of an answer whose turn was stopped, or ends with the host. */

@@ -77,6 +77,7 @@ export function ImportAppDialog({ isOpen, onClose }: ImportAppDialogProps) {
       <Banner>
         {t(buildSettings.newIssueUrl ? "importExperimental" : "importExperimentalWithoutHelp")}
       </Banner>
+      <p className="mt-2 text-small text-2">{t("importRunsCode")}</p>
       <Tabs value={source} onValueChange={setSource} className="mt-2">
         <TabList>
           <Tab value="folder">{t("localFolder")}</Tab>

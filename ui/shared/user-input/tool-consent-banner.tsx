@@ -148,6 +148,7 @@ function ToolConsentBanner({
         <Button size="sm" disabled={!isNoticed} onClick={() => onDecision("decline")}>
           {t("common:decline")}
         </Button>
+        <p className="basis-full text-small text-2">{t("alwaysAllowMeans", { tool: toolName })}</p>
       </div>
     </section>
   );

@@ -2,6 +2,7 @@ import { eq } from "drizzle-orm";
 import { z } from "zod";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { chats, db } from "#host/core/database/index.ts";
+import { fitTitle } from "#host/chat/history/text.ts";
 import { defineTool } from "../../tool-set/tool.ts";
 
 export const setChatSummaryTool = defineTool({
@@ -14,7 +15,10 @@ export const setChatSummaryTool = defineTool({
   input: z.object({ summary: z.string().describe("A few words.") }),
   failure: () => "Error setting chat summary",
   run({ summary }, { chatId }) {
-    db.update(chats).set({ title: summary }).where(eq(chats.id, chatId)).run();
+    db.update(chats)
+      .set({ title: fitTitle(summary) })
+      .where(eq(chats.id, chatId))
+      .run();
     publishInvalidations([{ family: "chats" }]);
     return "Set chat summary.";
   },

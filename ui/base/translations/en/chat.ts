@@ -108,6 +108,7 @@ export const chat = {
 
   allowOnce: "Allow once",
   alwaysAllow: "Always allow",
+  alwaysAllowMeans: "“Always allow” also holds for every other call of {{tool}}, in all projects.",
   removeAttachment: "Remove attachment",
 
   reviewAndCommit: "Review & commit",

@@ -32,6 +32,8 @@ export const home = {
 
   importApp: "Import app",
   importAppDescription: "Bring in an app from a folder or from GitHub.",
+  importRunsCode:
+    "An app's own code runs on this computer as soon as you open it, also the scripts of its packages. Import only what you trust.",
   importExperimentalWithoutHelp: "Importing is experimental.",
   importExperimental:
     "Importing is experimental. If something goes wrong, please report it through Help.",

@@ -96,6 +96,8 @@ export const chat: Translation<typeof english> = {
 
   allowOnce: "Permitir una vez",
   alwaysAllow: "Permitir siempre",
+  alwaysAllowMeans:
+    "«Permitir siempre» vale también para cualquier otra llamada a {{tool}}, en todos los proyectos.",
   removeAttachment: "Quitar archivo adjunto",
   reviewAndCommit: "Revisar y confirmar",
   reviewCommitChanges: "Revisar y confirmar cambios",

@@ -31,6 +31,8 @@ export const home: Translation<typeof english> = {
   releaseNotesTitle: "Notas de la versión {{version}}",
   importApp: "Importar aplicación",
   importAppDescription: "Trae una aplicación desde una carpeta o desde GitHub.",
+  importRunsCode:
+    "El código de una aplicación se ejecuta en este ordenador en cuanto la abres, también los scripts de sus paquetes. Importa solo aquello en lo que confíes.",
   importExperimentalWithoutHelp: "La importación es experimental.",
   importExperimental: "La importación es experimental. Si algo sale mal, infórmanos desde Ayuda.",
   localFolder: "Carpeta local",

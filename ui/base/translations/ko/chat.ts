@@ -96,6 +96,7 @@ export const chat: Translation<typeof english> = {
 
   allowOnce: "한 번 허용",
   alwaysAllow: "항상 허용",
+  alwaysAllowMeans: "“항상 허용”은 모든 프로젝트에서 {{tool}}의 다른 모든 호출에도 적용됩니다.",
   removeAttachment: "첨부 파일 제거",
 
   reviewAndCommit: "검토 후 커밋",

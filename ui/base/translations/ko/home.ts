@@ -31,6 +31,8 @@ export const home: Translation<typeof english> = {
   releaseNotesTitle: "버전 {{version}} 릴리스 노트",
   importApp: "앱 가져오기",
   importAppDescription: "폴더 또는 GitHub에서 앱을 가져옵니다.",
+  importRunsCode:
+    "앱을 열면 앱의 코드와 패키지의 스크립트가 이 컴퓨터에서 바로 실행됩니다. 신뢰하는 앱만 가져오세요.",
   importExperimentalWithoutHelp: "가져오기는 실험적인 기능입니다.",
   importExperimental: "가져오기는 실험적 기능입니다. 문제가 생기면 도움말에서 알려 주세요.",
   localFolder: "로컬 폴더",

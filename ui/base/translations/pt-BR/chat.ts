@@ -96,6 +96,8 @@ export const chat: Translation<typeof english> = {
 
   allowOnce: "Permitir uma vez",
   alwaysAllow: "Sempre permitir",
+  alwaysAllowMeans:
+    "“Sempre permitir” também vale para qualquer outra chamada de {{tool}}, em todos os projetos.",
   removeAttachment: "Remover anexo",
 
   reviewAndCommit: "Revisar e fazer commit",

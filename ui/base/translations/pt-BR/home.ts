@@ -28,6 +28,8 @@ export const home: Translation<typeof english> = {
   releaseNotesTitle: "Notas da versão {{version}}",
   importApp: "Importar app",
   importAppDescription: "Traga um app de uma pasta ou do GitHub.",
+  importRunsCode:
+    "O código de um app é executado neste computador assim que você o abre, inclusive os scripts dos pacotes dele. Importe apenas o que for de confiança.",
   importExperimentalWithoutHelp: "A importação é experimental.",
   importExperimental: "A importação é experimental. Se algo der errado, avise pela Ajuda.",
   localFolder: "Pasta local",

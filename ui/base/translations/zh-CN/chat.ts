@@ -92,6 +92,7 @@ export const chat: Translation<typeof english> = {
 
   allowOnce: "允许一次",
   alwaysAllow: "始终允许",
+  alwaysAllowMeans: "“始终允许”也适用于所有项目中对 {{tool}} 的其他每次调用。",
   removeAttachment: "移除附件",
 
   reviewAndCommit: "检查并提交",

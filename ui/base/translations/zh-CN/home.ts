@@ -28,6 +28,8 @@ export const home: Translation<typeof english> = {
   releaseNotesTitle: "版本 {{version}} 的发布说明",
   importApp: "导入应用",
   importAppDescription: "从文件夹或 GitHub 导入应用。",
+  importRunsCode:
+    "打开应用后，它的代码及其软件包的脚本会立即在这台电脑上运行。请只导入你信任的应用。",
   importExperimentalWithoutHelp: "导入功能仍处于实验阶段。",
   importExperimental: "导入是实验性功能。如果出现问题，请通过“帮助”报告。",
   localFolder: "本地文件夹",
