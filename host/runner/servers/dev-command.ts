@@ -1,10 +1,7 @@
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
-import { parseJson } from "#bridge/shared/json.ts";
-import { isVersionAtLeast } from "#bridge/shared/version.ts";
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { ignorePeersFlag } from "#host/base/npm-peers.ts";
-import { readProjectText } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { workerFile } from "#host/core/worker-files.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
@@ -27,6 +24,7 @@ import { loopbackAddress } from "./docker.ts";
 import { getAppPort } from "./ports.ts";
 import type { AppStart } from "./running-apps.ts";
 import { findServer } from "./serve-command.ts";
+import { bypassLockOption, hasViteLock } from "./vite-lock.ts";
 
 const log = createLogger("pnpm_migration");
 
@@ -69,18 +67,6 @@ export async function listenOption(appPath: string, address: string): Promise<st
   return option ? ` ${option} ${address}` : "";
 }
 
-const lockOption = "--bypass-lock";
-
-/**
- * From this version on, Vite refuses a second server of a project. Somebody's tests or his terminal may
- * well need one beside the preview.
- */
-async function mayBypassViteLock(appPath: string): Promise<boolean> {
-  const text = await readProjectText(appPath, "node_modules/vite/package.json").catch(() => null);
-  const { version } = Object(parseJson(text ?? "")) as { version?: string };
-  return isVersionAtLeast(version ?? "", "8.4.0");
-}
-
 /** Printed between the two, since the install needs more of the app for itself than the server. */
 export const installedLine = "Packages are installed";
 
@@ -115,12 +101,12 @@ export async function resolveDevCommand(
   // Inside its container it has to listen to the outside.
   const listen = await listenOption(start.appPath, mode === "host" ? loopbackAddress : "0.0.0.0");
   // Another script may start anything, which need not know these options.
-  const hasLock = listen.includes(" --host ") && (await mayBypassViteLock(start.appPath));
-  const others = hasLock ? `${listen} ${lockOption}` : listen;
+  const hasLock = listen.includes(" --host ") && (await hasViteLock(start.appPath));
+  const others = hasLock ? `${listen} ${bypassLockOption}` : listen;
   const options = listen || (script === "dev" && !program) ? ` --port ${port}${others}` : "";
   const address = listen && { address: loopbackAddress };
   const optionsFor = ({ withoutOptions, bypassesLock }: Remedies) =>
-    withoutOptions ? "" : options + (bypassesLock ? ` ${lockOption}` : "");
+    withoutOptions ? "" : options + (bypassesLock ? ` ${bypassLockOption}` : "");
 
   const packageManager = mode === "host" ? await choosePackageManagerFor(start) : "pnpm";
   const ownVersion = npxOptionsFor(packageManager).join(" ");

@@ -103,7 +103,7 @@ const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
 
 /** Such as "unexpected argument '--port' found" of a program that starts the parts of a workspace. */
 const refusesOption =
-  /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}(?:--|arguments?: )(?:host(?:name)?|port)\b/i;
+  /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}(?:--|arguments?: )(?:bypass-?lock|host(?:name)?|port)\b/i;
 
 /** What another try of a failed start should do differently; null where none makes sense. */
 async function findRemedy(
