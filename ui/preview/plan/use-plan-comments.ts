@@ -56,6 +56,7 @@ export function putCommentsIntoPlan(store: WindowStateStore, chatId: number): vo
   const annotations = store.get(planAnnotationsAtom).get(chatId) ?? none;
   const plan = store.get(planStateAtom).plansByChatId.get(chatId);
   if (!plan || annotations.length === 0) return;
+  // Not translated: the model reads it.
   const content = [
     plan.content,
     "## Comments",

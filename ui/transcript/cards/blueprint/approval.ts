@@ -33,6 +33,7 @@ export function approvalPrompt(blueprint: AppBlueprint): string {
 export function readApproval(prompt: string) {
   const read = (label: string) =>
     new RegExp(`^${label}: ([^]*?)(?=\\n[A-Z][\\w ]+:|\\n\\n)`, "m").exec(prompt)?.[1] ?? "";
+  // Not translated: a prompt is read.
   return {
     appName: read("App Name"),
     templateId: read("Template"),
