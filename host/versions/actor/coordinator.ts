@@ -3,6 +3,7 @@ import type { VersionPreviewExit } from "#bridge/contracts/version.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import type { BackgroundWork, ClosedWork } from "#host/apps/services.ts";
+import { createLogger } from "#host/base/logging.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineDefinition, RemoteSender } from "#host/machines/definition.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
@@ -12,6 +13,8 @@ import { VersionOperationGate } from "./operation-gate.ts";
 import { VersionPreviewPresenter } from "./presenter.ts";
 import type { VersionPreviewState, VersionPreviewTypes } from "./state.ts";
 import { VersionPreviewWindowInterests } from "./window-interests.ts";
+
+const log = createLogger("version_preview");
 
 /** In these states the repository is on a branch, or on its way to one. */
 const needsNoClose = new Set(["closed", "returning", "switching-branch"]);
@@ -92,6 +95,7 @@ export class VersionPreviewCoordinator implements BackgroundWork {
   }
 
   async returnToBranch(appId: number): Promise<void> {
+    this.#resume(appId);
     if (!holdsVersion.has(this.#stateOf(appId))) return;
     await this.#close(appId);
     if (!holdsVersion.has(this.#stateOf(appId))) return;
@@ -101,6 +105,7 @@ export class VersionPreviewCoordinator implements BackgroundWork {
   }
 
   async #close(appId: number): Promise<void> {
+    this.#resume(appId);
     // What to send depends on how the running operation ends.
     await this.#gate.settle(appId);
     const state = this.#stateOf(appId);
@@ -108,6 +113,15 @@ export class VersionPreviewCoordinator implements BackgroundWork {
     const type = state === "recovery-required" ? "RETRY_RETURN" : "CLOSE";
     await this.#actor(appId)?.enqueue({ type, operationId: newOperationId() }).settled;
     await this.#gate.settle(appId);
+  }
+
+  /** Since the start, no window may have opened an app that was left at an earlier version. */
+  #resume(appId: number): void {
+    try {
+      mainActorHost.ensureById(this.machine.id, versionPreviewKey(appId));
+    } catch (error) {
+      log.error(`Failed to resume the version preview of app ${appId}:`, error);
+    }
   }
 
   async #dispose(appId: number | "all"): Promise<void> {

@@ -2,7 +2,11 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
+import { writeSettings } from "#host/core/settings/index.ts";
+import { TestChat } from "#testing/chat.ts";
 import { startTestHost, type TestApp } from "#testing/host.ts";
+import { scriptModel } from "#testing/scripted-model.ts";
 import {
   addInterruptedApp,
   checkpointFile,
@@ -10,6 +14,7 @@ import {
   openPreview,
 } from "../test-support/test-preview.ts";
 
+const model = scriptModel();
 const host = startTestHost();
 
 const checkpointOf = (app: TestApp) => checkpointFile(host.userData, app.id);
@@ -63,4 +68,22 @@ test("after a kill at any step, the app gets back on its branch with all its com
     expect(killed.git("log", "--format=%H"), step).toContain(latest);
     expect(existsSync(checkpointOf(killed)), step).toBe(false);
   }
+});
+
+test("after a restart at an earlier version, answers and deletions return to the branch without a window", async () => {
+  const { app, first, preview } = await setUp();
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  const [answered, deleted] = [app, app].map(({ folder }) =>
+    addInterruptedApp(host, folder, checkpointOf(app)),
+  );
+  writeSettings({ defaultChatMode: "build", autoApproveChanges: true });
+  model.reply('<velkrin-studio-write path="answer.txt">three</velkrin-studio-write>');
+  const chat = await TestChat.open(host.window, host.addChat(answered!.id));
+  await chat.send("Make three");
+  const deletion = { appId: deleted!.id, keepProjectFiles: true };
+  await host.window.request(appContracts.deleteApp, deletion);
+
+  expect(answered!.git("show", "main:answer.txt")).toBe("three");
+  expect(answered!.git("branch", "--show-current")).toBe("main");
+  expect(deleted!.git("branch", "--show-current")).toBe("main");
 });
