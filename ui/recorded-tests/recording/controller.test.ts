@@ -8,9 +8,10 @@ import {
 } from "#bridge/contracts/recording.ts";
 import type { RecorderCommand } from "#bridge/shared/preview-page/messages.ts";
 import { recordedBodyStatements } from "#bridge/shared/recorder/statements.ts";
+import { begunAtom } from "#ui/base/state/begun.ts";
 import { TestHost } from "#ui/base/test-support/test-host.ts";
 import { RecordingController } from "./controller.ts";
-import { idleRecorder, recorderStatesAtom } from "./state.ts";
+import { idleRecorder, keptRecordingAtom, recorderStatesAtom } from "./state.ts";
 
 const { startRecording, stopRecording, saveRecordedTestDraft, discardRecordedTestDraft } =
   recordingContracts;
@@ -35,8 +36,10 @@ beforeEach(() => {
 });
 
 /** A controller with a page that replies as the scripts in it do. */
-function connect(signIn: { ok: boolean; path?: string; error?: string } = { ok: true }) {
-  const store = createStore();
+function connect(
+  signIn: { ok: boolean; path?: string; error?: string } = { ok: true },
+  store = createStore(),
+) {
   const commands: RecorderCommand["type"][] = [];
   const later = (...messages: Parameters<RecordingController["receive"]>[0][]) =>
     setTimeout(() => messages.forEach((message) => controller.receive(message)));
@@ -105,6 +108,22 @@ test("each new document is armed, and only well-formed steps of a page are kept"
   expect(statements().join(" ")).toBe(
     'await page.goto("/"); await page.goto("/own"); await page.goBack();',
   );
+});
+
+test("what was recorded before a quit is under review after it, until it is discarded", async () => {
+  const store = createStore();
+  const { controller, report } = connect(undefined, store);
+  await controller.start();
+  report({ kind: "back" });
+  const next = createStore();
+  next.set(begunAtom, store.get(begunAtom));
+
+  const { controller: later, state, statements } = connect(undefined, next);
+  const steps = ['await page.goto("/");', "await page.goBack();"];
+  expect([state().phase, statements()]).toEqual(["reviewing", steps]);
+  expect(host.take(saveRecordedTestDraft)).toMatchObject([{ draft: state().draft }]);
+  later.discardDraft();
+  expect(next.get(keptRecordingAtom(1))).toBeUndefined();
 });
 
 test("a draft is given up when its session ends with an error while it is saved", async () => {
