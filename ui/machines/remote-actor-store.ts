@@ -1,3 +1,4 @@
+import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import type {
   WindowMachineDefinition,
   WindowMachineTypes,
@@ -59,6 +60,7 @@ type OutcomeListener = (outcome: unknown, actor: RemoteActorPosition) => void;
 
 const unavailable = { kind: "unavailable" } as const;
 const maxEarlySnapshots = 16;
+const retryDelayMs = 1000;
 
 /** Mirrors one actor of the host, as long as somebody in this window needs it. */
 export class RemoteActorStore<T extends WindowMachineTypes = WindowMachineTypes> {
@@ -83,6 +85,7 @@ export class RemoteActorStore<T extends WindowMachineTypes = WindowMachineTypes>
   #period = 0;
   #reconcilingPeriod: number | null = null;
   #subscribed = false;
+  #retry: ReturnType<typeof setTimeout> | undefined;
   #disposed = false;
 
   constructor(
@@ -296,7 +299,18 @@ export class RemoteActorStore<T extends WindowMachineTypes = WindowMachineTypes>
       if (!isCurrent()) return;
       this.#forget("disconnected");
       this.#giveUp(error);
+      if (isVelkrinStudioError(error) && error.kind === ErrorKind.Precondition) this.#retryLater();
     }
+  }
+
+  /** The host refuses only for now, as while it restores a version; views ask no second time. */
+  #retryLater(): void {
+    const period = this.#period;
+    clearTimeout(this.#retry);
+    this.#retry = setTimeout(() => {
+      const isNeeded = this.#period === period && this.#interest > 0 && !this.#observed;
+      if (isNeeded) void this.#requestSnapshot();
+    }, retryDelayMs);
   }
 
   #applyAnswer(envelope: RemoteSnapshotEnvelope): void {

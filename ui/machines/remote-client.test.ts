@@ -1,4 +1,5 @@
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { preconditionError } from "#bridge/shared/errors.ts";
 import {
   counterWindowMachine as counter,
   trackedCounterWindowMachine as tracked,
@@ -105,6 +106,24 @@ describe("a store", () => {
     refuse.mockRestore();
     await store.retain().ready;
     expect(shown(store)).toEqual([0, "ready", "available"]);
+  });
+
+  test("asks again by itself where the host refused only for now", async () => {
+    const { host, store } = setUp();
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const busy = preconditionError("Chat is temporarily unavailable");
+    const refuse = vi.spyOn(host, "subscribe").mockRejectedValue(busy);
+    const leave = store.subscribe(() => {});
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(shown(store)).toEqual([0, "disconnected", "unavailable"]);
+    refuse.mockRestore();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(shown(store)).toEqual([0, "ready", "available"]);
+
+    leave();
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(host.requests).toEqual(["subscribe 1", "unsubscribe 1"]);
   });
 
   test("waits for its client to start, unless it is let go before", async () => {

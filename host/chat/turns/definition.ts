@@ -49,7 +49,10 @@ export function createChatStreamMachine(
         projectChatStreamSnapshot(state, chatId, snapshotRevision),
       revisionPolicy: ({ type }) =>
         type === "SUBMIT" || type === "CANCEL" ? "allow-stale" : "reject-stale",
-      authorizeSubscribe: ({ key }) => void authorizeChat(key.chatId),
+      authorizeSubscribe({ key: { chatId } }) {
+        assertChatAvailable(chatId);
+        requireChatAppId(chatId);
+      },
       authorizeDispatch: ({ sender, key, event, currentState }) => {
         const appId = authorizeChat(key.chatId);
         if (event.type === "SUBMIT") {

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { chatContracts } from "#bridge/contracts/chat.ts";
+import { ErrorKind } from "#bridge/shared/errors.ts";
 import { db, drafts } from "#host/core/database/index.ts";
 import { TestChat } from "#testing/chat.ts";
 import { startTurnHost } from "../test-support/turn-host.ts";
@@ -195,6 +196,9 @@ test("an unavailable chat refuses turns, and its queue goes on when the hold is 
   await expect(host.window.request(chatContracts.createChat, app.id)).rejects.toThrow(
     "App is temporarily unavailable",
   );
+  // By this kind, a window that opens the chat knows that it may ask again.
+  const opened = TestChat.open(host.openWindow(), chat.id);
+  await expect(opened).rejects.toMatchObject({ kind: ErrorKind.Precondition });
   expect(queued()).toEqual(["Next"]);
   release();
   expect(await chat.completionOf(next)).toMatchObject({ outcome: "completed" });
