@@ -49,7 +49,7 @@ test("SQL waits for its decision however the chat goes on, and the oldest comes 
   expect(await shown()).toBe(first.messageId);
   await window.request(rejectProposal, first);
   expect(await shown()).toBe(second.messageId);
-  // Its files are out of date now.
+  // The files of the proposal are out of date now.
   await window.request(approveProposal, applied);
   expect(await shown()).toBe(applied.messageId);
 });

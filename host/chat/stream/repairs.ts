@@ -118,7 +118,7 @@ function findDoubt({ answer: { text }, mode }: Turn): string | undefined {
   return `Your answer only shows code: no file was changed. If you meant it as a change, ${how} now.`;
 }
 
-/** It names a file of the project, and has a code block of some length. */
+/** Whether an answer names a file of the project, and has a code block of some length. */
 const showsFile = (text: string) =>
   /[\w@-]\/[\w@.-]+\.[a-z]{2,5}\b/.test(text) && /\n```[^\n]*\n(?:(?!```).*\n){5,}```/.test(text);
 

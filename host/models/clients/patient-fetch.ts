@@ -17,7 +17,7 @@ async function load(): Promise<typeof fetch> {
   const undici: unknown = await import("undici");
   const { Agent, fetch: send } = undici as Undici;
   const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
-  // It does not know the forms of Node's copy.
+  // This fetch does not know the forms of Node's copy.
   return (input, init) =>
     init?.body instanceof FormData ? fetch(input, init) : send(input, { ...init, dispatcher });
 }

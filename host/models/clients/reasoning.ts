@@ -25,7 +25,7 @@ export function withEffort(name: string, effortLevel: string): LanguageModelV4Mi
       providerOptions: {
         ...params.providerOptions,
         google: { thinkingConfig: { includeThoughts: true, thinkingBudget } },
-        // Its client has only an option of its own.
+        // The client has only an option of its own.
         openrouter: { reasoning: { effort: effortLevel } },
       },
     }),

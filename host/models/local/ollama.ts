@@ -22,7 +22,7 @@ export interface OllamaModelInfo {
   ownWindow: number;
   takesTools: boolean;
   thinks: boolean;
-  /** It is asked for an amount of thought, others only for some. */
+  /** The model is asked for an amount of thought, others only for some. */
   hasEfforts: boolean;
 }
 

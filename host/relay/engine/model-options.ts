@@ -24,7 +24,7 @@ const modelsOfProvider = 3;
 
 /** Whether the desktop could use the model for its next prompt. */
 export async function isSetUp({ provider: id, name }: ModelSelection, settings: UserSettings) {
-  // It takes whatever is there.
+  // "Auto" takes whatever is there.
   if (id === "auto" && name === "auto") return true;
   const provider = await findProvider(id);
   return provider !== undefined && (provider.type === "local" || hasAccess(provider, settings));

@@ -225,7 +225,7 @@ test("a model that refuses images is asked again without them, and the user is t
   await chat.send("Go on");
   expect(JSON.stringify(model.requests.slice(3))).not.toContain(logo.data);
 
-  // It may have been this one picture that the model could not read.
+  // The model may have failed to read this one picture only.
   const other = await openChat();
   await other.chat.send("Look", options);
   await other.chat.send("Go on");
