@@ -42,6 +42,25 @@ test("a start that conflicts while the app stays idle is sent once more, and onl
   expect(new Set(host.intents().map(({ operationId }) => operationId)).size).toBe(2);
 });
 
+test("a restart is sent again when only the pages were updated meanwhile, not when the run is another one", async () => {
+  const refuseOnce = (run: Parameters<TestRunHost["setRun"]>[0]) => {
+    host.answer = () => {
+      host.setRun(run);
+      host.answer = () => ({ kind: "applied" });
+      return conflict;
+    };
+  };
+  const restart = () => manager.dispatch(1, { type: "REBUILD", startedAt: 5 });
+  refuseOnce({ hotUpdates: 1 });
+  const restarted = restart();
+  await expect.poll(() => host.intents()).toHaveLength(2);
+  host.settle("succeeded");
+  await restarted;
+
+  refuseOnce({ invocationRef: { kind: "app-run", entityKey: 1, operationId: "other" } });
+  await expect(restart()).rejects.toThrow("App run request rejected: revision-conflict");
+});
+
 test("a stop sends nothing when nothing runs, and a lost connection is no error", async () => {
   await manager.dispatch(1, { type: "STOP", startedAt: 5 });
   expect(host.intents()).toEqual([]);

@@ -100,11 +100,15 @@ export class AppRunRemoteManager {
       throw kind ? new VelkrinStudioError(message, kind) : new Error(message);
     }
     if (end.refusal === "host-disposing") return;
-    if (operation.type === "START" && end.refusal === "revision-conflict") {
-      // Another window may have started the app at the same moment.
+    if (end.refusal === "revision-conflict") {
       await actor.resync();
-      if (livePhases.has(actor.getSnapshot().phase)) return;
-      if (mayRetry) {
+      const { invocationRef, phase } = actor.getSnapshot();
+      const isStart = operation.type === "START";
+      // Another window may have started the app at the same moment.
+      if (isStart && livePhases.has(phase)) return;
+      // Updates of the app's pages move the revision, too.
+      const isSameRun = invocationRef?.operationId === snapshot.invocationRef?.operationId;
+      if (mayRetry && (isStart || isSameRun)) {
         await this.#run(actor, operation, null, false);
         return;
       }
