@@ -289,7 +289,7 @@ test("the token count adds up what the next turn would send", async () => {
     mentionedAppsTokens: 0,
   });
 
-  // The thoughts of the other model are not sent again.
+  // Thoughts of earlier answers are not sent again.
   const reasoning = "Hm. ".repeat(1000);
   model.reply({ text: "Four", reasoning, usage: { input: 40, output: 2 } });
   await chat.send("Hello");
