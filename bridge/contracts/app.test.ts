@@ -12,9 +12,10 @@ test("windows refresh after a bulk deletion only when an app went away", () => {
   expect(invalidated(false, false)).toEqual([]);
   expect(invalidated(false, true)).toEqual([
     "apps",
+    "media",
+    "missions",
     "chats",
     "app-collections",
-    "media",
     "planner",
   ]);
 });

@@ -3,7 +3,7 @@ import { defineContract } from "#bridge/shared/contract.ts";
 import type { QueryInvalidationScope } from "#bridge/shared/invalidation-scopes.ts";
 import { chatModeSchema } from "#bridge/shared/settings-record.ts";
 import { appRefSchema, savedFileSchema, seenVersion } from "./common.ts";
-import { editedFilesOf, workingTreeOf } from "./scopes.ts";
+import { editedFilesOf, projectLists, workingTreeOf } from "./scopes.ts";
 
 const textOrNull = z.string().nullable();
 
@@ -141,10 +141,13 @@ const fileOfApp = z.object({ appId: z.number(), filePath: z.string() });
 const apps: QueryInvalidationScope = { family: "apps" };
 const chats: QueryInvalidationScope = { family: "chats" };
 const collections: QueryInvalidationScope = { family: "app-collections" };
-/** The list of media holds the name and the folder of each app. */
-const media: QueryInvalidationScope = { family: "media" };
 /** All that loses something with an app. */
-const deletion: QueryInvalidationScope[] = [apps, chats, collections, media, { family: "planner" }];
+const deletion: QueryInvalidationScope[] = [
+  ...projectLists,
+  chats,
+  collections,
+  { family: "planner" },
+];
 const oneApp = (appId: number): QueryInvalidationScope => ({ family: "app", appId });
 
 export const appContracts = {
@@ -197,7 +200,7 @@ export const appContracts = {
     output: z.object({
       app: z.object({ ...appViewSchema.shape, resolvedPath: z.string().optional() }),
     }),
-    invalidates: () => [apps, chats],
+    invalidates: () => [...projectLists, chats],
   }),
   renameApp: defineContract({
     channel: "rename-app",
@@ -209,7 +212,7 @@ export const appContracts = {
     }),
     output: z.object({ name: z.string(), path: z.string() }),
     // Chats name the apps to which they refer.
-    invalidates: ({ appId }) => [apps, oneApp(appId), chats, media],
+    invalidates: ({ appId }) => [...projectLists, oneApp(appId), chats],
     originHandles: () => [apps],
   }),
   previewAppFolderName: defineContract({
@@ -298,7 +301,7 @@ export const appContracts = {
     channel: "change-app-location",
     input: z.object({ appId: z.number(), parentDirectory: z.string() }),
     output: z.object({ resolvedPath: z.string() }),
-    invalidates: ({ appId }) => [apps, oneApp(appId), media],
+    invalidates: ({ appId }) => [...projectLists, oneApp(appId)],
   }),
   renameBranch: defineContract({
     channel: "rename-branch",

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { keptNote } from "./common.ts";
-import { refreshes } from "./scopes.ts";
+import { projectLists } from "./scopes.ts";
 
 const fileRef = { projectId: z.number(), path: z.string().min(1) };
 
@@ -37,7 +37,8 @@ export const chatProjectContracts = {
     /** Null returns to the project's own folder. */
     input: z.object({ projectId: z.number(), directory: z.string().nullable() }),
     output: z.void(),
-    ...refreshes("apps"),
+    invalidates: ({ projectId }) => [...projectLists, { family: "app", appId: projectId }],
+    originHandles: () => [{ family: "apps" }],
   }),
   readFile: defineContract({
     channel: "chat-project:read-file",

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { defineContract } from "#bridge/shared/contract.ts";
 import { appDetailsSchema } from "./app.ts";
 import { appRefSchema } from "./common.ts";
+import { projectLists } from "./scopes.ts";
 
 // The records keep GitHub's own field names.
 const gitHubRepoSummarySchema = z.object({
@@ -120,6 +121,6 @@ export const githubContracts = {
     channel: "github:clone-repo-from-url",
     input: cloneRepoRequestSchema,
     output: cloneRepoResultSchema,
-    invalidates: () => [{ family: "apps" }],
+    invalidates: () => projectLists,
   }),
 };

@@ -17,6 +17,13 @@ export const workingTreeOf = ({ appId }: { appId: number }): QueryInvalidationSc
   { family: "app", appId },
 ];
 
+/** What lists every project with its name and folder, or with something that lies in its folder. */
+export const projectLists: QueryInvalidationScope[] = [
+  { family: "apps" },
+  { family: "media" },
+  { family: "missions" },
+];
+
 /** Families that are fetched again as a whole. */
 type WholeFamily = {
   [F in QueryInvalidationScope["family"]]: { family: F } extends Extract<

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appCollectionContracts } from "#bridge/contracts/app-collection.ts";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -5,6 +6,7 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { gitContracts } from "#bridge/contracts/git.ts";
 import { githubContracts } from "#bridge/contracts/github.ts";
+import { importContracts } from "#bridge/contracts/import.ts";
 import { missionContracts } from "#bridge/contracts/mission.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
@@ -27,8 +29,9 @@ import {
   type QueryInvalidationMessage,
   type QueryInvalidationScope,
 } from "#bridge/shared/invalidation-scopes.ts";
+import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
-import { startTestHost } from "#testing/host.ts";
+import { startTestHost, writeFiles } from "#testing/host.ts";
 
 const host = startTestHost();
 
@@ -69,8 +72,10 @@ async function readViews({ appId, chatId }: { appId: number; chatId: number }) {
 
 /** An app with two chats, and a function that makes a request and notes what it leaves untold. */
 async function openApp() {
-  const app = host.addApp({ "a.txt": "1", "b.txt": "1" });
+  const app = host.addApp({ "a.txt": "1", "b.txt": "1", ".morvint/media/a.png": "1" });
   const appId = app.id;
+  const mission = { title: "Open", objective: "A shop", milestones: [], teamRoster: [] };
+  createMissionLedger(app.folder, mission);
   const [chatId, otherChatId] = [host.addChat(appId), host.addChat(appId)];
   db.insert(messages).values({ chatId, role: "user", content: "Hello" }).run();
   const other = host.openWindow();
@@ -115,7 +120,11 @@ test("changes of an app reach every window", async () => {
   await change(appContracts.updateAppCommands, { appId, ...commands });
   const copy = { appId, newAppName: "Copy", withHistory: false };
   const { app } = await change(appContracts.copyApp, copy);
+  await change(appContracts.changeAppLocation, { appId, parentDirectory: host.home });
   await change(appContracts.deleteApp, { appId: app.id });
+  const path = join(host.home, "elsewhere");
+  writeFiles(path, { ".morvint/media/b.png": "1" });
+  await change(importContracts.importApp, { path, appName: "Imported" });
   const changes = [{ to: { key: "NAME", value: "Shop" } }];
   await change(miscContracts.changeAppEnvVars, { appId, changes });
   const patterns = { contextPaths: [{ globPath: "a.txt" }], smartContextAutoIncludes: [] };

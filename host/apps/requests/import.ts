@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { importContracts } from "#bridge/contracts/import.ts";
+import { projectLists } from "#bridge/contracts/scopes.ts";
 import { systemContracts } from "#bridge/contracts/system.ts";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
@@ -38,7 +39,7 @@ export function registerImportHandlers(shell: FolderPicker): void {
 
   registerContractHandler(importContracts.importApp, async ({ sender }, request) => {
     const imported = await importProject(request);
-    publishInvalidations([{ family: "apps" }, { family: "chats" }], sender);
+    publishInvalidations([...projectLists, { family: "chats" }], sender);
     return imported;
   });
 }

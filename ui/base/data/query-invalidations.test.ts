@@ -40,7 +40,7 @@ beforeEach(() => {
   });
 });
 
-const keysOfAllChats = ["chats", "security-review", "tasks", "apps/search"];
+const keysOfAllChats = ["chats", "security-review", "tasks", "missions", "apps/search"];
 const keysOfChats = (...ids: number[]) =>
   ids.flatMap((id) => [
     `chats/detail/${id}`,

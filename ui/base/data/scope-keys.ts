@@ -31,11 +31,13 @@ const filesOfApp = (scope: { appId?: number }) => [
 
 const keysOfFamily: { [F in Family]: (scope: ScopeOf<F>) => QueryKey[] } = {
   apps: () => [queryKeys.apps.all],
-  // Any chat can hold the last security review of its app, the last run of a task, or a searched text.
+  // Any chat can hold the last security review of its app, the last run of a task or a mission, or a
+  // searched text.
   chats: () => [
     queryKeys.chats.all,
     queryKeys.securityReview.all,
     queryKeys.tasks.all,
+    queryKeys.missions.all,
     queryKeys.apps.allSearches,
   ],
   tasks: () => [queryKeys.tasks.all],
