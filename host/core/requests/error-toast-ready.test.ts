@@ -29,8 +29,14 @@ test("early errors wait for the first ready window; later ones reach every ready
   expect(shown()).toEqual([[lost, a, b], [b], []]);
 
   first.destroy();
-  second.crashed = true;
+  second.crash();
   queueErrorToast(c!);
   await getReady(third);
   expect(shown()).toEqual([[lost, a, b], [b], [c]]);
+
+  third.reload();
+  queueErrorToast(a!);
+  expect(shown()[2]).toEqual([c]);
+  await getReady(third);
+  expect(shown()[2]).toEqual([c, a]);
 });

@@ -11,16 +11,16 @@ class ErrorToastQueue {
 
   /** Shows the message in every window that is ready, or keeps it for the first that will be. */
   queue(message: ErrorToastMessage): void {
-    const pages = [...this.#ready].filter((page) => !page.isDestroyed() && !page.isCrashed());
-    if (pages.length === 0) this.#pending.push(message);
-    for (const page of pages) safeSend(page, miscEvents.errorToast.channel, message);
+    if (this.#ready.size === 0) this.#pending.push(message);
+    for (const page of this.#ready) safeSend(page, miscEvents.errorToast.channel, message);
   }
 
   /** A window's page can show error toasts from now on. */
   markReady(page: Page): void {
     if (!this.#ready.has(page)) {
       this.#ready.add(page);
-      const unsubscribe = page.on("destroyed", () => {
+      // A page that loads again is not ready until it says so once more.
+      const unsubscribe = page.on("document-ended", () => {
         this.#ready.delete(page);
         unsubscribe();
       });
