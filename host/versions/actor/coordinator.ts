@@ -3,7 +3,6 @@ import type { VersionPreviewExit } from "#bridge/contracts/version.ts";
 import { versionPreviewKey } from "#bridge/shared/machines/version-preview.ts";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import type { BackgroundWork, ClosedWork } from "#host/apps/services.ts";
-import { createLogger } from "#host/base/logging.ts";
 import { gitCurrentBranch } from "#host/git/refs.ts";
 import type { MachineDefinition, RemoteSender } from "#host/machines/definition.ts";
 import { mainActorHost } from "#host/machines/main-actor-host.ts";
@@ -13,8 +12,6 @@ import { VersionOperationGate } from "./operation-gate.ts";
 import { VersionPreviewPresenter } from "./presenter.ts";
 import type { VersionPreviewState, VersionPreviewTypes } from "./state.ts";
 import { VersionPreviewWindowInterests } from "./window-interests.ts";
-
-const log = createLogger("version_preview");
 
 /** In these states the repository is on a branch, or on its way to one. */
 const needsNoClose = new Set(["closed", "returning", "switching-branch"]);
@@ -117,11 +114,7 @@ export class VersionPreviewCoordinator implements BackgroundWork {
 
   /** Since the start, no window may have opened an app that was left at an earlier version. */
   #resume(appId: number): void {
-    try {
-      mainActorHost.ensureById(this.machine.id, versionPreviewKey(appId));
-    } catch (error) {
-      log.error(`Failed to resume the version preview of app ${appId}:`, error);
-    }
+    mainActorHost.ensureById(this.machine.id, versionPreviewKey(appId));
   }
 
   async #dispose(appId: number | "all"): Promise<void> {

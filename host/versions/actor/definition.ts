@@ -7,6 +7,7 @@ import { hostHeldLifecycle, type MachineDefinition } from "#host/machines/defini
 import { loadCheckpoint, saveCheckpoint } from "./checkpoints.ts";
 import { type RunnerServices, VersionPreviewCommandRunner } from "./command-runner.ts";
 import {
+  closed,
   type VersionPreviewActorState,
   type VersionPreviewCommand,
   type VersionPreviewEvent,
@@ -30,7 +31,7 @@ export function createVersionPreviewMachine(
     id: versionPreviewWindowMachine.id,
     host: "main",
     initialState: ({ appId }) => ({
-      state: loadCheckpoint(appId),
+      state: readInterruptedState(appId),
       activeInvocationRef: null,
       lastSettlement: null,
     }),
@@ -71,6 +72,16 @@ export function createVersionPreviewMachine(
       },
     },
   };
+}
+
+/** Without its checkpoint, an app at an earlier version is one on no branch: windows offer a way to one. */
+function readInterruptedState(appId: number): VersionPreviewActorState["state"] {
+  try {
+    return loadCheckpoint(appId);
+  } catch (error) {
+    log.error(`Failed to read the checkpoint of app ${appId}:`, error);
+    return closed;
+  }
 }
 
 function createObserver(

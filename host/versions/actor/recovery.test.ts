@@ -87,3 +87,13 @@ test("after a restart at an earlier version, answers and deletions return to the
   expect(answered!.git("branch", "--show-current")).toBe("main");
   expect(deleted!.git("branch", "--show-current")).toBe("main");
 });
+
+test("a checkpoint that can't be read keeps nobody from the versions", async () => {
+  const { app, first } = await setUp();
+  const broken = join(host.home, "broken-checkpoint");
+  writeFileSync(broken, '{"version":3,');
+  const restarted = addInterruptedApp(host, app.folder, broken);
+  const preview = await openPreview(host.window, restarted.id);
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
+  expect(preview.state.type).toBe("previewing");
+});
