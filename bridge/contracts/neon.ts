@@ -64,9 +64,12 @@ const neonAuthEmailPasswordConfigSchema = z.object({
 });
 export type NeonAuthEmailPasswordConfig = z.infer<typeof neonAuthEmailPasswordConfigSchema>;
 
-const invalidates = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
+const appOf = ({ appId }: { appId: number }): QueryInvalidationScope[] => [
   { family: "apps" },
   { family: "app", appId },
+];
+const invalidates = (input: { appId: number }): QueryInvalidationScope[] => [
+  ...appOf(input),
   { family: "provider-status", provider: "neon" },
 ];
 
@@ -132,5 +135,6 @@ export const neonContracts = {
     channel: "neon:set-selected-database-branch-type",
     input: z.object({ appId: z.number(), branchType: databaseBranchTypeSchema.nullable() }),
     output: done,
+    invalidates: appOf,
   }),
 };

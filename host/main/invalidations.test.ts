@@ -8,6 +8,7 @@ import { gitContracts } from "#bridge/contracts/git.ts";
 import { githubContracts } from "#bridge/contracts/github.ts";
 import { importContracts } from "#bridge/contracts/import.ts";
 import { missionContracts } from "#bridge/contracts/mission.ts";
+import { neonContracts } from "#bridge/contracts/neon.ts";
 import { plannerContracts } from "#bridge/contracts/planner.ts";
 import { proposalContracts } from "#bridge/contracts/proposal.ts";
 import { settingsContracts } from "#bridge/contracts/settings.ts";
@@ -118,6 +119,8 @@ test("changes of an app reach every window", async () => {
   await change(appContracts.renameApp, { appId, appName: "New name", appPath: "new-name" });
   const commands = { installCommand: "true", startCommand: "true", previewUrl: null };
   await change(appContracts.updateAppCommands, { appId, ...commands });
+  const branch = { appId, branchType: "production" } as const;
+  await change(neonContracts.setSelectedDatabaseBranchType, branch);
   const copy = { appId, newAppName: "Copy", withHistory: false };
   const { app } = await change(appContracts.copyApp, copy);
   await change(appContracts.changeAppLocation, { appId, parentDirectory: host.home });
