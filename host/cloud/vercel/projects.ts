@@ -1,5 +1,6 @@
 import type { VercelDeployment, VercelProjectSummary } from "#bridge/contracts/vercel.ts";
 import { toRepoSlug } from "#bridge/shared/app-names.ts";
+import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import {
   errorMessage,
   externalError,
@@ -152,8 +153,10 @@ export async function getVercelDeployments(appId: number): Promise<VercelDeploym
       (error: unknown) => logger.warn(`Failed to find the live address of app ${appId}:`, error),
     );
     const isStillLinked = findApp(appId)?.vercelProjectId === project.projectId;
-    if (url && url !== app.vercelDeploymentUrl && isStillLinked)
+    if (url && url !== app.vercelDeploymentUrl && isStillLinked) {
       updateApp(appId, { vercelDeploymentUrl: url });
+      publishInvalidations([{ family: "apps" }]);
+    }
   }
   return deployments.map(({ uid, url, state, createdAt, created, target, readyState }) => ({
     uid,

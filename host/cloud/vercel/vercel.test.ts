@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { vercelContracts as contracts } from "#bridge/contracts/vercel.ts";
+import { queryInvalidationBus } from "#bridge/host/invalidation-bus.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
@@ -85,8 +86,11 @@ test("creates a project, deploys the app's branch, and keeps the production addr
   expect(await liveUrl()).toBe("https://my-shop.vercel.app");
   // As earlier versions stored it: the address of a deployment, which asks visitors to log in.
   updateApp(appId, { vercelDeploymentUrl: `https://${deployment?.url}` });
+  const { currentEpoch } = queryInvalidationBus;
   await window.request(contracts.getDeployments, { appId });
   expect(await liveUrl()).toBe("https://my-shop.vercel.app");
+  const { invalidations } = queryInvalidationBus.synchronize(currentEpoch);
+  expect(invalidations).toEqual([{ epoch: currentEpoch + 1, scopes: [{ family: "apps" }] }]);
 
   await window.request(contracts.disconnect, { appId });
   await expect(window.request(contracts.getDeployments, { appId })).rejects.toThrow("not linked");

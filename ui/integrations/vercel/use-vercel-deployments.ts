@@ -21,8 +21,6 @@ export function useVercelDeployments(appId: number) {
         deployments.refetch(),
         new Promise((resolve) => setTimeout(resolve, shortestRefreshMs)),
       ]),
-    // The host may have stored a newer live address.
-    onSuccess: () => refreshApp(),
   });
   const disconnect = useMutation({
     mutationFn: () => ipcClient.vercel.disconnect({ appId }),
