@@ -209,14 +209,14 @@ export async function writeProjectFile(
   folder: string,
   path: string,
   content: string | Uint8Array,
-  { onlyNew = false, ...options }: WriteOptions & { onlyNew?: boolean } = {},
+  { onlyNew = false, ...options }: Omit<WriteOptions, "keepEncoding"> & { onlyNew?: boolean } = {},
 ): Promise<ProjectEntry> {
   const entry = await locateEntry(folder, path);
   mkdirSync(dirname(entry.fullPath), { recursive: true });
   await withParent(entry, async (held) => {
     await (onlyNew
       ? writeFile(held, content, { flag: "wx", flush: true })
-      : writeWholeFile(held, content, options));
+      : writeWholeFile(held, content, { ...options, keepEncoding: true }));
     if (recentWrites.has(entry.fullPath)) await announceAgain(held);
   });
   rememberWrite(entry.fullPath);
@@ -306,7 +306,7 @@ export function writeProjectFileSync(
 ): void {
   assertNoLink(folder, path);
   mkdirSync(dirname(join(folder, path)), { recursive: true });
-  writeWholeFileSync(join(folder, path), content, options);
+  writeWholeFileSync(join(folder, path), content, { ...options, keepEncoding: true });
 }
 
 /** Returns whether something is there. */

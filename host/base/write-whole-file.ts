@@ -11,6 +11,8 @@ type Content = string | Uint8Array;
 export interface WriteOptions {
   flushNew?: boolean;
   mode?: number;
+  /** A text gets the encoding of the one that it replaces. Our own files are always in UTF-8. */
+  keepEncoding?: boolean;
 }
 
 /**
@@ -25,15 +27,14 @@ const temporaryBeside = (path: string) => join(dirname(path), `.${randomUUID()}.
 export const isUnfinishedWrite = (name: string): boolean => /^\.[0-9a-f-]{36}\.tmp$/.test(name);
 
 /**
- * Writes a file so that whatever happens, the old text or the new one is there, and never a part. A
- * text keeps the encoding of the one that it replaces.
+ * Writes a file so that whatever happens, the old text or the new one is there, and never a part.
  * Without `flushNew` it does not wait for the disk where there is no old text to lose; without `mode`
  * the file keeps the one that it has.
  */
 export async function writeWholeFile(
   path: string,
   content: Content,
-  { flushNew = true, mode }: WriteOptions = {},
+  { flushNew = true, mode, keepEncoding = false }: WriteOptions = {},
 ): Promise<void> {
   const previous = statSync(path, { throwIfNoEntry: false });
   if (!previous && !flushNew && content.length <= smallBytes) {
@@ -43,8 +44,8 @@ export async function writeWholeFile(
   }
   const temporary = temporaryBeside(path);
   try {
-    const isText = typeof content === "string" && previous?.isFile();
-    const encoded = isText ? encodeLike(await readFile(path), content) : content;
+    const hasEncoding = keepEncoding && typeof content === "string" && previous?.isFile();
+    const encoded = hasEncoding ? encodeLike(await readFile(path), content) : content;
     await writeFile(temporary, encoded, { flush: flushNew || previous !== undefined, mode });
     if (previous && mode === undefined) await chmod(temporary, previous.mode);
     await renamePath(temporary, path);
@@ -58,13 +59,13 @@ export async function writeWholeFile(
 export function writeWholeFileSync(
   path: string,
   content: Content,
-  { flushNew = true, mode }: WriteOptions = {},
+  { flushNew = true, mode, keepEncoding = false }: WriteOptions = {},
 ): void {
   const temporary = temporaryBeside(path);
   try {
     const previous = statSync(path, { throwIfNoEntry: false });
-    const isText = typeof content === "string" && previous?.isFile();
-    const encoded = isText ? encodeLike(readFileSync(path), content) : content;
+    const hasEncoding = keepEncoding && typeof content === "string" && previous?.isFile();
+    const encoded = hasEncoding ? encodeLike(readFileSync(path), content) : content;
     writeFileSync(temporary, encoded, { flush: flushNew || previous !== undefined, mode });
     if (previous && mode === undefined) chmodSync(temporary, previous.mode);
     renamePathSync(temporary, path);

@@ -1,7 +1,6 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { UserSettings } from "#bridge/shared/settings-record.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { BackupManager } from "#host/core/backups.ts";
@@ -9,7 +8,7 @@ import { getDatabasePath, initializeDatabase } from "#host/core/database/index.t
 import { isTooShortForDatabase } from "#host/core/database/open.ts";
 import { getUserDataPath } from "#host/core/folders.ts";
 import { applicationVersion } from "#host/core/project-files.ts";
-import { getSettingsPath } from "#host/core/settings/index.ts";
+import { getSettingsPath, readStoredRecord } from "#host/core/settings/index.ts";
 import type { Dialogs } from "#host/desktop/types.ts";
 
 const logger = createLogger("main");
@@ -57,8 +56,7 @@ function findLoss(dbFile: string): "empty" | "missing" | null {
   if (existsSync(dbFile)) return isTooShortForDatabase(dbFile) ? "empty" : null;
   try {
     // It says so once a start has opened the database.
-    const settings = JSON.parse(readFileSync(getSettingsPath(), "utf8")) as UserSettings;
-    return settings.hasRunBefore === true ? "missing" : null;
+    return readStoredRecord(getSettingsPath()).hasRunBefore === true ? "missing" : null;
   } catch {
     return null;
   }

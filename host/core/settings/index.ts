@@ -10,6 +10,7 @@ export {
   isSecretEncryptionAvailable,
   setSecretStore,
 } from "./secrets.ts";
+export { readStoredRecord } from "./settings-file.ts";
 export {
   deleteSettingsFiles,
   getSettingsPath,

@@ -10,6 +10,7 @@ import {
   type UserSettings,
   userSettingsSchema,
 } from "#bridge/shared/settings-record.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { type PlainRecord, removeAt, setValueAt, valueAt } from "./key-path.ts";
 import type { PreservedSecret } from "./preserved-secrets.ts";
 import { organizationsPath, secretFields } from "./secret-fields.ts";
@@ -36,7 +37,7 @@ export function readSettingsFile(
   path: string,
   { preserveUndecryptable = false } = {},
 ): SettingsFile {
-  const file = parseRecord(readFileSync(path, "utf8"));
+  const file = readStoredRecord(path);
   const record: PlainRecord = { ...defaults, ...file, hasRunBefore: file.hasRunBefore ?? true };
   delete record.imageSearch;
   const preserved: PreservedSecret[] = [];
@@ -45,7 +46,10 @@ export function readSettingsFile(
   return { settings: userSettingsSchema.parse(settings), preserved };
 }
 
-function parseRecord(text: string): PlainRecord {
+/** The record as it is stored. People edit the file, also with editors that save it in UTF-16. */
+export function readStoredRecord(path: string): PlainRecord {
+  const bytes = readFileSync(path);
+  const text = decodeText(bytes)?.text ?? bytes.toString();
   let value: unknown;
   try {
     value = JSON.parse(text);

@@ -82,6 +82,17 @@ describe("reading", () => {
 });
 
 describe("writing", () => {
+  test.each(["utf8", "utf16le"] as const)(
+    "keeps what an editor has saved with a byte-order mark, in %s",
+    (encoding) => {
+      const edited = JSON.stringify({ zoomLevel: "110", githubAccessToken: token("k") });
+      writeFileSync(getSettingsPath(), `\uFEFF${edited}`, encoding);
+      writeSettings({ testHeaded: true });
+      expect(stored()).toMatchObject({ zoomLevel: "110", testHeaded: true });
+      expect(readSettings().githubAccessToken?.value).toBe("k");
+    },
+  );
+
   test("replaces whole keys and removes those without a value", () => {
     writeSettings({ zoomLevel: "110", providerSettings: { openai: { apiKey: token("k") } } });
     writeSettings({ zoomLevel: undefined, providerSettings: { azure: { resourceName: "r" } } });
