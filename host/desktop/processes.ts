@@ -5,7 +5,7 @@ import type { BrowserCommands, ShellProcess } from "./types.ts";
 // Linux counts process times in these, whatever its own clock does.
 const tickMs = 10;
 
-/** This process and those of the browser; their memory is known on Linux only. */
+/** This process and those of the browser. Only Linux tells their memory without running a program. */
 export async function listProcesses(browser: BrowserCommands): Promise<ShellProcess[]> {
   const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
   const processes = [

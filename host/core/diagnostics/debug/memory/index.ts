@@ -6,6 +6,7 @@ import {
   collectAppProcessTrees,
   largestFirst,
   readPsSnapshot,
+  readTaskList,
   type RunningApp,
   type SnapshotEntry,
 } from "./process-trees.ts";
@@ -36,8 +37,11 @@ export async function collectMemoryDiagnostics(sources: MemorySources): Promise<
       log.warn(`ps failed: ${snapshotError}`);
     }
   }
+  const residentKb = isWindows
+    ? await readTaskList().catch(() => new Map<number, number>())
+    : new Map(snapshot?.map(({ pid, rssKb }) => [pid, rssKb]));
   const [shell, systemMemory] = await Promise.all([
-    collectProcessMetrics(sources.processes),
+    collectProcessMetrics(sources.processes, residentKb),
     collectSystemMemory(),
   ]);
   return {

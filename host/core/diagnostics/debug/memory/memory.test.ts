@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { collectMemoryDiagnostics } from "./index.ts";
-import { collectAppProcessTrees } from "./process-trees.ts";
+import { collectAppProcessTrees, readTaskList } from "./process-trees.ts";
 import { collectSystemMemory, parseSwapUsage, parseVmStat } from "./system-memory.ts";
 
 const vmStat = `Mach Virtual Memory Statistics: (page size of 16384 bytes)
@@ -85,6 +85,20 @@ test("an app's processes are found below its first one, and one that has ended i
     totalRssMb: 0,
     note: expect.stringContaining("exited"),
   });
+});
+
+test("processes whose memory the shell does not know are looked up", async () => {
+  const report = await collectMemoryDiagnostics({
+    processes: async () => [{ type: "host", pid: process.pid }],
+    runningApps: () => [],
+  });
+  expect(report.shell.totalWorkingSetSizeMb).toBeGreaterThan(10);
+
+  const list = `"System","4","Services","0","1.234 K"\r\n"node.exe","812","Console","1","98,765 K"\r\n`;
+  expect([...(await readTaskList(async () => list))]).toEqual([
+    [4, 1234],
+    [812, 98_765],
+  ]);
 });
 
 test("a diagnosis of this machine holds what it can read, and says what it can't", async () => {

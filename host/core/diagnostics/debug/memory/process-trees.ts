@@ -1,5 +1,6 @@
 import type { MemoryDiagnostics, ProcessEntry } from "#bridge/contracts/memory-diagnostics.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { windowsSystemProgram } from "#host/base/windows-programs.ts";
 import { runDiagnostic } from "../run-diagnostic.ts";
 
 export interface SnapshotEntry extends ProcessEntry {
@@ -17,6 +18,16 @@ export async function readPsSnapshot(): Promise<SnapshotEntry[]> {
       rssKb: Number(rss),
       command,
     }),
+  );
+}
+
+/** Windows: the memory of every process in KB, by its id. */
+export async function readTaskList(run = runDiagnostic): Promise<Map<number, number>> {
+  const text = await run(windowsSystemProgram("tasklist.exe"), ["/fo", "csv", "/nh"]);
+  // The last of five columns is a text such as "1,234 K"; each language groups the digits its own way.
+  const rows = text.matchAll(/^"[^"]*","(\d+)","[^"]*","[^"]*","([^"]*)"/gm);
+  return new Map(
+    Array.from(rows, ([, pid, memory = ""]) => [Number(pid), Number(memory.replace(/\D/g, ""))]),
   );
 }
 

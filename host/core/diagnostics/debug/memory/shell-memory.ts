@@ -6,9 +6,13 @@ import { toMb, withTwoDecimals } from "./units.ts";
 
 const mb = (bytes: number) => withTwoDecimals(toMb(bytes));
 
-/** The memory of this process and of the browser that renders the windows. */
+/**
+ * The memory of this process and of the browser that renders the windows. `residentKb` tells it by
+ * process id where the shell does not know it.
+ */
 export async function collectProcessMetrics(
   listProcesses: () => Promise<ShellProcess[]>,
+  residentKb: ReadonlyMap<number, number>,
 ): Promise<MemoryDiagnostics["shell"]> {
   const { rss, heapTotal, heapUsed, external } = process.memoryUsage();
   const heap = getHeapStatistics();
@@ -29,7 +33,7 @@ export async function collectProcessMetrics(
   };
   try {
     const processes = (await listProcesses()).map(
-      ({ type, pid, name, workingSetKB = 0, createdAt = 0 }) => ({
+      ({ type, pid, name, workingSetKB = residentKb.get(pid) ?? 0, createdAt = 0 }) => ({
         type,
         pid,
         workingSetSizeKb: workingSetKB,
