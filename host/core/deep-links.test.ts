@@ -61,6 +61,13 @@ test("offers reach the window with their known fields only", async () => {
   expect(showErrorBox).not.toHaveBeenCalled();
 });
 
+test.each(["latin1", "utf8"] as const)("a prompt keeps its letters in %s", async (encoding) => {
+  const prompt = { title: "Grüße", description: "à la carte", content: "C" };
+  const data = Buffer.from(JSON.stringify(prompt), encoding).toString("base64");
+  await handleDeepLink(`morvint://add-prompt?data=${encodeURIComponent(data)}`);
+  expect(received()).toEqual([{ type: "add-prompt", payload: prompt }]);
+});
+
 test.each([
   ["https://add-prompt?data=x", "Invalid Protocol"],
   ["morvint://Add-prompt?data=x", "Invalid deep link URL"],

@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { z } from "zod";
 import { mcpServerOfferSchema } from "#bridge/contracts/mcp.ts";
 import { type DeepLinkReceivedMessage, miscEvents } from "#bridge/contracts/misc.ts";
@@ -199,9 +200,13 @@ export function createDeepLinkHandler(services: DeepLinkServices): (text: string
   };
 }
 
-/** Reads a record that a link carries as base64 of its JSON text. */
+/**
+ * Reads a record that a link carries as base64 of its JSON text. Some pages write one byte for each
+ * character, and others, which know more characters, UTF-8.
+ */
 function decodeRecord<S extends z.ZodType>(base64: string, schema: S): z.output<S> {
-  return schema.parse(JSON.parse(atob(base64)));
+  const bytes = Buffer.from(atob(base64), "latin1");
+  return schema.parse(JSON.parse(bytes.toString(isUtf8(bytes) ? "utf8" : "latin1")));
 }
 
 /** Keeps the tokens under the organization that they belong to. */
