@@ -36,13 +36,13 @@ describe("a quit with clean-up", () => {
   });
 });
 
-test("a reopen during the quit becomes one relaunch with only the new link", () => {
+test("a reopen during the quit becomes one relaunch, with a window and only the new link", () => {
   const request = new QuitRelaunchRequest();
-  const currentArgs = ["--background", "morvint://old"];
+  const currentArgs = ["--background", "--other", "morvint://old"];
   expect(request.request({})).toBe(true);
   expect(request.request({ deepLinkUrl: "morvint://new" })).toBe(false);
   expect(request.request({ deepLinkUrl: "morvint://newer" })).toBe(false);
-  expect(request.takeArguments(currentArgs)).toEqual(["--background", "morvint://new"]);
+  expect(request.takeArguments(currentArgs)).toEqual(["--other", "morvint://new"]);
   expect(request.takeArguments(currentArgs)).toBeNull();
 });
 

@@ -13,6 +13,9 @@ function isDeepLink(argument: string): boolean {
   return deepLinkPrefixes.some((prefix) => lowerCase.startsWith(prefix.toLowerCase()));
 }
 
+/** Starts the application without a window, as the system does at a login. */
+export const backgroundArgument = "--background";
+
 /** Remembers that the user reopened the application while it was quitting. */
 export class QuitRelaunchRequest {
   #pending: { deepLinkUrl: string | undefined } | null = null;
@@ -30,7 +33,10 @@ export class QuitRelaunchRequest {
     const pending = this.#pending;
     this.#pending = null;
     if (!pending) return null;
-    const args = currentArgs.filter((argument) => !isDeepLink(argument));
+    // Whoever asks for the start waits for a window.
+    const args = currentArgs.filter(
+      (argument) => argument !== backgroundArgument && !isDeepLink(argument),
+    );
     return pending.deepLinkUrl ? [...args, pending.deepLinkUrl] : args;
   }
 }

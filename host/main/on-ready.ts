@@ -92,14 +92,15 @@ export async function onReady(
   // What starts after the quit's clean-up is never stopped, and a session lock reads as a crash.
   if (isQuitting()) return;
   reportLostSecrets(shell);
+  // Ahead of the subsystems: a mission that goes on at once writes its chat into the session lock.
+  crash.startRun();
   await subsystems.start(settings);
   if (isQuitting()) return;
-  crash.startRun();
   monitor.startPerformanceMonitor();
   installProtocolHandlers(shell);
   await onFirstRunMaybe(settings);
   forgetLegacyWindowSessions();
-  if (isHidden) windows.product.skipInitial();
+  if (isHidden) await windows.product.skipInitial();
   else await windows.product.openInitial();
   subsystems.background.start(() => {
     windows.product

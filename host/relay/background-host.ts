@@ -3,11 +3,10 @@ import type { MobileHostStatus } from "#bridge/contracts/morvint.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { applicationIcon } from "#host/core/project-files.ts";
+import { backgroundArgument } from "#host/core/shutdown.ts";
 import type { Shell, Tray } from "#host/desktop/types.ts";
 
 const log = createLogger("morvint-background-host");
-
-export const backgroundArgument = "--background";
 
 type Status = Pick<MobileHostStatus, "enrolled" | "isRelayConnected">;
 type Desktop = Pick<Shell, "createTray" | "setLoginItem" | "quit">;

@@ -7,9 +7,10 @@ import {
 } from "#host/agent/missions/approvals.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import type { DeepLinkLogin } from "#host/core/deep-links.ts";
+import { backgroundArgument } from "#host/core/shutdown.ts";
 import type { Shell } from "#host/desktop/types.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
-import { backgroundArgument, BackgroundHost } from "./background-host.ts";
+import { BackgroundHost } from "./background-host.ts";
 import { MobileHostBridge } from "./bridge.ts";
 import { LocalEngine } from "./engine/local-engine.ts";
 import { registerMobileRemoteHandlers } from "./handlers.ts";

@@ -90,6 +90,12 @@ test("starting the application again and again opens one window", async () => {
   expect(sessions()).toEqual([primaryWindowSessionId, primaryWindowSessionId]);
 });
 
+test("a start in the background opens a window for whoever asked for one meanwhile", async () => {
+  await product.openOrFocus();
+  await product.skipInitial();
+  expect(sessions()).toEqual([primaryWindowSessionId]);
+});
+
 test("the last window comes back with its session and what it showed", async () => {
   await product.openInitial();
   const sessionId = await product.openEntityInNewWindow(chat);

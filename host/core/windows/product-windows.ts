@@ -63,6 +63,8 @@ export class ProductWindows implements WindowProductController {
   hasCreatedInitialWindow = false;
   /** Until the first window is open, or start-up has decided against one. */
   isStarting = true;
+  /** Somebody has asked for a window meanwhile. */
+  #isAwaited = false;
 
   constructor(options: ProductWindowsOptions) {
     this.#options = options;
@@ -88,13 +90,15 @@ export class ProductWindows implements WindowProductController {
   }
 
   /** For a start in the background: the first window opens when it is asked for. */
-  skipInitial(): void {
+  async skipInitial(): Promise<void> {
     this.isStarting = false;
+    if (this.#isAwaited) await this.openOrFocus();
   }
 
   /** Brings the application's window to the front, or opens the one that was closed last. */
   async openOrFocus(): Promise<void> {
     // A window ahead of the first one would find no data, and take its session.
+    if (this.isStarting) this.#isAwaited = true;
     if (this.isAppQuitting || this.isStarting) return;
     const open = this.mainWindow ?? [...this.#windows.values()].find((one) => !one.isDestroyed());
     if (open) revealWindow(open);
