@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { openExternal, openPath, showInFolder } from "./open-externally.ts";
 import { SessionBus } from "./session-bus.ts";
 import { type System, thisSystem } from "./system.ts";
@@ -41,6 +44,18 @@ test("tells why a file did not open", async () => {
   expect(await openPath("/a/b.pdf", systemOf("linux", null).system)).toBe("");
   const launch = () => Promise.reject(new Error("spawn xdg-open ENOENT"));
   expect(await openPath("/a/b.pdf", { ...systemOf("linux").system, launch })).toContain("ENOENT");
+});
+
+test("opens no program through a link that is named like a document", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "links-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  for (const name of ["run.command", "report.PDF"]) writeFileSync(join(folder, name), "");
+  symlinkSync("run.command", join(folder, "guide.pdf"));
+  symlinkSync("report.PDF", join(folder, "latest.pdf"));
+  const { system, launched } = systemOf("darwin");
+  expect(await openPath(join(folder, "guide.pdf"), system)).toContain("another kind");
+  expect(await openPath(join(folder, "latest.pdf"), system)).toBe("");
+  expect(launched).toEqual([["/usr/bin/open", join(folder, "latest.pdf")]]);
 });
 
 test("shows the folder of a file where no file manager can select it", async () => {

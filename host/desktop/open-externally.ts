@@ -1,4 +1,5 @@
-import { dirname, resolve, win32 } from "node:path";
+import { realpath } from "node:fs/promises";
+import { dirname, extname, resolve, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { getWindowsSystemRoot, windowsSystemProgram } from "#host/base/windows-programs.ts";
@@ -16,9 +17,16 @@ export async function openExternal(url: string, system = thisSystem): Promise<vo
   if (failure) throw new VelkrinStudioError(failure, ErrorKind.External);
 }
 
-/** Opens a file with its default application; returns the error text, empty on success. */
-export function openPath(path: string, system = thisSystem): Promise<string> {
-  return open(resolve(path), system);
+/**
+ * Opens a file with its default application; returns the error text, empty on success. Callers know by
+ * its extension that it is no program, but the system goes by the file to which a link leads.
+ */
+export async function openPath(path: string, system = thisSystem): Promise<string> {
+  const file = resolve(path);
+  const target = await realpath(file).catch(() => file);
+  if (extname(target).toLowerCase() !== extname(file).toLowerCase())
+    return `${file} is a link to a file of another kind`;
+  return open(file, system);
 }
 
 async function open(target: string, { platform, launch }: System): Promise<string> {
