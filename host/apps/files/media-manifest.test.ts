@@ -73,7 +73,7 @@ test("the manifest of older versions lives on, without what is damaged", async (
   expect(kept).toEqual(old);
   expect(names(others)).toEqual(["new.pdf"]);
 
-  for (const damaged of ["{}", "[", ""]) {
+  for (const damaged of ["{}", "[", "", "\0\0"]) {
     writeFileSync(manifest(), damaged);
     expect(await readMediaManifest(app)).toEqual([]);
   }

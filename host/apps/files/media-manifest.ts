@@ -3,8 +3,9 @@ import { basename, join, posix, resolve } from "node:path";
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
+import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
 import { isMissing } from "#host/base/safe-paths.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 
 /** The folders in which an app's media are looked for; the second is that of older versions. */
 const mediaFolders = [".morvint/media", ".velkrinStudio/media"] as const;
@@ -48,9 +49,9 @@ export function isInsideMediaFolder(path: string): boolean {
 /** The well-formed entries of an app's manifest; none when it is missing or damaged. */
 export async function readMediaManifest(appFolder: string): Promise<MediaManifestEntry[]> {
   for (const folder of mediaFolders) {
-    const text = await readProjectText(appFolder, `${folder}/${manifestName}`);
-    if (text === null) continue;
-    const list = parseJson(text);
+    const bytes = await readProjectFile(appFolder, `${folder}/${manifestName}`);
+    if (bytes === null) continue;
+    const list = parseJson(decodeText(bytes)?.text ?? "");
     return Array.isArray(list)
       ? list.flatMap((item) => entrySchema.safeParse(item).data ?? [])
       : [];
