@@ -10,6 +10,11 @@ import { resolveAppDirectory } from "./names.ts";
 /** Marks a Neon test branch that the app has left, and that only waits to be deleted. */
 export const cleanupOnlyBranchPrefix = "velkrin-studio-cleanup-only:v1:";
 
+/** True during a test, and after a failed clean-up of one: `.env.local` may name the test branch. */
+export function isOnTestBranch({ neonTestBranchId }: AppRecord): boolean {
+  return !!neonTestBranchId && !neonTestBranchId.startsWith(cleanupOnlyBranchPrefix);
+}
+
 export function findApp(appId: number): AppRecord | undefined {
   return db.select().from(apps).where(eq(apps.id, appId)).get();
 }

@@ -6,15 +6,18 @@ import { externalError, notFoundError, preconditionError } from "#bridge/shared/
 import { type AppRecord, apps, db, versions } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { gitService } from "#host/git/git-service.ts";
-import { assertHasCode, findApp } from "./app-records.ts";
+import { assertHasCode, findApp, isOnTestBranch } from "./app-records.ts";
 import { copyProject } from "./folders/copy-project.ts";
 import { placeFolder, withStagingFolder } from "./folders/staging.ts";
 import { assertNameIsFree, findAppPlace } from "./new-app-place.ts";
 import { readResourceClaim } from "./operation-coordinator.ts";
+import { assertNotRecording } from "./recording-holds.ts";
 import type { AppCloud } from "./services.ts";
 import { type FolderOperation, workInFolder } from "./work-in-folder.ts";
 
 const log = createLogger("app_handlers");
+
+const action = "duplicate this app";
 
 /** Makes an app of its own from another one; it belongs to none of the other's outside services. */
 export async function copyApp(
@@ -34,14 +37,17 @@ export async function copyApp(
   const original = findApp(appId);
   if (!original) throw notFoundError("Original app not found.");
   assertHasCode(original, "duplicated");
-  if (original.neonTestBranchId) await leaveTestBranch(cloud, original);
+  // Leaving its branch would wait for the end of the recording.
+  assertNotRecording(appId, action);
+  if (isOnTestBranch(original)) await leaveTestBranch(cloud, original);
   const request: FolderOperation = {
     operation: "copy-app",
     resources: [readResourceClaim("runtime-config"), readResourceClaim("files")],
-    refuseWhenRecording: "duplicate this app",
+    refuseWhenRecording: action,
   };
-  return workInFolder(appId, request, (folder, source) =>
-    withStagingFolder(findAppPlace(name).parent, async (staging) => {
+  return workInFolder(appId, request, (folder, source) => {
+    assertOnRealDatabase(source);
+    return withStagingFolder(findAppPlace(name).parent, async (staging) => {
       await copyFiles(folder, staging, withHistory);
       // The history of a worktree stays with its original.
       if (!existsSync(join(staging, ".git")))
@@ -62,16 +68,22 @@ export async function copyApp(
         };
         return { place, store };
       });
-    }),
-  );
+    });
+  });
 }
 
-/** The copy's `.env.local` would point at a temporary branch for good. */
 async function leaveTestBranch(cloud: AppCloud, app: AppRecord): Promise<void> {
-  const isRestored = await cloud.leaveTestBranch(app).catch((error: unknown) => {
+  await cloud.leaveTestBranch(app).catch((error: unknown) => {
     log.error(`App ${app.id}: failed to recover a prior test branch before duplicating:`, error);
   });
-  if (isRestored) return;
+}
+
+/**
+ * The copy's `.env.local` would point at a temporary branch for good. Asked when the copy begins: a
+ * test for which it has waited may have failed to clean up.
+ */
+function assertOnRealDatabase(app: AppRecord): void {
+  if (!isOnTestBranch(app)) return;
   throw preconditionError(
     "Velkrin Studio couldn't restore this app's real database settings from a previous test or recording session. Retry after checking the Neon connection.",
   );

@@ -5,7 +5,10 @@ import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { apps, db, versions } from "#host/core/database/index.ts";
 import { getAppsFolder } from "#host/core/folders.ts";
+import { updateApp } from "../app-records.ts";
 import { listEveryFile } from "../files/list-files.ts";
+import { appOperationCoordinator } from "../operation-coordinator.ts";
+import { beginRecordingAdmission } from "../recording-holds.ts";
 import { startAppTestHost } from "./test-support/test-host.ts";
 
 const host = startAppTestHost();
@@ -113,4 +116,27 @@ test("a copy that fails or may not be leaves nothing behind", async () => {
   await expect(copy(shop.id)).rejects.toThrow("Failed to copy app directory.");
   expect(host.appFolders()).toEqual([]);
   expect(db.select().from(apps).all()).toHaveLength(2);
+});
+
+test("no copy gets the temporary database of a test that fails to clean up", async () => {
+  const { id: appId } = host.add("shop", files);
+  const testEnd = Promise.withResolvers<void>();
+  const operation = { appId, operation: "run-app-tests", resources: ["runtime-config" as const] };
+  const testing = appOperationCoordinator.run(operation, () => testEnd.promise);
+  const copying = copy(appId);
+  await expect.poll(() => appOperationCoordinator.isBusy(appId, ["app-path"])).toBe(true);
+  updateApp(appId, { neonTestBranchId: "br-test" });
+  testEnd.resolve();
+  await testing;
+  await expect(copying).rejects.toThrow("couldn't restore this app's real database settings");
+  expect(host.appFolders()).toEqual([]);
+});
+
+test("a copy does not wait for a recording", async () => {
+  const { id: appId } = host.add("shop", files);
+  updateApp(appId, { neonTestBranchId: "br-test" });
+  host.services.cloud.leaveTestBranch = () => new Promise(() => {});
+  const recording = beginRecordingAdmission(appId);
+  await expect(copy(appId)).rejects.toThrow("Stop the recording session before you duplicate");
+  recording?.release();
 });

@@ -2,7 +2,12 @@
 // so that after a crash the next start points `.env.local` back and deletes the copy.
 import { isNotNull } from "drizzle-orm";
 import { externalError, preconditionError } from "#bridge/shared/errors.ts";
-import { cleanupOnlyBranchPrefix, findApp, updateApp } from "#host/apps/app-records.ts";
+import {
+  cleanupOnlyBranchPrefix,
+  findApp,
+  isOnTestBranch,
+  updateApp,
+} from "#host/apps/app-records.ts";
 import { detectAppFramework } from "#host/apps/framework.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import {
@@ -28,11 +33,6 @@ export interface NeonTestBranch {
   databaseUrl: string;
   neonAuthBaseUrl?: string;
   cookieSecret?: string;
-}
-
-/** The real settings are back; the branch only remains to be deleted. */
-export function isCleanupOnlyTestBranchId(stored: string | null): boolean {
-  return stored?.startsWith(cleanupOnlyBranchPrefix) ?? false;
 }
 
 const stripCleanupOnlyPrefix = (stored: string) => stored.replace(cleanupOnlyBranchPrefix, "");
@@ -156,7 +156,7 @@ export async function reconcileNeonTestBranch({
     const app = findApp(appId);
     if (!app?.neonTestBranchId) return app !== undefined;
     try {
-      if (!isCleanupOnlyTestBranchId(app.neonTestBranchId)) await restoreRealBranchEnv(app);
+      if (isOnTestBranch(app)) await restoreRealBranchEnv(app);
     } catch (error) {
       logger.warn(
         `Failed to restore .env.local for app ${appId} before deleting test branch ${app.neonTestBranchId}; leaving the branch tracked for retry:`,

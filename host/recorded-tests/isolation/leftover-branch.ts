@@ -1,18 +1,9 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { isOnTestBranch, loadApp } from "#host/apps/app-records.ts";
 import { createLogger } from "#host/base/logging.ts";
-import {
-  isCleanupOnlyTestBranchId,
-  reconcileNeonTestBranch,
-} from "#host/cloud/neon/test-branches.ts";
-import type { AppRecord } from "#host/core/database/index.ts";
+import { reconcileNeonTestBranch } from "#host/cloud/neon/test-branches.ts";
 
 const log = createLogger("isolated_test_db");
-
-/** True after a crash or a failed teardown: `.env.local` may still name the test branch. */
-export function isOnTestBranch({ neonTestBranchId }: AppRecord): boolean {
-  return !!neonTestBranchId && !isCleanupOnlyTestBranchId(neonTestBranchId);
-}
 
 /**
  * Tries to point such an app back at its real branch. Call it before claiming the app: it queues for

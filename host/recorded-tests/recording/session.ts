@@ -6,7 +6,7 @@ import {
 } from "#bridge/contracts/recording.ts";
 import { safeSend } from "#bridge/host/broadcast.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { isOnTestBranch, loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import {
   activeRecordingSessions,
@@ -18,7 +18,7 @@ import { createLogger } from "#host/base/logging.ts";
 import type { WindowEndpoint } from "#host/desktop/types.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
 import type { IsolatedTestEnvironment } from "../isolation/environment.ts";
-import { isOnTestBranch, notRestoredFrom } from "../isolation/leftover-branch.ts";
+import { notRestoredFrom } from "../isolation/leftover-branch.ts";
 import { setupIsolatedTestEnvironment } from "../isolation/setup.ts";
 
 const log = createLogger("recording_handlers");

@@ -1,8 +1,8 @@
 import type { RecordingStartResult } from "#bridge/contracts/recording.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { isOnTestBranch, loadApp } from "#host/apps/app-records.ts";
 import { beginRecordingAdmission, recordingHoldReason } from "#host/apps/recording-holds.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
-import { isOnTestBranch, leaveTestBranch, notRestoredFrom } from "../isolation/leftover-branch.ts";
+import { leaveTestBranch, notRestoredFrom } from "../isolation/leftover-branch.ts";
 import { isTestRunActive } from "../runs/run-app-tests.ts";
 import {
   endedBeforeReady,

@@ -11,11 +11,11 @@ import {
   isVelkrinStudioError,
   VelkrinStudioError,
 } from "#bridge/shared/errors.ts";
-import { loadApp } from "#host/apps/app-records.ts";
+import { isOnTestBranch, loadApp } from "#host/apps/app-records.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { isRecordingActive } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { isOnTestBranch, leaveTestBranch, notRestoredFrom } from "../isolation/leftover-branch.ts";
+import { leaveTestBranch, notRestoredFrom } from "../isolation/leftover-branch.ts";
 import { setupIsolatedTestEnvironment } from "../isolation/setup.ts";
 import { invalidTestFile, normalizeSpecPath } from "../specs/paths.ts";
 import { runPlaywrightTests, type TestSelection, withoutVerdict } from "./playwright.ts";

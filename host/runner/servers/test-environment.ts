@@ -1,6 +1,6 @@
 // Recordings and test runs point an app at a throwaway database, against which the user must not work.
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { cleanupOnlyBranchPrefix, findApp } from "#host/apps/app-records.ts";
+import { findApp, isOnTestBranch } from "#host/apps/app-records.ts";
 import { stopRecordingSessionForApp } from "#host/apps/recording-holds.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { AppRecord } from "#host/core/database/index.ts";
@@ -28,7 +28,7 @@ export async function ensureTestBranchRestored(app: AppRecord): Promise<void> {
     const reason = errorMessage(error);
     log.error(`App ${app.id}: retrying the .env.local restore before relaunch failed: ${reason}`);
   });
-  if (isRestored || findApp(app.id)?.neonTestBranchId?.startsWith(cleanupOnlyBranchPrefix)) return;
+  if (isRestored || !isOnTestBranch(findApp(app.id) ?? app)) return;
   throw new VelkrinStudioError(
     "Velkrin Studio couldn't restore this app's real database settings after recording, so starting it now would run against the temporary test branch. Check your Neon connection, then try again so Velkrin Studio can finish recovery.",
     ErrorKind.Precondition,
