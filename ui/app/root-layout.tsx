@@ -10,8 +10,8 @@ import { useTestServices } from "#ui/recorded-tests/use-test-services.ts";
 import { ForceCloseDialog } from "#ui/shell/help/force-close-dialog.tsx";
 import { ReleaseNotesDialog } from "#ui/shell/help/release-notes-dialog.tsx";
 import { useAppBlueprintEvents } from "#ui/shell/listeners/use-app-blueprint-events.ts";
-import { useIntegrationRequestNotifications } from "#ui/shell/listeners/use-integration-request-notifications.ts";
 import { usePlanEvents } from "#ui/shell/listeners/use-plan-events.ts";
+import { useSettledIntegrations } from "#ui/shell/listeners/use-settled-integrations.ts";
 import { useWaitingNotices } from "#ui/shell/listeners/use-waiting-notices.tsx";
 import { useZoomShortcuts } from "#ui/shell/listeners/use-zoom-shortcuts.ts";
 import { DeepLinkProvider } from "#ui/base/services/deep-links.tsx";
@@ -41,7 +41,7 @@ export function RootLayout({ children }: { children: ReactNode }) {
   useSettingsTelemetry();
   useForgetPickedComponents();
   usePlanEvents();
-  useIntegrationRequestNotifications();
+  useSettledIntegrations();
   useChatEventNotifications();
   usePlannerReminders();
   useWaitingNotices();

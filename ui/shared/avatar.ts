@@ -2,8 +2,8 @@
 export function initialsOf(name: string): string {
   const [first, second] = name.split(/[-_\s]+/).filter(Boolean);
   if (!first) return "??";
-  const letters = second ? firstLetter(first) + firstLetter(second) : first.slice(0, 2);
+  const letters = second ? match(/^./u, first) + match(/^./u, second) : match(/^..?/u, first);
   return letters.toUpperCase();
 }
 
-const firstLetter = (text: string): string => /^./u.exec(text)?.[0] ?? "";
+const match = (start: RegExp, text: string): string => start.exec(text)?.[0] ?? "";

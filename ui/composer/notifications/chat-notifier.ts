@@ -89,28 +89,22 @@ export class ChatNotifier {
       if (topic === "completion" || chatId === this.#getRoutedChatId()) this.#close(tag);
   }
 
-  async #notifyApproval({ chatId, tag, toolName, source }: Approval): Promise<void> {
-    const isWanted = () => this.#waiting.has(tag) && this.#isUserElsewhere(chatId);
+  async #notifyApproval(approval: Approval): Promise<void> {
+    const { chatId, tag, body, warning, isForBackground } = approval;
+    const isWanted = () =>
+      this.#waiting.has(tag) &&
+      this.#isUserElsewhere(chatId) &&
+      !(isForBackground && document.hasFocus());
     if (!isWanted()) return;
     const permission = await this.#permission("approval");
     if (!this.#waiting.has(tag)) return;
     if (permission !== "granted") {
-      this.#warnOnce(
-        "approval",
-        source
-          ? phrase("chat:composer.notifications.toolOfNeedsApproval", {
-              toolName,
-              source,
-              howToEnable,
-            })
-          : phrase("chat:composer.notifications.toolNeedsApproval", { toolName, howToEnable }),
-      );
+      if (warning) this.#warnOnce("approval", warning);
       return;
     }
     const { title } = await this.#describe(chatId);
-    const body = String(phrase("chat:composer.notifications.wantsRunClickReview", { toolName }));
     if (!(await isUserInOtherWindowAt(chatId)) && isWanted())
-      this.#show("approval", chatId, title, { tag, body, requireInteraction: true });
+      this.#show("approval", chatId, title, { tag, body: String(body), requireInteraction: true });
   }
 
   /** Also false while notifications are turned off. */
@@ -175,34 +169,45 @@ const isUserInOtherWindowAt = (chatId: number): Promise<boolean> =>
 interface Approval {
   chatId: number;
   tag: string;
-  toolName: string | Phrase;
-  source?: string | Phrase;
+  body: Phrase;
+  /** Shown in the window where the desktop shows nothing. */
+  warning?: Phrase;
+  /** Says nothing to a user who is at another chat of the same window. */
+  isForBackground?: boolean;
 }
 
-/** Null for the kinds that have their own notification, or none. */
+/** Null for the kinds without a notification. */
 function approvalOf(request: UserInputRequest): Approval | null {
   const { chatId, requestId } = request;
   const about = (kind: string) => ({ chatId, tag: `velkrin-studio-${kind}-${requestId}` });
   switch (request.kind) {
     case "agent-consent":
-      return { ...about(request.kind), toolName: request.toolName };
+      return { ...about(request.kind), ...textsOf(request.toolName) };
     case "mcp-consent": {
       const source = request.serverName || phrase("chat:composer.notifications.someMcpServer");
-      return { ...about(request.kind), toolName: request.toolName, source };
+      return { ...about(request.kind), ...textsOf(request.toolName, source) };
     }
     case "mission-approval":
-      return { ...about(request.kind), toolName: request.approval.tool };
+      return { ...about(request.kind), ...textsOf(request.approval.tool) };
     case "questionnaire": {
       const source = phrase("chat:composer.notifications.questions", {
         count: request.questions.length,
       });
-      return {
-        ...about("plan-questionnaire"),
-        toolName: phrase("chat:composer.notifications.planningQuestions"),
-        source,
-      };
+      const name = phrase("chat:composer.notifications.planningQuestions");
+      return { ...about("plan-questionnaire"), ...textsOf(name, source) };
+    }
+    case "integration": {
+      const body = phrase("chat:composer.notifications.databaseSetupNeedsInput");
+      return { ...about(request.kind), body, isForBackground: true };
     }
     default:
       return null;
   }
 }
+
+const textsOf = (toolName: string | Phrase, source?: string | Phrase) => ({
+  body: phrase("chat:composer.notifications.wantsRunClickReview", { toolName }),
+  warning: source
+    ? phrase("chat:composer.notifications.toolOfNeedsApproval", { toolName, source, howToEnable })
+    : phrase("chat:composer.notifications.toolNeedsApproval", { toolName, howToEnable }),
+});

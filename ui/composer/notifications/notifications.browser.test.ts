@@ -103,6 +103,23 @@ test("a chat at which the user looks in another window needs no notification", a
   await expect.poll(shown).toEqual([expect.stringContaining('"open" wants to run')]);
 });
 
+test("a database to set up calls a user back from other programs, until it is set up", async () => {
+  new TestHost().answer(windowInfrastructureContracts.isUserAtChat, () => false);
+  const { follow } = createNotifier();
+  const request = (requestId: string) => {
+    const kind = { kind: "integration", followUpPrompt: "", classifier: "none" } as const;
+    const descriptor = { ...kind, requestId, chatId: 2, deadlineAt: 0 };
+    return { status: "awaiting", descriptor, deadlineAt: 0, classifier: "none" } as const;
+  };
+  follow(request("seen"));
+  expect(await shown()).toEqual([]);
+  vi.mocked(document.hasFocus).mockReturnValue(false);
+  follow(request("open"));
+  await expect.poll(shown).toEqual(["Shop: Database integration setup needs your input"]);
+  follow();
+  expect(await shown()).toEqual([]);
+});
+
 test("without permission the user is warned once", async () => {
   FakeNotification.permission = "denied";
   const warning = vi.spyOn(toast, "warning");

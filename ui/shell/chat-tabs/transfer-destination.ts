@@ -40,7 +40,7 @@ export async function adoptTransferredChatTab(tabs: ChatTabs, transferId: string
   try {
     const payload = await host.adoptChatTabTransfer({ transferId });
     if (findOwnChatTab(payload.chatId))
-      throw new Error("This window already has an independent tab for that chat");
+      throw new Error(String(phrase("home:shell.chatTabs.hasTabAlready")));
     writeAdoptedChatTab(payload);
     adopted = payload;
     showAdoptedTab(tabs, payload);

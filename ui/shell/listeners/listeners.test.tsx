@@ -16,10 +16,10 @@ import { openChatTabsAtom } from "#ui/base/state/chat-tabs.ts";
 import { integrationProviderChoiceAtom } from "#ui/base/state/integrations.ts";
 import { previewModeAtom } from "#ui/base/state/panels.ts";
 import { planAcceptInNewChatAtom, planStateAtom } from "#ui/base/state/plans.ts";
-import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
+import { selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { useAppBlueprintEvents } from "./use-app-blueprint-events.ts";
-import { useIntegrationRequestNotifications } from "./use-integration-request-notifications.ts";
 import { usePlanEvents } from "./use-plan-events.ts";
+import { useSettledIntegrations } from "./use-settled-integrations.ts";
 import { useWaitingNotices } from "./use-waiting-notices.tsx";
 import { useZoomShortcuts } from "./use-zoom-shortcuts.ts";
 
@@ -104,57 +104,11 @@ test("a blueprint starts anew with every update", async () => {
   expect(state()).toEqual([1, "approvedChatIds", "timedOutChatIds"]);
 });
 
-test("a database that has to be set up calls back a user who is elsewhere", async () => {
-  const shown: [string, NotificationOptions?][] = [];
-  class FakeNotification {
-    static permission = "granted";
-    constructor(title: string, options?: NotificationOptions) {
-      shown.push([title, options]);
-    }
-  }
-  vi.stubGlobal("Notification", FakeNotification);
-  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
-  const { store, queryClient } = await renderHookInWindow(useIntegrationRequestNotifications);
-  const allow = (enableChatEventNotifications: boolean) =>
-    queryClient.setQueryData(queryKeys.settings.user, {
-      ...defaultUserSettings(""),
-      enableChatEventNotifications,
-    });
-  const request = () =>
-    host.send(userInputEvents.requested, {
-      kind: "integration",
-      requestId: "r",
-      chatId: 5,
-      deadlineAt: 0,
-      classifier: "none",
-      followUpPrompt: "",
-    });
-
-  allow(true);
-  request();
-  store.set(selectedAppIdAtom, 1);
-  queryClient.setQueryData(queryKeys.apps.detail({ appId: 1 }), { name: "shop" });
-  request();
-  hasFocus.mockReturnValue(true);
-  request();
-  hasFocus.mockReturnValue(false);
-  allow(false);
-  request();
-  const options = {
-    body: "Database integration setup needs your input",
-    requireInteraction: true,
-    tag: "r",
-  };
-  expect(shown).toEqual([
-    ["Morvint Studio", options],
-    ["shop", options],
-  ]);
-
+test("the provider that was chosen for a request is forgotten with it", async () => {
+  const { store } = await renderHookInWindow(useSettledIntegrations);
   store.set(integrationProviderChoiceAtom, new Map([["r", "neon"]]));
   host.send(userInputEvents.settled, { requestId: "r", outcome: "human" });
   expect(store.get(integrationProviderChoiceAtom).size).toBe(0);
-  vi.unstubAllGlobals();
-  vi.restoreAllMocks();
 });
 
 test.each<[ZoomLevel | undefined, string, ZoomLevel?]>([

@@ -155,6 +155,7 @@ export const composer = {
     couldNotOpenChat: "Could not open this chat. It may have been deleted.",
     questions: "{{count}} questions",
     planningQuestions: "Planning Questions",
+    databaseSetupNeedsInput: "Database integration setup needs your input",
     dueInOneHour: "due in one hour",
     dueInFiveMinutes: "due in five minutes",
     plannerTask: "Planner task {{label}}.",

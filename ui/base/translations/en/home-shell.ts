@@ -1,6 +1,7 @@
 export const shell = {
   chatTabs: {
     app: "App {{appId}}",
+    hasTabAlready: "This window already has an independent tab for that chat",
     tabTransferCouldNot:
       "The tab transfer could not be safely rolled back; the adopted tab was retained",
   },
@@ -41,7 +42,6 @@ export const shell = {
   },
   layout: { minimize: "Minimize", maximize: "Maximize" },
   listeners: {
-    databaseIntegrationSetupNeeds: "Database integration setup needs your input",
     stopApp: "Stop the app",
   },
   sidebar: {

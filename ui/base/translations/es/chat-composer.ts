@@ -145,6 +145,7 @@ export const composer: Translation<typeof english> = {
     couldNotOpenChat: "No se pudo abrir este chat. Puede que se haya eliminado.",
     questions: "{{count}} preguntas",
     planningQuestions: "Preguntas de planificación",
+    databaseSetupNeedsInput: "La configuración de la base de datos necesita tu respuesta",
     dueInOneHour: "vence en una hora",
     dueInFiveMinutes: "vence en cinco minutos",
     plannerTask: "La tarea del planificador {{label}}.",

@@ -39,12 +39,12 @@ export const shell: Translation<typeof english> = {
   },
   chatTabs: {
     app: "App {{appId}}",
+    hasTabAlready: "Esta ventana ya tiene una pestaña propia de ese chat",
     tabTransferCouldNot:
       "No se pudo revertir con seguridad el traslado de la pestaña; se conservó la pestaña recibida",
   },
   layout: { minimize: "Minimizar", maximize: "Maximizar" },
   listeners: {
-    databaseIntegrationSetupNeeds: "La configuración de la base de datos necesita tu respuesta",
     stopApp: "Detener la app",
   },
   sidebar: {

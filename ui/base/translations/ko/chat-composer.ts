@@ -144,6 +144,7 @@ export const composer: Translation<typeof english> = {
     couldNotOpenChat: "이 채팅을 열 수 없습니다. 삭제되었을 수 있습니다.",
     questions: "질문 {{count}}개",
     planningQuestions: "계획 질문",
+    databaseSetupNeedsInput: "데이터베이스 연동 설정에 입력이 필요합니다",
     dueInOneHour: "기한이 한 시간 남았습니다",
     dueInFiveMinutes: "기한이 5분 남았습니다",
     plannerTask: "플래너 작업: {{label}}.",

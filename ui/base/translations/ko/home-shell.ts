@@ -39,11 +39,11 @@ export const shell: Translation<typeof english> = {
   },
   chatTabs: {
     app: "앱 {{appId}}",
+    hasTabAlready: "이 창에는 이미 그 채팅의 탭이 따로 있습니다",
     tabTransferCouldNot: "탭 이동을 안전하게 되돌리지 못해 받은 탭을 유지했습니다",
   },
   layout: { minimize: "최소화", maximize: "최대화" },
   listeners: {
-    databaseIntegrationSetupNeeds: "데이터베이스 연동 설정에 입력이 필요합니다",
     stopApp: "앱 중지",
   },
   sidebar: {

@@ -146,6 +146,8 @@ export const composer: Translation<typeof english> = {
     couldNotOpenChat: "Não foi possível abrir este chat. Ele pode ter sido excluído.",
     questions: "{{count}} perguntas",
     planningQuestions: "Perguntas de planejamento",
+    databaseSetupNeedsInput:
+      "A configuração da integração com o banco de dados precisa da sua resposta",
     dueInOneHour: "vence em uma hora",
     dueInFiveMinutes: "vence em cinco minutos",
     plannerTask: "Tarefa do planejador {{label}}.",

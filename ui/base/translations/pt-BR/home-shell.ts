@@ -39,13 +39,12 @@ export const shell: Translation<typeof english> = {
   },
   chatTabs: {
     app: "App {{appId}}",
+    hasTabAlready: "Esta janela já tem uma aba própria desse chat",
     tabTransferCouldNot:
       "Não foi possível reverter a transferência da aba com segurança; a aba recebida foi mantida",
   },
   layout: { minimize: "Minimizar", maximize: "Maximizar" },
   listeners: {
-    databaseIntegrationSetupNeeds:
-      "A configuração da integração com o banco de dados precisa da sua resposta",
     stopApp: "Parar o app",
   },
   sidebar: {

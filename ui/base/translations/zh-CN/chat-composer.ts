@@ -134,6 +134,7 @@ export const composer: Translation<typeof english> = {
     couldNotOpenChat: "无法打开此聊天。它可能已被删除。",
     questions: "{{count}} 个问题",
     planningQuestions: "规划问题",
+    databaseSetupNeedsInput: "数据库集成设置需要您的输入",
     dueInOneHour: "将在一小时后到期",
     dueInFiveMinutes: "将在五分钟后到期",
     plannerTask: "规划器任务{{label}}。",

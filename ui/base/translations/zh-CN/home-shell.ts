@@ -39,10 +39,11 @@ export const shell: Translation<typeof english> = {
   },
   chatTabs: {
     app: "应用 {{appId}}",
+    hasTabAlready: "此窗口已有该聊天的独立标签页",
     tabTransferCouldNot: "标签页转移无法安全回滚；已保留接收的标签页",
   },
   layout: { minimize: "最小化", maximize: "最大化" },
-  listeners: { databaseIntegrationSetupNeeds: "数据库集成设置需要您的输入", stopApp: "停止应用" },
+  listeners: { stopApp: "停止应用" },
   sidebar: {
     economyModeDisabled: "节省模式已关闭。",
     economyModeEnabledMorvint: "节省模式已开启——Morvint Studio 会使用更少的 token。",
