@@ -2,7 +2,11 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { morvintContracts as morvint } from "#bridge/contracts/morvint.ts";
+import {
+  type MobileHostStatus,
+  morvintContracts as morvint,
+  morvintEvents,
+} from "#bridge/contracts/morvint.ts";
 import { startTestHost } from "#testing/host.ts";
 import { TestPhone } from "#testing/phone.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -55,6 +59,12 @@ test("a browser login accepts only its own state, and the keys outlast a logout"
   await window.request(morvint.logout, undefined);
   await logIn();
   expect(cloud.hostPublicKey).toBe(key);
+});
+
+test("a login that the browser refuses is over, and says why", async () => {
+  const { authUrl, sessionId } = await startLogin();
+  await fetch(`${authUrl}callback?error=Account%20locked&state=${sessionId}`);
+  expect(await status()).toMatchObject({ enrolled: false, lastError: "Account locked" });
 });
 
 test("a login never sends its token to a port that another program holds", async () => {
@@ -133,6 +143,19 @@ test("a pairing that has run out is no longer listed as active", async () => {
   await window.request(morvint.approvePairing, code);
   const { grants } = await window.request(morvint.listGrants, undefined);
   expect(grants).toMatchObject([{ grantId: "grant", status: "expired" }]);
+});
+
+test("without sockets, an error is forgotten once the relay answers again", async () => {
+  cloud.acceptsSockets = false;
+  onTestFinished(() => void (cloud.acceptsSockets = true));
+  await logIn();
+  server.script(/relay\/messages/, () => new Response("Down", { status: 503 }));
+  const errors = () =>
+    window
+      .received(morvintEvents.statusChanged.channel)
+      .map((sent) => (sent as MobileHostStatus).lastError);
+  await expect.poll(errors).toContain("HTTP relay poll failed (503)");
+  await expect.poll(async () => (await status()).lastError).toBeNull();
 });
 
 test("a lost connection is tried again every ten seconds, until the user disconnects", async () => {

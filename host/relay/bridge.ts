@@ -89,7 +89,10 @@ export class MobileHostBridge extends EventEmitter<{
     this.#saveOptions(options);
     const { baseUrl } = this.#controlPlane;
     this.#browserLogin?.end();
-    const login = new BrowserLogin((token) => void this.#completeBrowserLogin(token));
+    const login = new BrowserLogin(({ token, error }) => {
+      if (token) void this.#completeBrowserLogin(token);
+      else this.#report(error);
+    });
     this.#browserLogin = login;
     this.#report(null);
     return { sessionId: login.state, authUrl: await login.start(baseUrl) };

@@ -11,19 +11,25 @@ const log = createLogger("morvint-bridge");
 
 const defaultPort = 42_100;
 
+/** What the login page passes on: a user access token, or why there is none. */
+interface LoginResult {
+  token: string | null;
+  error: string | null;
+}
+
 /** One login in the user's browser, which returns to a listener on the loopback address. */
 export class BrowserLogin {
   /** Proves that a callback or a link belongs to this login. */
   readonly state = `studio_auth_${randomInt(36 ** 8)
     .toString(36)
     .padStart(8, "0")}`;
-  readonly #onToken: (userAccessToken: string) => void;
+  readonly #onReturn: (result: LoginResult) => void;
   readonly #server = createUserServer((request, response) => this.#respond(request, response));
   #loginPage = "";
   #isPending = true;
 
-  constructor(onToken: (userAccessToken: string) => void) {
-    this.#onToken = onToken;
+  constructor(onReturn: (result: LoginResult) => void) {
+    this.#onReturn = onReturn;
   }
 
   /**
@@ -74,7 +80,7 @@ export class BrowserLogin {
     const error = query.get("error") || (token ? null : "The login page returned no token.");
     response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(resultPage(error));
     this.end();
-    if (token) this.#onToken(token);
+    this.#onReturn({ token, error });
   }
 }
 

@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
-import type { MissionApprovalRequest } from "#host/agent/missions/approvals.ts";
+import { isApprovalWaiting, type MissionApprovalRequest } from "#host/agent/missions/approvals.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { LocalEngine } from "./engine/local-engine.ts";
 import type { KeyStore } from "./identity/key-store.ts";
@@ -36,8 +36,7 @@ export class PhoneLink {
     try {
       const request = this.#sessions.decryptInboundFrame(frame);
       const send = (message: AppMessage) => this.#sendWithRetries(sessionId, message);
-      for (const approval of this.#heldApprovals.values())
-        void this.broadcastApprovalPending(approval);
+      this.#sendHeldApprovals();
       const reply = await this.#engine.handleMessage(request, send);
       if (reply) await this.#send(sessionId, reply);
     } catch (error) {
@@ -55,6 +54,14 @@ export class PhoneLink {
     );
     if (results.some(({ status }) => status === "fulfilled"))
       this.#heldApprovals.delete(approval.approvalId);
+  }
+
+  /** By now, another window may have decided on some, or their time may be up. */
+  #sendHeldApprovals(): void {
+    for (const approval of this.#heldApprovals.values()) {
+      if (isApprovalWaiting(approval.approvalId)) void this.broadcastApprovalPending(approval);
+      else this.#heldApprovals.delete(approval.approvalId);
+    }
   }
 
   async #send(sessionId: string, message: AppMessage, lifetimeMs?: number): Promise<void> {

@@ -46,7 +46,7 @@ async function pair(phone = new TestPhone(cloud)) {
   return Object.assign(phone, { revoke });
 }
 
-function holdPush() {
+function holdPush(signal?: AbortSignal) {
   const { folder } = host.addApp();
   const { slug } = createMissionLedger(folder, {
     title: "Launch",
@@ -55,14 +55,15 @@ function holdPush() {
     teamRoster: [],
   });
   const names = { toolName: "git_push", category: "git_push" } as const;
-  return requestMissionApproval({
+  const action = {
     ...names,
     command: "git_push({})",
     summary: "Push",
     projectFolder: () => folder,
     missionSlug: slug,
     requestingBot: "Scout",
-  });
+  };
+  return requestMissionApproval(action, signal);
 }
 
 beforeAll(async () => {
@@ -196,6 +197,15 @@ describe("what a phone asks for", () => {
     const reply = phone.request("session.hello");
     await connect({ sockets: true });
     expect(await reply).toMatchObject({ status: "ready" });
+  });
+
+  test("an approval that no longer waits is not sent to a phone that comes later", async () => {
+    const turn = new AbortController();
+    const answer = holdPush(turn.signal);
+    turn.abort();
+    expect(await answer).toMatchObject({ approved: false });
+    await phone.request("session.hello");
+    expect(phone.payloads({ messageType: "approval.pending" })).toEqual([]);
   });
 
   test("history is paged by size, and gets past a message that is too long", async () => {

@@ -119,6 +119,8 @@ export function settleMissionApproval(id: string, decision: string, feedback?: s
   return settle !== undefined;
 }
 
+export const isApprovalWaiting = (id: string): boolean => pendingMissionApprovals.has(id);
+
 /** Decides on a call that no longer waits. */
 export function settleLostApproval(
   projectPath: string,

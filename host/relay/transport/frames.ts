@@ -42,6 +42,8 @@ export interface Transport {
 export interface TransportListeners {
   onData(frame: InboundFrame): void;
   onError(error: Error): void;
+  /** The connection works again after an error that did not end it. */
+  onRecovered(): void;
   /** The relay has ended the connection. */
   onDisconnected(reason: string): void;
 }

@@ -59,11 +59,15 @@ export class HttpTransport implements Transport {
 
   async #pollUntilClosed(): Promise<void> {
     const { signal } = this.#closed;
+    let hasFailed = false;
     while (!signal.aborted) {
       try {
         await this.#poll();
+        if (hasFailed) this.#listeners.onRecovered();
+        hasFailed = false;
       } catch (error) {
         if (signal.aborted) return;
+        hasFailed = true;
         log.warn("HTTP relay poll failed; retrying", errorMessage(error));
         this.#listeners.onError(new Error(errorMessage(error)));
       }
