@@ -99,6 +99,7 @@ const serveHtml = (html: () => string) =>
     else if (url.startsWith("/photo.svg") || (url === "/new.svg" && ++newImageRequests > 2))
       response.setHeader("content-type", "image/svg+xml").end(newImage);
     else if (url === "/main.ts") response.writeHead(500).end(brokenModule);
+    else if (url === "/failing-data") response.writeHead(500).end();
     // Like a development server, it has the page for a map that is missing.
     else if (url.includes(".") && !url.endsWith(".map")) response.writeHead(404).end();
     else response.setHeader("content-type", "text/html").end(html());
@@ -195,7 +196,8 @@ test("reports loads and history calls, and follows only the panel, only to the w
   expect((await next("velkrin-studio-document-loaded")).payload.historyEffect).toBe("replace");
 });
 
-test("reports why a module did not compile", async () => {
+test("reports why a module did not compile, also after a failed request of the app", async () => {
+  await page.evaluate(`fetch("/failing-data").then((response) => response.text())`);
   await page.evaluate(`{
     const script = Object.assign(document.createElement("script"), { type: "module", src: "/main.ts" });
     document.body.append(script);

@@ -1,3 +1,4 @@
+import { ownRequest } from "#bridge/shared/preview-page/own-request.ts";
 import { postToPanel } from "../panel.ts";
 import { noteFailure } from "./hot-updates.ts";
 
@@ -8,6 +9,8 @@ interface BuildError {
   frame?: string;
   loc?: { file?: string; line: number; column: number };
 }
+
+const appRequests = new Set(["fetch", "xmlhttprequest", "beacon"]);
 
 /**
  * A page whose modules do not compile stays empty. Vite's overlay shows the error only in a page
@@ -25,9 +28,13 @@ export function reportFailedModules(): void {
 
 async function reportFailure(): Promise<void> {
   const requests = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
-  const failed = requests.find(({ responseStatus }) => responseStatus === 500);
+  // One of the app's own requests may have failed before, and must not be made again.
+  const failed = requests.find(
+    ({ responseStatus, initiatorType }) =>
+      responseStatus === 500 && !appRequests.has(initiatorType),
+  );
   if (!failed || document.querySelector("vite-error-overlay")) return;
-  const answer = await fetch(failed.name).then(
+  const answer = await fetch(failed.name, ownRequest).then(
     (response) => response.text(),
     () => "",
   );
