@@ -12,6 +12,7 @@ import type { Shell } from "#host/desktop/types.ts";
 import { buildMode } from "#host/base/build-mode.ts";
 import { closeLogFile, createLogger, openLogFile } from "#host/base/logging.ts";
 import { leavesConsole } from "#host/base/own-command.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 import { addHostVariable } from "#host/base/user-environment.ts";
 import { applicationFolder, applicationIcon } from "#host/core/project-files.ts";
 import { finishReset, isResetUnfinished } from "#host/core/reset-user-data.ts";
@@ -86,7 +87,8 @@ const notFromEnvFile =
 function loadEnvFile(): void {
   const path = join(applicationFolder, ".env");
   if (!existsSync(path)) return;
-  for (const [name, value] of Object.entries(parseEnv(readFileSync(path, "utf8"))))
+  const text = decodeText(readFileSync(path))?.text ?? "";
+  for (const [name, value] of Object.entries(parseEnv(text)))
     if (!notFromEnvFile.test(name)) addHostVariable(name, value);
 }
 

@@ -21,8 +21,8 @@ test.each<[string, Partial<Launch>, string]>([
   ],
   [
     "as an AppImage",
-    { isPackaged: true, env: { APPIMAGE: "/apps/M.AppImage" } },
-    '"/apps/M.AppImage" %u',
+    { isPackaged: true, env: { APPIMAGE: "/apps/My%20M.AppImage" } },
+    '"/apps/My%%20M.AppImage" %u',
   ],
   ["from another AppImage's terminal", { argv: [], env: { APPIMAGE: "/x" } }, '"/usr/bin/node" %u'],
 ])("a link starts the application as it was started: %s", (_case, launch, exec) => {

@@ -136,6 +136,7 @@ export function desktopEntryCommand(
   return { exec: `${prefix}${command} %u`, tryExec: execPath };
 }
 
+/** A percent sign would begin a code such as %u; browsers leave "%20" in the names of folders. */
 function quoteDesktopExecArg(argument: string): string {
-  return `"${argument.replace(/["`$\\]/g, "\\$&")}"`;
+  return `"${argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`;
 }
