@@ -3,7 +3,12 @@ import { eq } from "drizzle-orm";
 import { slugifyAppName } from "#bridge/shared/app-names.ts";
 import { conflictError } from "#bridge/shared/errors.ts";
 import { apps, db } from "#host/core/database/index.ts";
-import { isParentWritable, resolveAppPath } from "#host/core/folders.ts";
+import {
+  ensureDefaultAppsFolder,
+  getCustomAppsFolderInUse,
+  isParentWritable,
+  resolveAppPath,
+} from "#host/core/folders.ts";
 import { allocateAppFolderName } from "./names.ts";
 
 export function isAppNameTaken(name: string): boolean {
@@ -16,6 +21,7 @@ export function assertNameIsFree(name: string): void {
 
 /** Where a new app with this name goes: the path to store, and the folder that it stands for. */
 export function findAppPlace(name: string): { path: string; folder: string; parent: string } {
+  if (getCustomAppsFolderInUse() === undefined) ensureDefaultAppsFolder();
   const path = allocateAppFolderName(slugifyAppName(name));
   const folder = resolveAppPath(path);
   if (!isParentWritable(folder)) {

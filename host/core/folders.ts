@@ -12,7 +12,6 @@ const appsPath = join("Morvint Studio", "Projects", "Apps");
 const workspacesPath = join("Morvint Studio", "Projects", "Workspaces");
 
 let appsFolder: { path: string; isCustom: boolean } | null = null;
-const createdFolders = new Set<string>();
 
 /** The folder that holds the user's apps: the one the user chose, else the default one. */
 export function getAppsFolder(): string {
@@ -44,11 +43,11 @@ export function getDefaultAppsFolder(mode = buildMode()): string {
 }
 
 export function ensureDefaultAppsFolder(): string {
-  return createOnce(getDefaultAppsFolder());
+  return ensureFolder(getDefaultAppsFolder());
 }
 
 export function getWorkspacesFolder(mode = buildMode()): string {
-  return createOnce(join(productRoot(mode), workspacesPath));
+  return ensureFolder(join(productRoot(mode), workspacesPath));
 }
 
 /** Test builds keep out of the user's home. */
@@ -56,13 +55,12 @@ function productRoot(mode: ReturnType<typeof buildMode>): string {
   return mode === "test" ? getUserDataPath() : homedir();
 }
 
-function createOnce(path: string): string {
-  if (createdFolders.has(path)) return path;
+/** Each time: the user may delete the folder while the application runs. */
+function ensureFolder(path: string): string {
   try {
     mkdirSync(path, { recursive: true });
-    createdFolders.add(path);
   } catch {
-    // Whoever needs the folder reports it; the next call tries again.
+    // Whoever needs the folder reports it.
   }
   return path;
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -44,6 +44,12 @@ test("names are taken by apps and chat projects, folders also by what is on the 
   mkdirSync(join(getAppsFolder(), "my-app"));
   expect((await create("My App")).app.path).toBe("my-app-2");
   await expect(create("My  App")).rejects.toThrow('An app named "My App" already exists.');
+});
+
+test("a new app gets its folder also when the user has deleted that of all apps", async () => {
+  rmSync(getAppsFolder(), { recursive: true });
+  await create("My App");
+  expect(host.appFolders()).toEqual(["my-app"]);
 });
 
 test("apps that are made at the same time get folders of their own", async () => {
