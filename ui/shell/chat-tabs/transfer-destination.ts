@@ -11,6 +11,7 @@ import { withEntry, withMember, withoutEntry, withoutMember } from "#ui/base/sta
 import { selectedComponentsAtom, terminalOpenByChatAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom, selectedChatIdAtom } from "#ui/base/state/selection.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
+import { restoreDraft } from "#ui/shared/drafts.ts";
 import { restoreTabOrder } from "./order.ts";
 import { chatIdAt } from "./presentations.ts";
 import { type ChatTabs, publishChatTabOwnership } from "./services.ts";
@@ -70,7 +71,8 @@ export async function adoptTransferredChatTab(tabs: ChatTabs, transferId: string
 function showAdoptedTab({ window: { store }, presentations, actions }: ChatTabs, tab: Adopted) {
   const { chatId, appId, presentation } = tab;
   store.set(openChatTabAtom, chatId);
-  store.set(chatDraftInputsAtom, (drafts) => withEntry(drafts, chatId, presentation.draftInput));
+  // The user may have written here too, before closing the chat's tab.
+  restoreDraft(store, chatId, { text: presentation.draftInput, attachments: [] });
   store.set(terminalOpenByChatAtom, (open) => withEntry(open, chatId, presentation.terminalOpen));
   presentations.remember(chatId, presentation);
   actions.select({ id: chatId, appId });

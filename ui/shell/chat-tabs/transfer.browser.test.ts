@@ -84,12 +84,13 @@ describe("a window that takes a tab over", () => {
     });
     host.answer(rejectChatTabTransfer, () => ({ aborted: false }));
     const { tabs, selected, store } = await openWindow();
+    writeDraftText(store, 4, "written here");
     dropForeign();
     await vi.waitFor(() => expect(host.take(acknowledgeChatTabTransfer)).toHaveLength(1));
     await vi.waitFor(() => expect(shown).toEqual(messages));
     expect([tabs(), selected()]).toEqual([["Photos", "Tides", "Bookings", "Night bus"], "Photos"]);
     expect(findOwnChatTab(4)).toMatchObject({ tabInstanceId: payload.tabInstanceId });
-    expect(store.get(chatDraftInputsAtom).get(4)).toBe("half a thought");
+    expect(store.get(chatDraftInputsAtom).get(4)).toBe("half a thought\n\nwritten here");
     expect(store.get(previewModeAtom)).toBe("code");
     expect(hasTransferReceipt(transferId, payload.tabInstanceId)).toBe(false);
   });
