@@ -176,17 +176,25 @@ describe("what a phone asks for", () => {
     ]);
   });
 
-  test("the end of an answer arrives, although the connection was lost for some time", async () => {
+  test.each([
+    ["the connection", true],
+    ["the way without sockets", false],
+  ])("the end of an answer arrives, although %s was lost for some time", async (_, sockets) => {
+    onTestFinished(() => connect({ sockets: true }));
+    await connect({ sockets });
     const id = host.addChat(host.addApp().id);
     const answer = model.stream("Done.");
     const correlationId = phone.send("chat.prompt", { chatId: `chat_${id}`, prompt: "Hello" });
     await phone.waitFor({ correlationId, messageType: "chat.response.chunk" });
-    cloud.dropSockets();
+    const isDown = () => new Response("Down", { status: 503 });
+    if (sockets) cloud.dropSockets();
+    else server.script(/relay\/messages/, isDown, { times: Infinity });
     answer.end();
     await waitForChatActorIdle(id);
     // Longer than the pauses between the attempts.
     await setTimeout(2_000);
-    await connect({ sockets: true });
+    server.reset();
+    if (sockets) await connect({ sockets });
     const end = await phone.waitFor({ correlationId, messageType: "chat.response.end" });
     expect(end).toMatchObject({ finishReason: "stop" });
   });

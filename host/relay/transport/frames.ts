@@ -41,8 +41,8 @@ export interface Transport {
 
 export interface TransportListeners {
   onData(frame: InboundFrame): void;
+  /** Nothing gets through until the connection has recovered, or is made anew. */
   onError(error: Error): void;
-  /** The connection works again after an error that did not end it. */
   onRecovered(): void;
   /** The relay has ended the connection. */
   onDisconnected(reason: string): void;

@@ -24,6 +24,8 @@ export class HttpTransport implements Transport {
   readonly #listeners: TransportListeners;
   readonly #closed = new AbortController();
   #lastSend: Promise<unknown> = Promise.resolve();
+  /** From a failure until the next poll that succeeds. */
+  #isLost = false;
 
   constructor(baseUrl: string, accessToken: string, listeners: TransportListeners) {
     this.#baseUrl = baseUrl;
@@ -40,7 +42,7 @@ export class HttpTransport implements Transport {
   /** One after the other: requests overtake each other, which would shuffle a terminal's output. */
   send(frame: OutboundFrame): Promise<void> {
     const sent = this.#lastSend.then(() => this.#post(frame));
-    this.#lastSend = sent.catch(() => {});
+    this.#lastSend = sent.catch((error: unknown) => this.#lose(error));
     return sent;
   }
 
@@ -59,20 +61,23 @@ export class HttpTransport implements Transport {
 
   async #pollUntilClosed(): Promise<void> {
     const { signal } = this.#closed;
-    let hasFailed = false;
     while (!signal.aborted) {
       try {
         await this.#poll();
-        if (hasFailed) this.#listeners.onRecovered();
-        hasFailed = false;
+        if (this.#isLost) this.#listeners.onRecovered();
+        this.#isLost = false;
       } catch (error) {
-        if (signal.aborted) return;
-        hasFailed = true;
-        log.warn("HTTP relay poll failed; retrying", errorMessage(error));
-        this.#listeners.onError(new Error(errorMessage(error)));
+        if (!signal.aborted) log.warn("HTTP relay poll failed; retrying", errorMessage(error));
+        this.#lose(error);
       }
       await setTimeout(pollPauseMs, undefined, { signal }).catch(() => {});
     }
+  }
+
+  #lose(error: unknown): void {
+    if (this.#closed.signal.aborted) return;
+    this.#isLost = true;
+    this.#listeners.onError(new Error(errorMessage(error)));
   }
 
   async #poll(): Promise<void> {

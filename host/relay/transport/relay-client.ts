@@ -34,8 +34,14 @@ export class RelayClient extends EventEmitter<{
 
   readonly #listeners: TransportListeners = {
     onData: (frame) => this.emit("data", frame),
-    onError: (error) => this.emit("failure", error.message),
-    onRecovered: () => this.emit("ready"),
+    onError: (error) => {
+      this.#isReady = false;
+      this.emit("failure", error.message);
+    },
+    onRecovered: () => {
+      this.#isReady = true;
+      this.emit("ready");
+    },
     onDisconnected: (reason) => {
       log.warn(`Morvint Relay disconnected: ${reason}`);
       this.#reconnectLater();
