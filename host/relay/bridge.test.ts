@@ -158,6 +158,14 @@ test("without sockets, an error is forgotten once the relay answers again", asyn
   await expect.poll(async () => (await status()).lastError).toBeNull();
 });
 
+test("a connection on which nothing arrives any more is made anew", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  await logIn();
+  cloud.silenceSockets();
+  vi.advanceTimersByTime(60_000);
+  await vi.waitUntil(async () => !(await status()).isRelayConnected);
+});
+
 test("a lost connection is tried again every ten seconds, until the user disconnects", async () => {
   await logIn();
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });

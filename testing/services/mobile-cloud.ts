@@ -147,6 +147,11 @@ export class MobileCloud extends EventEmitter<{ frame: [OutboundFrame] }> implem
     else this.#waiting.push(frame);
   }
 
+  /** As after a change of the network: nothing arrives any more, and nobody is told. */
+  silenceSockets(): void {
+    for (const socket of this.#sockets?.clients ?? []) socket.pause();
+  }
+
   dropSockets(): void {
     for (const socket of this.#sockets?.clients ?? []) socket.terminate();
     this.#host = undefined;

@@ -25,6 +25,8 @@ export class SocketTransport implements Transport {
   #socket: WebSocket | undefined;
   #pingTimer: NodeJS.Timeout | undefined;
   #state: "connecting" | "ready" | "closed" = "connecting";
+  /** The newest ping has come back. */
+  #isAnswered = true;
 
   constructor(url: string, listeners: TransportListeners) {
     this.#url = url;
@@ -83,8 +85,10 @@ export class SocketTransport implements Transport {
     });
     this.#socket = socket;
     socket.on("open", () => {
-      this.#pingTimer = setInterval(() => this.#write({ type: "ping" }), pingIntervalMs);
+      this.#pingTimer = setInterval(() => this.#ping(socket), pingIntervalMs);
     });
+    // Every WebSocket server sends it by itself.
+    socket.on("pong", () => (this.#isAnswered = true));
     socket.on("message", (data: Buffer) => this.#receive(data.toString()));
     socket.on("error", (error) => {
       if (this.#state === "ready") this.#listeners.onError(error);
@@ -96,6 +100,17 @@ export class SocketTransport implements Transport {
       this.close("The socket closed");
       if (wasReady) this.#listeners.onDisconnected(`${code} ${reason.toString()}`.trim());
     });
+  }
+
+  /** After a change of the network, the system takes a quarter of an hour to give a connection up. */
+  #ping(socket: WebSocket): void {
+    if (!this.#isAnswered) {
+      socket.terminate();
+      return;
+    }
+    this.#isAnswered = false;
+    socket.ping();
+    this.#write({ type: "ping" });
   }
 
   #receive(text: string): void {
