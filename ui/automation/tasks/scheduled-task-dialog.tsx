@@ -24,7 +24,7 @@ export function ScheduledTaskDialog(props: ScheduledTaskDialogProps) {
 
 function Content({ task, onCreated, ...dialog }: ScheduledTaskDialogProps) {
   const { t } = useTranslator("home");
-  const state = useTaskForm(task, taskSchedulePresets);
+  const state = useTaskForm(task, { presets: taskSchedulePresets, keptAs: "scheduled-task" });
   const { projectId, enabled } = state.form;
 
   async function saveScheduledTask(): Promise<void> {

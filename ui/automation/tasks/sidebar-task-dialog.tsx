@@ -12,7 +12,7 @@ import { McpServersField, ModelField, useTaskForm, WhatAndWhenFields } from "./t
 /** The short form: it never changes a task's project or whether it is enabled. */
 export function SidebarTaskDialog({ task, ...dialog }: OpenState & { task?: ScheduledTask }) {
   const { t } = useTranslator("home");
-  const state = useTaskForm(task, sidebarSchedulePresets);
+  const state = useTaskForm(task, { presets: sidebarSchedulePresets, keptAs: "task" });
   const save = useAction(
     (fields: typeof state.fields) =>
       task

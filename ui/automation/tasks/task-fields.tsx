@@ -39,9 +39,15 @@ function formOf(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
   };
 }
 
-export function useTaskForm(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
+interface TaskFormKind {
+  presets: SchedulePreset[];
+  /** Its own name: the other form lacks a schedule, or the project, that was chosen in this one. */
+  keptAs: string;
+}
+
+export function useTaskForm(task: ScheduledTask | undefined, { presets, keptAs }: TaskFormKind) {
   const { t } = useTranslator("home");
-  const { form, change, forget } = useForm(() => formOf(task, presets), task ? null : "task");
+  const { form, change, forget } = useForm(() => formOf(task, presets), task ? null : keptAs);
   const fields = {
     title: form.title.trim(),
     prompt: form.prompt.trim(),
