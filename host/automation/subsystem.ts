@@ -5,6 +5,7 @@ import type { BackgroundWork } from "#host/apps/services.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { registerMissionHandlers } from "./missions/handlers.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./missions/runners.ts";
+import { releaseCardsOf } from "./planner/cards.ts";
 import { registerPlannerHandlers } from "./planner/handlers.ts";
 import { registerSquadHandlers } from "./squads/handlers.ts";
 import { networkStartMs } from "./recurring-pass.ts";
@@ -29,7 +30,11 @@ export function createAutomationSubsystem(): Subsystem & {
       name: "automation",
       close: (appId) => ({
         settle: () => stopMissionRunners(appId),
-        deleteRows: () => appId !== "all" && releaseTasksOf(appId),
+        deleteRows() {
+          if (appId === "all") return;
+          releaseTasksOf(appId);
+          releaseCardsOf(appId);
+        },
         reopen: (isDeleted) => isDeleted || recoverInProgressMissions(),
       }),
     },

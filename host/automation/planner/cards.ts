@@ -12,6 +12,9 @@ export type NewCard = Omit<typeof cards.$inferInsert, "id">;
 const notFound = () => new VelkrinStudioError("Planner task not found", ErrorKind.NotFound);
 const announce = () => publishInvalidations([{ family: "planner" }]);
 
+/** A slug names a mission within its project. In another one it leads to nothing, or to a namesake. */
+const noMission = { missionSlug: null, missionMilestoneId: null };
+
 const inColumn = (appId: number | null, status: PlannerTaskStatus) =>
   and(belongsTo(cards.appId, appId), eq(cards.status, status));
 
@@ -109,14 +112,21 @@ export function setMilestoneCardStatus(
 
 /** Tells neither the windows nor a mission. */
 export function writeCard(cardId: number, changes: Partial<NewCard>): PlannerTaskRow {
-  const card: PlannerTaskRow | undefined = db
+  const card = findCard(cardId);
+  if (!card) throw notFound();
+  const { appId = card.appId } = changes;
+  return db
     .update(cards)
-    .set({ ...changes, updatedAt: new Date() })
+    .set({ ...(appId !== card.appId && noMission), ...changes, updatedAt: new Date() })
     .where(eq(cards.id, cardId))
     .returning()
     .get();
-  if (!card) throw notFound();
-  return card;
+}
+
+/** To be called as an app is deleted: its cards stay, without a project. */
+export function releaseCardsOf(appId: number): void {
+  db.update(cards).set(noMission).where(eq(cards.appId, appId)).run();
+  announce();
 }
 
 /** The windows come first: the change is stored, also when mirroring it throws. */

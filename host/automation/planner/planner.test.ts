@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { plannerContracts, type PlannerTaskStatus } from "#bridge/contracts/planner.ts";
 import {
   createMissionLedger,
@@ -81,4 +82,27 @@ test("the agent works on its own app's board, and its changes reach the mission"
   expect(await call("list_planner_tasks", { status: "todo" })).toBe(
     "No planner cards exist for this project yet.",
   );
+});
+
+test("a card that leaves its project leaves its mission, too", async () => {
+  const [shop, blog] = [host.addApp(), host.addApp()];
+  const milestones = [{ id: "", title: "Plan", status: "todo" as const }];
+  for (const { folder } of [shop, blog])
+    createMissionLedger(folder, { title: "Go", objective: "Go", milestones, teamRoster: [] });
+  const link = { missionSlug: "go", missionMilestoneId: "milestone-1" };
+  const [moved, left] = ["Moved", "Left"].map((title) =>
+    createCard({ appId: shop.id, title, ...link }),
+  );
+
+  const toBlog = { taskId: moved!.id, appId: blog.id, status: "done" } as const;
+  await host.window.request(plannerContracts.updateTask, toBlog);
+  expect(readMissionLedger(blog.folder, "go").milestones).toMatchObject([{ status: "todo" }]);
+
+  await host.window.request(appContracts.deleteApp, { appId: shop.id });
+  const done = { taskId: left!.id, status: "done" } as const;
+  expect(await host.window.request(plannerContracts.updateTask, done)).toMatchObject({
+    appId: null,
+    status: "done",
+    missionSlug: null,
+  });
 });
