@@ -271,6 +271,9 @@ test("tells that a box of the browser stops the page, while it is open", async (
 test("copies what the app logs, and none of our own lines", async () => {
   await page.evaluate(`console.log("[VelkrinStudio] Registered"); console.log("Sowed", 3)`);
   expect(await next("console-log")).toMatchObject({ level: "log", args: ["Sowed", "3"] });
+  await page.evaluate(`history.pushState(() => {}, "", "/function")`);
+  const { level, args } = await next("console-log");
+  expect([level, String(args)]).toEqual(["error", expect.stringContaining("DataCloneError")]);
 });
 
 test.each([

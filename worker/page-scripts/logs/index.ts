@@ -2,9 +2,12 @@
 import { postToPanel } from "../panel.ts";
 import { stringifyArgs } from "./stringify.ts";
 
-/** What the scripts beside this one print is for who works on them: it stays in the page's own console. */
+/**
+ * What the scripts beside this one print is for who works on them: it stays in the page's own console.
+ * But a history call that fails is a fault of the app, which learns of it in no other way.
+ */
 const ownLine =
-  /^\[?velkrin-?studio|^\[vite-dev-plugin\]|^(?:Detected|Could not report) vite error/i;
+  /^\[?velkrin-?studio|^\[vite-dev-plugin\](?! Error calling)|^(?:Detected|Could not report) vite error/i;
 
 /** A getter or a `toJSON` may log while its own object is being turned into text. */
 let isForwarding = false;
