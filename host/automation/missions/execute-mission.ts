@@ -44,8 +44,15 @@ export async function executeMission(ref: MissionRef, signal: AbortSignal): Prom
     if (milestone && milestone.status !== "done") await runMilestone(ref, milestone, task, signal);
   }
   signal.throwIfAborted();
-  const { milestones, manager } = readMission(ref);
-  if (milestones.some(({ status }) => status !== "done")) return;
+  const mission = readMission(ref);
+  if (isMissionHalted(mission)) return;
+  const { milestones, manager } = mission;
+  // As in a copied project, which has the ledger and no workers, or after a card was reopened.
+  const open = milestones.find(({ status }) => status !== "done");
+  if (open) {
+    const message = `The milestone '${open.title}' is still open, and nobody works on it.`;
+    throw new VelkrinStudioError(message, ErrorKind.Precondition);
+  }
   writeMission(ref, {
     status: "DONE",
     activeBot: null,

@@ -14,11 +14,12 @@ import {
   userInputEvents,
   type UserInputRequest,
 } from "#bridge/contracts/user-input.ts";
+import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost, writeFiles } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
-import { writeMission } from "./execute-mission.ts";
+import { readMission, writeMission } from "./execute-mission.ts";
 import { loadMissionTasks } from "./mission-tasks.ts";
 import { recoverInProgressMissions, stopMissionRunners } from "./runners.ts";
 
@@ -138,6 +139,18 @@ test.each([
   expect(statuses(blocked.milestones)).toEqual(["in_progress", "todo", "todo"]);
   expect(blocked.milestones[0]?.summary).toBe(reason);
   expect(blocked.chatRuns).toMatchObject([{ status: "failed" }]);
+});
+
+test("a mission without workers, as in a copied project, says so instead of staying in progress", async () => {
+  const { id: projectId, folder } = host.addApp();
+  const milestones = [{ id: "", title: "Plan", status: "todo" as const }];
+  createMissionLedger(folder, { title: "Go", objective: "Go", milestones, teamRoster: [] });
+  const ref = { projectId, slug: "go" };
+  await host.window.request(missionContracts.startMission, ref);
+  await vi.waitUntil(() => readMission(ref).status === "BLOCKED");
+  expect(readMission(ref).lastError).toBe(
+    "The milestone 'Plan' is still open, and nobody works on it.",
+  );
 });
 
 test("a mission names the chat where a consent waits, and is not done when that is declined", async () => {
