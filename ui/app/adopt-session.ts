@@ -29,7 +29,7 @@ export function adoptSession(session: WindowBootstrap, store: WindowStateStore):
 /** The chat page does this too, but only after the sidebar has rendered the wrong panel. */
 function selectRoutedApp(store: WindowStateStore): void {
   const { pathname, search } = appRouter.latestLocation;
-  if (pathname === "/chat" && search.id !== undefined && typeof search.appId === "number")
+  if (pathname === "/chat" && typeof search.appId === "number")
     store.set(selectedAppIdAtom, search.appId);
 }
 

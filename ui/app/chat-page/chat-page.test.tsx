@@ -112,6 +112,24 @@ test("a chat project stays on the page without a chat, and shows its side area",
   expect([address(), chat.store.get(isPreviewOpenAtom)]).toEqual(["/chat", true]);
 });
 
+test.each([
+  ["the project that the address names", true, "/chat?appId=103"],
+  ["home when that was deleted", false, "/"],
+])("the way back from another app leads to %s", async (_, exists, target) => {
+  const chat = new TestChat();
+  const { store, host, appId } = chat;
+  // With chats, so that none of them is opened by itself.
+  const project = host.addApp({ name: "Notes", type: "chat" });
+  const [first] = host.chats;
+  host.chats.push({ ...first!, id: 900, appId: project.id });
+  if (!exists) host.apps = host.apps.filter(({ id }) => id !== project.id);
+  store.set(selectedAppIdAtom, appId);
+  const { address } = await openAt(chat, `/chat?appId=${project.id}`);
+  await expect
+    .poll(() => [address(), store.get(selectedAppIdAtom)])
+    .toEqual([target, exists ? project.id : null]);
+});
+
 test("a chat project offers an undo, and nothing that needs versions", async () => {
   const chat = new TestChat();
   chat.setMessages("Why tides?", "The moon.");

@@ -20,12 +20,12 @@ export function useRoutedChat(chatId: number | null, routedAppId: number | null)
   const selectedAppId = useAtomValue(selectedAppIdAtom);
   const { data: chat, error } = useQuery(chatQuery(chatId));
   const isDeleted = isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound;
-  const appId = chatId === null ? null : (routedAppId ?? chat?.appId ?? null);
+  const appId = routedAppId ?? (chatId === null ? selectedAppId : (chat?.appId ?? null));
 
   const { apps, loading } = useApps();
-  const app = apps.find(({ id }) => id === (chatId === null ? selectedAppId : appId));
-  // The way back may lead to a chat that was deleted with its app.
-  const isAppDeleted = isDeleted && !loading && !app;
+  const app = apps.find(({ id }) => id === appId);
+  // The way back may lead to an app that was deleted, or to a chat that was deleted with its app.
+  const isAppDeleted = (isDeleted || chatId === null) && !loading && !app;
 
   useEffect(() => {
     store.set(selectedChatIdAtom, chatId);
@@ -42,14 +42,13 @@ export function useRoutedChat(chatId: number | null, routedAppId: number | null)
     chat?.appType === "chat" || app?.type === "chat" || app?.isDefaultChatProject === true;
   const isKnown = app !== undefined || chat !== undefined || error !== null;
 
-  useChooseChat(chatId === null && !isChatProject);
+  useChooseChat(isAppDeleted ? null : appId, chatId === null && !loading && !isChatProject);
   useOpenSideAreaOnce(isChatProject);
   return { isChatProject: isKnown ? isChatProject : undefined, isDeleted };
 }
 
-/** Opens the newest chat of the selected app, or leaves the page when there is none. */
-function useChooseChat(isNeeded: boolean): void {
-  const appId = useAtomValue(selectedAppIdAtom);
+/** Opens the newest chat of an app, or leaves the page when there is none. */
+function useChooseChat(appId: number | null, isNeeded: boolean): void {
   const { chats, loading } = useChats(appId);
   const navigate = useNavigate();
   const { selectChat } = useSelectChat();
