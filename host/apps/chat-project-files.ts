@@ -60,7 +60,9 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
   const found: ChatProjectEntry[] = [];
   const collect = async (parent: string, depth: number): Promise<void> => {
     if (depth > maxDepth) return;
-    for (const entry of await readSorted(parent)) {
+    // A project whose own folder can't be read is not an empty one.
+    const entries = await (depth === 0 ? readSorted(parent) : readSorted(parent).catch(() => []));
+    for (const entry of entries) {
       if (found.length >= maxEntries) return;
       const { name } = entry;
       const fullPath = join(parent, name);
@@ -79,7 +81,7 @@ export async function listChatProjectEntries(folder: string): Promise<ChatProjec
 }
 
 async function readSorted(folder: string): Promise<Dirent[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const entries = await readdir(folder, { withFileTypes: true });
   return entries.toSorted(
     (a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || byName(a.name, b.name),
   );

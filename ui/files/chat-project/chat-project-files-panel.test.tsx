@@ -16,6 +16,13 @@ const entries: ChatProjectEntry[] = [
 const row = (path: string) => page.getByRole("tree").getByTitle(path, { exact: true });
 const nothingSelected = page.getByText(/^Select a file to preview it/);
 
+const renderPanel = () =>
+  renderWithToasts(() => (
+    <div style={{ width: 900, height: 400 }}>
+      <ChatProjectFilesPanel projectId={3} />
+    </div>
+  ));
+
 test.each([
   ["maps/bay.png", true],
   ["maps.png", false],
@@ -23,11 +30,7 @@ test.each([
   const host = new TestHost();
   host.answer(chatProjectContracts.listFiles, () => entries);
   host.answer(fileManagerContracts.deletePaths, () => ({ results: [{ path: "maps", ok: true }] }));
-  await renderWithToasts(() => (
-    <div style={{ width: 900, height: 400 }}>
-      <ChatProjectFilesPanel projectId={3} />
-    </div>
-  ));
+  await renderPanel();
   await row("maps").click();
   await row(path).click();
   await expect.element(nothingSelected).not.toBeInTheDocument();
@@ -37,4 +40,19 @@ test.each([
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   expect(nothingSelected.query() !== null).toBe(closes);
+});
+
+test("a project whose folder can't be read does not pass for an empty one", async () => {
+  const host = new TestHost();
+  let isDriveThere = false;
+  host.answer(chatProjectContracts.listFiles, () => {
+    if (!isDriveThere) throw new Error("The drive is not there");
+    return entries;
+  });
+  await renderPanel();
+  await expect.element(page.getByText(/The drive is not there/)).toBeVisible();
+  expect(page.getByText("No files yet.").query()).toBeNull();
+  isDriveThere = true;
+  await page.getByRole("button", { name: "Retry" }).click();
+  await expect.element(row("maps.png")).toBeVisible();
 });

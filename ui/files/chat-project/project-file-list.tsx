@@ -8,6 +8,7 @@ import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
@@ -43,6 +44,7 @@ export function ProjectFileList({
     data = noFiles,
     isLoading,
     isFetching,
+    error,
     refetch,
   } = useQuery({
     queryKey: queryKeys.appFiles.chatProjectFiles({ appId: projectId }),
@@ -77,6 +79,15 @@ export function ProjectFileList({
     if (isLoading)
       return <p className="px-3 py-1 text-small text-2">{t("files.chatProject.loading")}</p>;
     if (files.length + data.folders.length === 0) {
+      if (error)
+        return (
+          <LoadFailure
+            title={t("files.chatProject.errorLoadingFiles")}
+            error={error}
+            onRetry={refetch}
+            className="m-2"
+          />
+        );
       const create = (
         <Button size="sm" onClick={() => actions.newFile("")}>
           {t("files.chatProject.createFirstDocument")}

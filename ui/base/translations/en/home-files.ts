@@ -62,6 +62,7 @@ export const files = {
     md: "md",
     loading: "Loading…",
     createFirstDocument: "Create First Document",
+    errorLoadingFiles: "Error loading files",
     noFilesYet: "No files yet.",
     noFilesMatch: 'No files match "{{filter}}"',
     filterFiles: "Filter files…",

@@ -62,6 +62,7 @@ export const files: Translation<typeof english> = {
     md: "md",
     loading: "Cargando…",
     createFirstDocument: "Crear el primer documento",
+    errorLoadingFiles: "Error al cargar los archivos",
     noFilesYet: "Aún no hay archivos.",
     noFilesMatch: 'Ningún archivo coincide con "{{filter}}"',
     filterFiles: "Filtrar archivos…",

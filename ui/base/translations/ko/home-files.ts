@@ -61,6 +61,7 @@ export const files: Translation<typeof english> = {
     md: "md",
     loading: "불러오는 중…",
     createFirstDocument: "첫 문서 만들기",
+    errorLoadingFiles: "파일을 불러오지 못했습니다",
     noFilesYet: "아직 파일이 없습니다.",
     noFilesMatch: '"{{filter}}"와(과) 일치하는 파일이 없습니다',
     filterFiles: "파일 필터…",

@@ -61,6 +61,7 @@ export const files: Translation<typeof english> = {
     md: "md",
     loading: "Carregando…",
     createFirstDocument: "Criar o primeiro documento",
+    errorLoadingFiles: "Erro ao carregar os arquivos",
     noFilesYet: "Nenhum arquivo ainda.",
     noFilesMatch: 'Nenhum arquivo corresponde a "{{filter}}"',
     filterFiles: "Filtrar arquivos…",

@@ -59,6 +59,7 @@ export const files: Translation<typeof english> = {
     md: "md",
     loading: "正在加载…",
     createFirstDocument: "创建第一个文档",
+    errorLoadingFiles: "加载文件时出错",
     noFilesYet: "还没有文件。",
     noFilesMatch: "没有与“{{filter}}”匹配的文件",
     filterFiles: "筛选文件…",
