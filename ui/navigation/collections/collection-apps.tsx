@@ -86,7 +86,10 @@ export function CollectionApps({
             <NavRow
               key={id}
               data-testid={`collection-picker-app-${id}`}
-              trailing={otherCollections.has(id) && `in "${otherCollections.get(id)}"`}
+              trailing={
+                otherCollections.has(id) &&
+                t("navigation.collections.in", { collection: otherCollections.get(id) ?? "" })
+              }
               onClick={() => onAppIdsChange([...appIds, id])}
               className="shrink-0"
             >

@@ -5,8 +5,8 @@ const a = (count: number) => "a".repeat(count);
 
 test.for<[typed: string, ids: number[]]>([
   [" ", [1, 2, 3, 4, 5]],
-  ["TIDE ", [2, 1, 5]],
-  ["far", []],
+  ["TIDE ", [2, 1, 5, 3]],
+  ["far", [3]],
   ["(", [4]],
 ])('"%s" finds %j', ([typed, ids]) => {
   const entries = [

@@ -37,12 +37,12 @@ export function findMatches(entries: readonly SearchEntry[], typed: string): Mat
     .toSorted((a, b) => b.score - a.score);
 }
 
-/** The earlier the match, the better; one in the content counts however long the title is. */
+/** The earlier the match, the better; one far behind in a long title still counts. */
 function rateMatch(title: string, content: string, wanted: string): number {
   const position = `${title} ${content}`.toLowerCase().indexOf(wanted);
   if (position === -1) return 0;
   const isInContent = content.toLowerCase().includes(wanted);
-  return Math.max(100 - position, isInContent ? contentScore : 0);
+  return Math.max(100 - position, isInContent ? contentScore : 1);
 }
 
 /** Cuts a content around the first place of a text, in capitals or not. */
