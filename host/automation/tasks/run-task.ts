@@ -8,8 +8,9 @@ import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { dispatchScheduledTaskTurn } from "#host/chat/turns/dispatch.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
+import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
-import { chats, db, mcpServers, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
+import { db, mcpServers, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
 import { createRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt } from "./prompt.ts";
 import { findTask, loadTask, noteTaskChat, updateTask, updateTaskIfExists } from "./records.ts";
@@ -160,14 +161,17 @@ export function findUnansweredChat({ lastChatId, lastStatus }: TaskRow): number 
 
 async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Promise<number> {
   const { botType, title, modelSelection } = task;
+  const lastTry = findUnansweredChat(task);
+  // The user may have given the task another project or model since, so that it works at last.
   const chatId =
-    findUnansweredChat(task) ??
-    (await createRunChat({
-      appId,
-      title: `[${botType.toUpperCase()}] ${title}`,
-      initialChatMode: "local-agent",
-    }));
-  if (modelSelection) db.update(chats).set({ modelSelection }).where(eq(chats.id, chatId)).run();
+    lastTry !== undefined && loadChat(lastTry).appId === appId
+      ? lastTry
+      : await createRunChat({
+          appId,
+          title: `[${botType.toUpperCase()}] ${title}`,
+          initialChatMode: "local-agent",
+        });
+  updateChatRow(chatId, { modelSelection });
   signal?.throwIfAborted();
   const prompt = composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? []));
   await submitPrompt(task, { chatId, appId, prompt });

@@ -4,6 +4,7 @@ import { chatContracts } from "#bridge/contracts/chat.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
+import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, mcpServers } from "#host/core/database/index.ts";
@@ -100,6 +101,27 @@ test("a scheduled run whose turn fails after its start reads as failed, and wait
   expect(loadTask(id)).toMatchObject({ lastStatus: "completed", lastChatId });
   await createTaskScheduler().run();
   expect(model.requests).toHaveLength(2);
+});
+
+test("after a failure, a run takes the project and the default model of now", async () => {
+  const [before, now] = [host.addApp().id, host.addApp().id];
+  const { id } = createTask({ title: "Report", prompt: "Report", projectId: before });
+  const fail = async () => {
+    model.fail(401, "Bad key");
+    const { chatId } = await runTask(id);
+    await expect.poll(() => loadTask(id).lastStatus).toBe("failed");
+    return chatId;
+  };
+  const first = await fail();
+  const modelSelection = { provider: "gone", name: "old", effortLevel: "high" } as const;
+  updateChatRow(first, { modelSelection });
+  expect(await fail()).toBe(first);
+  expect(loadTask(id).lastResultSummary).toContain("Bad key");
+
+  updateTask(id, { projectId: now });
+  model.reply("All is well");
+  const { chatId } = await runTask(id, { waitForCompletion: true });
+  expect(loadChat(chatId).appId).toBe(now);
 });
 
 test("a scheduled run waits until the one before has ended", async () => {
