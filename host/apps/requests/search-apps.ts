@@ -1,7 +1,7 @@
-import { desc, eq, inArray, max, sql, type SQL, type SQLWrapper } from "drizzle-orm";
+import { desc, eq, inArray, max } from "drizzle-orm";
 import { type AppSearchHit, appContracts } from "#bridge/contracts/app.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { apps, chats, db, messages } from "#host/core/database/index.ts";
+import { apps, chats, contains, db, messages } from "#host/core/database/index.ts";
 
 const appColumns = { id: apps.id, name: apps.name, createdAt: apps.createdAt };
 
@@ -58,10 +58,4 @@ function searchMessages(text: string): AppSearchHit[] {
     .where(inArray(messages.id, newest))
     .orderBy(desc(apps.createdAt))
     .all();
-}
-
-/** The text as it stands, in upper or lower case. */
-function contains(column: SQLWrapper, text: string): SQL {
-  const pattern = `%${text.replace(/[\\%_]/g, "\\$&")}%`;
-  return sql`${column} LIKE ${pattern} ESCAPE '\\'`;
 }

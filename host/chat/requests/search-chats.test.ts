@@ -32,6 +32,7 @@ test("finds titles and messages of one app, one hit a chat, newest first", async
     ["The cart", "make the CART blue"],
   ]);
   expect(await search("nothing like it")).toEqual([]);
+  expect(await search("the_cart")).toEqual([]);
 });
 
 test("gives the ten newest titles and the ten newest messages", async () => {

@@ -1,7 +1,7 @@
-import { and, asc, desc, eq, like, sql } from "drizzle-orm";
+import { and, asc, desc, eq, sql } from "drizzle-orm";
 import { type ChatSearchHit, chatContracts } from "#bridge/contracts/chat.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { chats, db, messages } from "#host/core/database/index.ts";
+import { chats, contains, db, messages } from "#host/core/database/index.ts";
 
 const maxHitsOfAKind = 10;
 
@@ -20,18 +20,17 @@ export function registerSearchChats(): void {
 
 /** Finds the newest chats of an app by their titles and by what was said in them. */
 export function searchChats(appId: number, query: string): ChatSearchHit[] {
-  const pattern = `%${query}%`;
-  const hits = [...searchTitles(appId, pattern), ...searchMessages(appId, pattern)];
+  const hits = [...searchTitles(appId, query), ...searchMessages(appId, query)];
   // One entry a chat: what a message says replaces the bare title.
   const byChat = new Map(hits.map((hit) => [hit.id, hit]));
   return [...byChat.values()].toSorted((a, b) => Number(b.createdAt) - Number(a.createdAt));
 }
 
-function searchTitles(appId: number, pattern: string): ChatSearchHit[] {
+function searchTitles(appId: number, query: string): ChatSearchHit[] {
   return db
     .select(hitColumns)
     .from(chats)
-    .where(and(eq(chats.appId, appId), like(chats.title, pattern)))
+    .where(and(eq(chats.appId, appId), contains(chats.title, query)))
     .orderBy(desc(chats.createdAt), desc(chats.id))
     .limit(maxHitsOfAKind)
     .all()
@@ -39,7 +38,7 @@ function searchTitles(appId: number, pattern: string): ChatSearchHit[] {
 }
 
 /** Chat by chat: one query over all would read and sort every match before it gives the newest. */
-function searchMessages(appId: number, pattern: string): ChatSearchHit[] {
+function searchMessages(appId: number, query: string): ChatSearchHit[] {
   const ofApp = db
     .select(hitColumns)
     .from(chats)
@@ -49,7 +48,7 @@ function searchMessages(appId: number, pattern: string): ChatSearchHit[] {
   const inChat = db
     .select({ matchedMessageContent: messages.content })
     .from(messages)
-    .where(and(eq(messages.chatId, sql.placeholder("chatId")), like(messages.content, pattern)))
+    .where(and(eq(messages.chatId, sql.placeholder("chatId")), contains(messages.content, query)))
     .orderBy(asc(messages.id))
     .limit(sql.placeholder("limit"))
     .prepare();
