@@ -22,7 +22,9 @@ export function adoptSession(session: WindowBootstrap, store: WindowStateStore):
   }
   if (initialEntity?.kind === "chat") store.set(openChatTabAtom, initialEntity.id);
   const target = initialNavigationTarget(session);
-  if (target) void appRouter.navigate({ ...target, replace: true });
+  // A page that was loaded again has its own address, which says more.
+  if (target && appRouter.latestLocation.pathname === "/")
+    void appRouter.navigate({ ...target, replace: true });
   selectRoutedApp(store);
 }
 
