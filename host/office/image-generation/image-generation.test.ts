@@ -103,7 +103,7 @@ test("an image is saved outside the app's commits, and only its window is told",
   const [fileName = ""] = readdirSync(mediaOf(app));
   expect(fileName).toMatch(/^generated_a_red_fox_at_dawn_\d+\.png$/);
   expect(readFileSync(join(mediaOf(app), fileName), "utf8")).toBe("a picture");
-  expect(app.git("status", "--porcelain")).toBe("?? .gitignore");
+  expect(app.git("status", "--porcelain")).toBe("");
   const request = server.requests.find(({ path }) => path.endsWith("/images/generations"));
   expect(request?.headers).toMatchObject({
     authorization: "Bearer gateway-key",
