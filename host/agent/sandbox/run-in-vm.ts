@@ -1,6 +1,6 @@
 import { hash } from "node:crypto";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
-import { saveMediaFile } from "#host/apps/files/save-media-file.ts";
+import { saveMediaFile, scriptOutputPrefix } from "#host/apps/files/save-media-file.ts";
 import { truncateToUtf8Bytes } from "#bridge/shared/utf8.ts";
 import { VmBudgetClock } from "./budget-clock.ts";
 import { createSandboxHostCalls, type HostCalls } from "./host-calls.ts";
@@ -91,7 +91,7 @@ function wrapHostCallsWithBudget(
 }
 
 async function persistSandboxOutput(appPath: string, output: string): Promise<string> {
-  const name = `script-output-${hash("sha256", output).slice(0, 16)}.txt`;
+  const name = `${scriptOutputPrefix}${hash("sha256", output).slice(0, 16)}.txt`;
   const { fullPath } = await saveMediaFile(
     appPath,
     name,

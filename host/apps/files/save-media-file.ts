@@ -46,6 +46,9 @@ export async function saveMediaFile(
   return writeProjectFile(appFolder, `${mediaFolder}/${name}`, content);
 }
 
+/** So begins the name of a script's whole output, which nothing shows: it goes after a month. */
+export const scriptOutputPrefix = "script-output-";
+
 let lastStamp = 0;
 
 /** The time for the name of a generated file; two that finish in one millisecond get two. */

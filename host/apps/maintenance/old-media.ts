@@ -2,15 +2,18 @@ import { readdir, stat } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { manifestName, pruneMediaManifest } from "../files/media-manifest.ts";
-import { listMediaFolders } from "../files/save-media-file.ts";
+import { pruneMediaManifest } from "../files/media-manifest.ts";
+import { listMediaFolders, scriptOutputPrefix } from "../files/save-media-file.ts";
 import { listProjectFolders } from "../names.ts";
 
 const logger = createLogger("media_cleanup");
 
 const maxAgeMs = 30 * 24 * 60 * 60 * 1000;
 
-/** Deletes media that no chat has needed for a month, in every app. Never fails. */
+/**
+ * Deletes the outputs of scripts after a month, in every app. What else the media folders hold is the
+ * user's: chats, the library and undone turns show it however old it is. Never fails.
+ */
 export async function cleanupOldMedia(): Promise<void> {
   try {
     const before = Date.now() - maxAgeMs;
@@ -35,7 +38,9 @@ export async function cleanupOldMedia(): Promise<void> {
 
 async function deleteOldFiles(appFolder: string, media: string, before: number): Promise<number> {
   const entries = await readdir(media, { withFileTypes: true });
-  const files = entries.filter((entry) => entry.isFile() && entry.name !== manifestName);
+  const files = entries.filter(
+    (entry) => entry.isFile() && entry.name.startsWith(scriptOutputPrefix),
+  );
   const deleted = await Promise.all(
     files.map(async ({ name }) => {
       const path = join(media, name);

@@ -51,41 +51,44 @@ function write(path: string, { daysOld = 0, text = "x" } = {}): string {
   return file;
 }
 
-test("media older than a month go, in both media folders", async () => {
+test("outputs of scripts go after a month, and what chats and the library show stays", async () => {
   const old = [
-    write("shop/.morvint/media/old.png", { daysOld: 31 }),
-    write("shop/.velkrinStudio/media/old.png", { daysOld: 31 }),
+    write("shop/.morvint/media/script-output-1.txt", { daysOld: 31 }),
+    write("shop/.velkrinStudio/media/script-output-1.txt", { daysOld: 31 }),
   ];
   const kept = [
-    write("shop/.morvint/media/new.png", { daysOld: 29 }),
-    write("shop/.morvint/media/attachments-manifest.json", {
-      daysOld: 31,
-      text: JSON.stringify(attachments("old.png", "new.png")),
-    }),
-    write("shop/.morvint/media/folder/old.png", { daysOld: 31 }),
-    write("shop/public/old.png", { daysOld: 31 }),
+    write("shop/.morvint/media/script-output-2.txt", { daysOld: 29 }),
+    write("shop/.morvint/media/photo.png", { daysOld: 400 }),
+    write("shop/.morvint/media/invoice.pdf", { daysOld: 400 }),
+    write("shop/public/script-output-1.txt", { daysOld: 31 }),
   ];
+  const manifest = write("shop/.morvint/media/attachments-manifest.json", {
+    daysOld: 31,
+    text: JSON.stringify(attachments("gone.png", "photo.png", "invoice.pdf")),
+  });
   await cleanupOldMedia();
   expect(old.filter((file) => existsSync(file))).toEqual([]);
   expect(kept.filter((file) => !existsSync(file))).toEqual([]);
-  expect(JSON.parse(readFileSync(kept[1]!, "utf8"))).toEqual(attachments("new.png"));
+  expect(JSON.parse(readFileSync(manifest, "utf8"))).toEqual(
+    attachments("photo.png", "invoice.pdf"),
+  );
 });
 
 test("no link leads the cleanup out of an app", async () => {
-  const outside = write("photos/old.png", { daysOld: 31 });
+  const outside = write("photos/script-output-1.txt", { daysOld: 31 });
   const text = JSON.stringify(attachments("gone.png"));
   const manifest = write("photos/attachments-manifest.json", { text });
   write("shop/.morvint/media/new.png");
-  symlinkSync(outside, join(root, "shop/.morvint/media/link.png"));
+  symlinkSync(outside, join(root, "shop/.morvint/media/script-output-2.txt"));
   mkdirSync(join(root, "blog/.morvint"));
   symlinkSync(join(root, "photos"), join(root, "blog/.morvint/media"));
   mkdirSync(join(root, "photos/media"));
-  const linkedParent = write("photos/media/old.png", { daysOld: 31 });
+  const linkedParent = write("photos/media/script-output-1.txt", { daysOld: 31 });
   symlinkSync(join(root, "photos"), join(root, "blog/.velkrinStudio"));
 
   await cleanupOldMedia();
   expect(existsSync(outside) && existsSync(linkedParent)).toBe(true);
-  expect(existsSync(join(root, "shop/.morvint/media/link.png"))).toBe(true);
+  expect(existsSync(join(root, "shop/.morvint/media/script-output-2.txt"))).toBe(true);
   expect(readFileSync(manifest, "utf8")).toBe(text);
 });
 
