@@ -11,7 +11,7 @@ serveForTests(new NpmRegistry({ left: ["1.0.0", "1.2.0", "2.0.0"], right: ["3.0.
 const host = startTestHost();
 beforeAll(() => writeSettings({ blockUnsafeNpmPackages: false }));
 
-function addAppWithAnswer(packages: string) {
+function addAppWithAnswer(...packages: string[]) {
   const app = host.addApp({
     "package.json": JSON.stringify({
       packageManager: "npm@10.0.0",
@@ -21,7 +21,8 @@ function addAppWithAnswer(packages: string) {
     ".gitignore": "node_modules",
     ".npmrc": "audit=false\nupdate-notifier=false",
   });
-  return { app, answer: addAnswer(host.addChat(app.id), tag("add-dependency", { packages })) };
+  const tags = packages.map((list) => tag("add-dependency", { packages: list }));
+  return { app, answer: addAnswer(host.addChat(app.id), tags.join("\n")) };
 }
 
 test("commits what npm installed before a step failed, and says which failed", async () => {
@@ -36,6 +37,15 @@ test("commits what npm installed before a step failed, and says which failed", a
   expect(app.git("show", "HEAD:package.json")).toContain('"right":"^3.0.0"');
   expect(storedMessage(answer)?.content).toMatch(
     /message="Partially installed or updated dependencies: right\. [^"]+">Installed or updated right before .*404/s,
+  );
+});
+
+test("installs the packages of all tags at once, and shows the output in each", async () => {
+  const { app, answer } = addAppWithAnswer("right", "left right");
+  await host.window.request(proposalContracts.approveProposal, answer);
+  expect(app.git("log", "-1", "--format=%s")).toContain("updated right, left package(s)");
+  expect(storedMessage(answer)?.content).toMatch(
+    /^<[\w-]+ packages="right">[^<]*added [^<]*<\/[\w-]+>\n<[\w-]+ packages="left right">[^<]*added /,
   );
 });
 

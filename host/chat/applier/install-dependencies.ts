@@ -22,17 +22,15 @@ interface TagInstall {
 const dependencyTag =
   /<velkrin-studio-add-dependency\s([^>]*)>[^<]*<\/velkrin-studio-add-dependency>/g;
 
-function listsExactly(attributeText: string, packages: string[]): boolean {
-  return readPackages(parseTagAttributes(attributeText)).join(" ") === packages.join(" ");
-}
+const packagesOf = (attributeText: string) => readPackages(parseTagAttributes(attributeText));
 
 export function hasDependencyTag(content: string, packages: string[]): boolean {
-  return [...content.matchAll(dependencyTag)].some(([, attributes = ""]) =>
-    listsExactly(attributes, packages),
+  return [...content.matchAll(dependencyTag)].some(
+    ([, attributes = ""]) => packagesOf(attributes).join(" ") === packages.join(" "),
   );
 }
 
-/** Installs the packages, and stores the output in the message's tags that list exactly them. */
+/** Installs the packages, and stores the output in each of the message's tags that it has done. */
 export async function applyAddDependencyTag({
   packages,
   message,
@@ -41,14 +39,12 @@ export async function applyAddDependencyTag({
   const result = await workInFolder(appId, installOperation, (appPath) =>
     executeAddDependency({ packages, appPath }),
   );
-  const rewritten = formatResponseTag(
-    "add-dependency",
-    { packages: packages.join(" ") },
-    result.installResults,
-  );
-  const content = message.content.replaceAll(dependencyTag, (tag, attributes: string) =>
-    listsExactly(attributes, packages) ? rewritten : tag,
-  );
+  const content = message.content.replaceAll(dependencyTag, (tag, attributes: string) => {
+    const own = packagesOf(attributes);
+    return own.every((name) => packages.includes(name))
+      ? formatResponseTag("add-dependency", { packages: own.join(" ") }, result.installResults)
+      : tag;
+  });
   db.update(messages).set({ content }).where(eq(messages.id, message.id)).run();
   return result;
 }
