@@ -16,7 +16,7 @@ export function listAppUpgradeDefinitions(toolchain: AppToolchain): AppUpgradeDe
     {
       id: "component-tagger",
       title: "Enable select component to edit",
-      description: "Installs the VelkrinStudio component tagger Vite plugin and its dependencies.",
+      description: "Installs the Morvint Studio component tagger Vite plugin and its dependencies.",
       documentationPath: "/docs/upgrades/select-component",
       isNeeded: needsComponentTaggerUpgrade,
       apply: async ({ appPath }) => installComponentTagger(appPath, toolchain),

@@ -81,9 +81,9 @@ function showResult(response: ServerResponse, kind: keyof typeof results, messag
   const { status, heading, color } = results[kind];
   response.writeHead(status, { "Content-Type": "text/html; charset=utf-8", Connection: "close" });
   response.end(`<!doctype html>
-<title>Google Drive — VelkrinStudio</title>
+<title>Google Drive — Morvint Studio</title>
 <body style="font-family: system-ui, sans-serif; margin: 20vh auto; max-width: 28rem">
 <h1 style="color: ${color}">${heading}</h1>
 <p>${escapeHtml(message)}</p>
-<p>You can close this tab and return to VelkrinStudio.</p>`);
+<p>You can close this tab and return to Morvint Studio.</p>`);
 }

@@ -64,7 +64,7 @@ export async function requestSupabaseWithToken<T>(
 export function toSupabaseAuthorizationError(error: unknown, action: string): unknown {
   if (!(error instanceof SupabaseManagementApiError) || error.status !== 403) return error;
   return authError(
-    `Supabase would not authorize VelkrinStudio to ${action}. Reconnect your Supabase account in Settings, or check that this organization still has access to the project. Original error: ${error.message}`,
+    `Supabase would not authorize Morvint Studio to ${action}. Reconnect your Supabase account in Settings, or check that this organization still has access to the project. Original error: ${error.message}`,
   );
 }
 

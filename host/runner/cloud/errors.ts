@@ -30,10 +30,10 @@ export function describeCloudSandboxError(error: unknown): string {
 
 function describeStatus(status: number): string | null {
   if (status === 401 || status === 403)
-    return "VelkrinStudio couldn’t authorize the cloud sandbox request. Please try again.";
+    return "Morvint Studio couldn’t authorize the cloud sandbox request. Please try again.";
   if (status === 429)
-    return "VelkrinStudio is rate limiting cloud sandbox requests right now. Please try again.";
+    return "Morvint Studio is rate limiting cloud sandbox requests right now. Please try again.";
   if (status >= 500)
-    return "VelkrinStudio’s cloud sandbox service is temporarily unavailable. Please try again.";
+    return "Morvint Studio’s cloud sandbox service is temporarily unavailable. Please try again.";
   return null;
 }

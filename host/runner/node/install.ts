@@ -36,7 +36,7 @@ export async function installManagedNode(
     return installManagedNode(onProgress, archive);
   }
   if (!archive) {
-    const message = "VelkrinStudio-managed Node.js is currently available on Windows and macOS.";
+    const message = "A managed Node.js is currently available on Windows and macOS.";
     throw new ManagedNodeInstallError(message, "unsupported");
   }
   running ??= beginInstall(archive);

@@ -65,9 +65,9 @@ export function ensureManagedPnpmInBackground(existingVersion: string | undefine
   const lack = existingVersion
     ? `Existing pnpm ${existingVersion} is older than ${minimumPnpmVersion}`
     : "pnpm not found";
-  log.info(`${lack}; installing VelkrinStudio-managed pnpm in the background.`);
+  log.info(`${lack}; installing the managed pnpm in the background.`);
   installManagedPnpmOnce().then(
-    (version) => log.info(`Installed VelkrinStudio-managed pnpm ${version}.`),
+    (version) => log.info(`Installed the managed pnpm ${version}.`),
     (error: unknown) => {
       hasInstallFailed = true;
       log.warn("Failed to implicitly install managed pnpm:", error);
@@ -76,10 +76,10 @@ export function ensureManagedPnpmInBackground(existingVersion: string | undefine
 }
 
 function reasonToSkipInstall(): string | null {
-  const skipping = "Skipping implicit VelkrinStudio-managed pnpm install";
+  const skipping = "Skipping implicit managed pnpm install";
   if (testVariable("VELKRIN_STUDIO_SKIP_MANAGED_PNPM_INSTALL") === "true")
     return `${skipping} (VELKRIN_STUDIO_SKIP_MANAGED_PNPM_INSTALL).`;
-  if (runningInstall) return "VelkrinStudio-managed pnpm install is already in progress.";
+  if (runningInstall) return "An install of the managed pnpm is already in progress.";
   return hasInstallFailed ? `${skipping} because it already failed this session.` : null;
 }
 

@@ -40,7 +40,7 @@ export async function migrateAppToPnpmMajor({ appPath }: { appPath: string }): P
   try {
     await runCommandWithBuildSelfHeal({
       ...inProject({ command: "pnpm", args: [...pnpmSafeFlags, "install"], cwd: appPath }),
-      successMessage: "Reinstalled dependencies with the VelkrinStudio-managed pnpm",
+      successMessage: "Reinstalled dependencies with the managed pnpm",
       errorPrefix: "Failed to reinstall dependencies with pnpm",
     });
   } catch (error) {
@@ -72,7 +72,7 @@ async function requireCompatiblePnpm(): Promise<string> {
     ? `The available pnpm (${version}) is older than pnpm ${oldestCompatibleMajor}`
     : "pnpm is not available";
   throw externalError(
-    `${reason}, so the project cannot be migrated. Restart VelkrinStudio and try again.`,
+    `${reason}, so the project cannot be migrated. Restart Morvint Studio and try again.`,
   );
 }
 

@@ -140,7 +140,7 @@ async function findRemedy(
   if (!(await selfHealIgnoredBuilds({ appPath, error: output }))) return null;
   if (mode === "host") await removeNodeModules(appPath);
   const message =
-    "pnpm blocked dependency build scripts. VelkrinStudio recorded the decision in pnpm-workspace.yaml and is reinstalling...";
+    "pnpm blocked dependency build scripts. Morvint Studio recorded the decision in pnpm-workspace.yaml and is reinstalling...";
   return { decidesBuilds: true, message };
 }
 

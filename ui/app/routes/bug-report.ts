@@ -11,7 +11,7 @@ export function errorReportUrl(
   error: ReportedError,
   info: SystemDebugInfo,
 ): string {
-  const title = encodeURIComponent("[bug] Error in VelkrinStudio application");
+  const title = encodeURIComponent("[bug] Error in Morvint Studio application");
   const body = encodeURIComponent(errorReportBody(error, info));
   return `${newIssueUrl}?title=${title}&labels=bug,filed-from-app,client-error&body=${body}`;
 }
@@ -31,7 +31,7 @@ function errorReportBody(error: ReportedError, info: SystemDebugInfo): string {
     ].join("\n"),
     [
       "## System Information",
-      `- VelkrinStudio Version: ${info.velkrinStudioVersion}`,
+      `- Morvint Studio Version: ${info.velkrinStudioVersion}`,
       `- Platform: ${info.platform}`,
       `- Architecture: ${info.architecture}`,
       `- Node Version: ${orNone(info.nodeVersion)}`,

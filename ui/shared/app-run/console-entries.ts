@@ -40,7 +40,7 @@ function createConsoleOmissionEntry(appId: number, timestamp: number): ConsoleEn
     level: "warn",
     type: "server",
     message: String(phrase("home:shared.appRun.olderPreviewLogsOmitted")),
-    sourceName: "VelkrinStudio",
+    sourceName: "Morvint Studio",
     timestamp,
     __velkrinStudioConsoleOmissionMarker: true,
   };

@@ -30,7 +30,7 @@ export async function bindMcpOAuthCallbackListener(
         response,
         "error",
         "Authorization could not be verified",
-        "The browser's response didn't match the request VelkrinStudio started. You can close this window.",
+        "The browser's response didn't match the request Morvint Studio started. You can close this window.",
       );
       return;
     }
@@ -43,7 +43,7 @@ export async function bindMcpOAuthCallbackListener(
         response,
         "success",
         "Authorization successful",
-        "You can close this tab and return to VelkrinStudio.",
+        "You can close this tab and return to Morvint Studio.",
       );
     else show(response, "error", "Authorization failed", callbackError(params));
   });

@@ -6,13 +6,13 @@ const kinds = {
   success: {
     sign: "✓",
     color: "#2e8555",
-    ending: `<a href="${returnLink}">Open VelkrinStudio</a>
+    ending: `<a href="${returnLink}">Open Morvint Studio</a>
 <script>setTimeout(() => location.assign("${returnLink}"), 500)</script>`,
   },
   error: {
     sign: "!",
     color: "#c93c37",
-    ending: "<p>You can close this window and return to VelkrinStudio.</p>",
+    ending: "<p>You can close this window and return to Morvint Studio.</p>",
   },
 };
 
@@ -26,7 +26,7 @@ export function renderOAuthResultPage(
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
-<title>${escapeHtml(title)} — VelkrinStudio</title>
+<title>${escapeHtml(title)} — Morvint Studio</title>
 <style>
   body { font: 15px/1.5 system-ui, sans-serif; text-align: center; margin: 25vh auto; max-width: 28rem }
   :root { color-scheme: light dark }
