@@ -4,6 +4,7 @@ import { plannerTaskPrioritySchema, plannerTaskStatusSchema } from "#bridge/cont
 import { defineTool, ToolFailure } from "#host/agent/tool-set/tool.ts";
 import type { PlannerTaskRow } from "#host/core/database/index.ts";
 import { createCard, findCard, listCards, nextCardPosition, updateCard } from "../planner/cards.ts";
+import { noteChange } from "../turn-changes.ts";
 
 const maxListedCards = 200;
 const maxTitleLength = 180;
@@ -59,7 +60,8 @@ const createPlannerTaskTool = defineTool({
     ),
   }),
   failure: () => "Error creating planner task",
-  run({ title, description, status, priority, dueAt = "" }, { appId }) {
+  run({ title, description, status, priority, dueAt = "" }, call) {
+    const { appId } = call;
     if (!title || title.length > maxTitleLength) return titleRefusal;
     if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);
     const card = createCard({
@@ -70,6 +72,7 @@ const createPlannerTaskTool = defineTool({
       priority: priorityOf(priority),
       dueAt: dateOf(dueAt),
     });
+    noteChange(call, "card", null, card);
     return confirm("Created", card);
   },
 });
@@ -91,7 +94,8 @@ const updatePlannerTaskTool = defineTool({
     dueAt: optionalText("New due date as ISO 8601 in local time, or an empty string to clear it."),
   }),
   failure: () => "Error updating planner task",
-  run({ taskId, title, description, priority, dueAt, ...input }, { appId }) {
+  run({ taskId, title, description, priority, dueAt, ...input }, call) {
+    const { appId } = call;
     const card = findCard(taskId);
     if (card?.appId !== appId) throw new ToolFailure(`Planner card #${taskId} not found.`);
     if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);
@@ -103,6 +107,7 @@ const updatePlannerTaskTool = defineTool({
       ...(dueAt !== undefined && { dueAt: dateOf(dueAt) }),
       ...(status !== card.status && { status, position: nextCardPosition(appId, status) }),
     });
+    noteChange(call, "card", card, updated);
     return confirm("Updated", updated);
   },
 });

@@ -8,6 +8,7 @@ import type { TaskRow } from "#host/core/database/index.ts";
 import { createTask, findTask, listNewestTasks } from "../tasks/records.ts";
 import { runTask } from "../tasks/run-task.ts";
 import { isAtWork } from "../tasks/scheduler.ts";
+import { noteChange } from "../turn-changes.ts";
 
 const maxListedBots = 100;
 const maxSnippetLength = 1500;
@@ -35,8 +36,10 @@ const createScheduledTaskTool = defineTool({
     scheduleMinutes: z.number().optional(),
   }),
   failure: () => "Error creating task",
-  run(input, { appId }) {
-    const { id, title, scheduleMinutes } = createTask({ ...input, projectId: appId });
+  run(input, call) {
+    const task = createTask({ ...input, projectId: call.appId });
+    noteChange(call, "task", null, task);
+    const { id, title, scheduleMinutes } = task;
     return `Created task #${id} "${title}". ${describeSchedule(scheduleMinutes)}`;
   },
 });
@@ -96,15 +99,17 @@ const createCoworkerBotTool = defineTool({
       .optional(),
   }),
   failure: () => "Error creating coworker bot",
-  run(input, { appId }) {
-    const { id, title, botType, role, projectId, scheduleMinutes } = createTask({
+  run(input, call) {
+    const bot = createTask({
       title: input.title,
       prompt: input.prompt,
       botType: offeredBotTypes.safeParse(input.bot_type).data,
       role: botRoleSchema.safeParse(input.role).data,
       scheduleMinutes: input.schedule_minutes,
-      projectId: input.isolate_to_current_project ? appId : null,
+      projectId: input.isolate_to_current_project ? call.appId : null,
     });
+    noteChange(call, "task", null, bot);
+    const { id, title, botType, role, projectId, scheduleMinutes } = bot;
     const target = projectId === null ? "default general workspace" : `project #${projectId}`;
     return `Successfully deployed coworker bot #${id} "${title}" [${botType}, role=${role}] assigned to ${target}. ${describeSchedule(scheduleMinutes)}`;
   },

@@ -34,18 +34,20 @@ export function revertVersion({
       const dataOf = keepsData ? null : await momentOfVersion(appId, path, versionId);
       const restore = { app, version: versionId, dataOf, targetBranch, wereRunning };
       const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
+      const notes = [warning];
       const author = findAuthor(appId, targetHead);
       if (author) {
         const filesBefore =
           revertCommit && (await gitParentCommit({ path, commitHash: revertCommit }));
         const undone = { filesBefore, filesAfter: revertCommit, revertCommit };
         removeTurn({ chatId: author.chatId, firstMessageId: author.id + 1, ...undone });
-        await followTurn(appId, "UNDONE", findUndoneTurn(author.chatId)!);
+        notes.push(...(await followTurn(appId, "UNDONE", findUndoneTurn(author.chatId)!)));
       }
 
+      const warnings = notes.filter(Boolean).join("\n");
       const notification = {
-        kind: warning ? "warning" : "success",
-        message: warning || successMessage,
+        kind: warnings ? "warning" : "success",
+        message: warnings || successMessage,
       } as const;
       return { ...appliedResult(app, notification), affectedChatId: author?.chatId ?? null };
     }),

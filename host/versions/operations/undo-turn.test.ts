@@ -15,6 +15,8 @@ import type { ChatMode } from "#bridge/shared/settings-record.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { closeLogFile, openLogFile } from "#host/base/logging.ts";
+import { createCard, listCards, updateCard } from "#host/automation/planner/cards.ts";
+import { listNewestTasks, updateTask } from "#host/automation/tasks/records.ts";
 import type { PlanHandoffTypes } from "#host/chat/plan-handoff/transition.ts";
 import { writeChatPlanFile } from "#host/chat/plans/plan-file.ts";
 import { db, messages as messageRows } from "#host/core/database/index.ts";
@@ -237,6 +239,55 @@ test("an undo brings back the skills that an answer has changed or deleted", asy
   expect(instructionsOf()).toEqual(after);
   await undo();
   expect(instructionsOf()).toEqual(before);
+});
+
+test("an undo takes back planner cards, tasks and coworkers, but not what the user has changed since", async () => {
+  const { app, chat, undo, redo } = await setUp();
+  const order = createCard({ appId: app.id, title: "Order cups", dueAt: new Date(2030, 0, 2) });
+  const list = () => ({
+    cards: listCards(app.id).map(({ title, status, dueAt }) => [
+      title,
+      status,
+      dueAt?.getFullYear(),
+    ]),
+    tasks: listNewestTasks(9).map(({ title, scheduleMinutes }) => [title, scheduleMinutes]),
+  });
+  const before = list();
+  const bot = { title: "Reader", prompt: "Read all mail", schedule_minutes: 60 };
+  const send = async () => {
+    model.reply(
+      {
+        tools: {
+          update_planner_task: { taskId: order.id, title: "Pay", status: "done", dueAt: "" },
+          create_planner_task: { title: "Pay again", dueAt: "2031-01-02" },
+          create_scheduled_task: { title: "Pay daily", prompt: "Pay", scheduleMinutes: 1440 },
+          create_coworker_bot: bot,
+        },
+      },
+      "Done.",
+    );
+    await chat.send("Plan", { requestedChatMode: "local-agent", includePlannerTasks: true });
+  };
+  await send();
+  const after = list();
+  expect(after.cards).toEqual([
+    ["Pay", "done", undefined],
+    ["Pay again", "todo", 2031],
+  ]);
+  expect(after.tasks).toEqual([
+    ["Reader", 60],
+    ["Pay daily", 1440],
+  ]);
+  expect((await undo()).message ?? "").toBe("");
+  expect(list()).toEqual(before);
+  await redo();
+  expect(list()).toEqual(after);
+
+  const [paid] = listCards(app.id);
+  updateCard(paid!.id, { title: "Pay the cups" });
+  updateTask(listNewestTasks(1)[0]!.id, { prompt: "Read my mail" });
+  expect((await undo()).message).toBe('"Reader" stays, because it was changed since.');
+  expect(list()).toEqual({ cards: [["Pay the cups", "todo", 2030]], tasks: [["Reader", 60]] });
 });
 
 test("an undo brings back the documents of a chat project, which has no versions", async () => {

@@ -26,7 +26,6 @@ import {
 import {
   bringBackTurn,
   followTurn,
-  lastingNoteOf,
   recordOf,
   removeTurn,
   requireUndoneTurn,
@@ -92,10 +91,9 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       });
 
       const turn = undone ?? requireUndoneTurn(chatId);
-      await followTurn(appId, undone ? "CARRIED_OUT" : "UNDONE", turn);
-
       const warnings: (string | null | undefined)[] = notes;
-      if (!undone) warnings.push(lastingNoteOf(turn), ...describeStayingData(plan));
+      warnings.push(...(await followTurn(appId, undone ? "CARRIED_OUT" : "UNDONE", turn)));
+      if (!undone) warnings.push(...describeStayingData(plan));
       if (files.some((file) => file.startsWith("supabase/functions/")))
         warnings.push(await redeploySupabaseFunctions(app));
       if (plan.moment && database && head)

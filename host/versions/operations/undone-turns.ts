@@ -6,6 +6,7 @@ import { followApproval } from "#host/apps/app-blueprints.ts";
 import { followPlansOfAnswers } from "#host/agent/tools/turn/plan.ts";
 import { followPlans } from "#host/chat/plan-handoff/follow-plans.ts";
 import { forgetTurnError } from "#host/chat/turns/dispatch.ts";
+import { followWorkItems } from "#host/automation/turn-changes.ts";
 import { followSkills } from "#host/office/skills/turn-changes.ts";
 import { db, type MessageRow, messages, undoneTurns } from "#host/core/database/index.ts";
 
@@ -69,27 +70,43 @@ export function bringBackTurn({ id, messages: removed }: UndoneTurn): void {
   });
 }
 
-/** To be called once the turn is gone, or back: what the windows show of it beside the chat follows. */
+/**
+ * To be called once the turn is gone, or back: what it has done beside its files and data follows. Returns
+ * what the user should know of that.
+ */
 export async function followTurn(
   appId: number,
   type: "CARRIED_OUT" | "UNDONE",
-  { chatId, messages: ofTurn }: Pick<UndoneTurn, "chatId" | "messages">,
-): Promise<void> {
+  turn: UndoneTurn,
+): Promise<string[]> {
+  const { chatId, messages: ofTurn } = turn;
   broadcastToWindows(agentEvents.todosUpdate.channel, { chatId, todos: [] });
   forgetTurnError(chatId);
+  const notes = followWorkItemsOf(type, turn);
   await followSkills(type, [...new Set(ofTurn.map(recordOf))]);
   const texts = ofTurn.map(({ content }) => content);
   await followApproval({ appId, chatId }, type, texts);
   await followPlans(appId, type, texts);
   await followPlansOfAnswers({ appId, chatId }, texts);
+  return notes;
 }
 
-/** What undoing a turn leaves beside its files and data, in words. */
-export const lastingNoteOf = ({ messages: removed }: UndoneTurn): string | null =>
-  removed.some(({ content }) => lastingCalls.test(content))
-    ? "Planner cards, tasks and coworkers stay as the undone answer has left them."
-    : null;
-const lastingCalls = / tool="(?:create|update)_(?:planner_task|scheduled_task|coworker_bot)"/;
+/** Planner cards, tasks and coworkers. */
+function followWorkItemsOf(
+  type: "CARRIED_OUT" | "UNDONE",
+  { id, messages: ofTurn }: UndoneTurn,
+): string[] {
+  const changes = ofTurn.flatMap(({ workItems }) => workItems ?? []);
+  if (changes.length === 0) return [];
+  const { left, notes } = followWorkItems(type, changes);
+  // A redo brings back what was there at the undo, such as when a task has run last.
+  const followed = ofTurn.map((message) => ({
+    ...message,
+    workItems: message.workItems && left.splice(0, message.workItems.length),
+  }));
+  db.update(undoneTurns).set({ messages: followed }).where(eq(undoneTurns.id, id)).run();
+  return notes;
+}
 
 /** The name of what an answer has changed. */
 export const recordOf = ({ id, requestId }: MessageRow) => requestId ?? `message-${id}`;

@@ -144,6 +144,15 @@ interface SqlRun extends SqlPlace {
   version: string | null;
 }
 
+/** What an answer has done to a card of the planner, a task or a coworker: rows as JSON keeps them. */
+export interface WorkItemChange {
+  kind: "card" | "task";
+  id: number;
+  /** Null where there was none. */
+  before: Record<string, unknown> | null;
+  after: Record<string, unknown>;
+}
+
 /** One message of the user or of the assistant. */
 export const messages = sqliteTable(
   "messages",
@@ -183,6 +192,7 @@ export const messages = sqliteTable(
     databaseTransaction: text("database_transaction"),
     /** How the answer has changed a database; null if it only read, or is older than this. */
     sqlRun: text("sql_run", { mode: "json" }).$type<SqlRun>(),
+    workItems: text("work_items", { mode: "json" }).$type<WorkItemChange[]>(),
   },
   (table) => [
     uniqueIndex("messages_chat_user_input_request_unique").on(

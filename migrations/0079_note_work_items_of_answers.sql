@@ -1,0 +1,1 @@
+ALTER TABLE `messages` ADD `work_items` text;
