@@ -9,14 +9,22 @@ export function findLastAnswer(
 ): { id: number; content: string } | undefined {
   if (chatId === null) return undefined;
   return db
-    .select({ id: messages.id, role: messages.role, content: messages.content })
+    .select({
+      id: messages.id,
+      role: messages.role,
+      content: messages.content,
+      isCompactionSummary: messages.isCompactionSummary,
+    })
     .from(messages)
     .where(eq(messages.chatId, chatId))
     .orderBy(desc(messages.id))
     .limit(amongLast)
     .all()
     .find(
-      ({ role, content }) =>
-        role === "assistant" && content.trim() !== "" && readMissingAnswer(content) === undefined,
+      ({ role, content, isCompactionSummary }) =>
+        role === "assistant" &&
+        !isCompactionSummary &&
+        content.trim() !== "" &&
+        readMissingAnswer(content) === undefined,
     );
 }

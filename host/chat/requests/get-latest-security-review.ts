@@ -2,8 +2,9 @@ import { and, desc, eq, like, or, sql } from "drizzle-orm";
 import { securityContracts } from "#bridge/contracts/security.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
 import { endsWithCancellationMarker } from "#bridge/shared/chat-turns/cancellation.ts";
-import { endsWithInterruptionMarker } from "#bridge/shared/chat-turns/interruption.ts";
+import { readInterruption } from "#bridge/shared/chat-turns/interruption.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { chats, db, messages } from "#host/core/database/index.ts";
 import {
   parseSecurityFindings,
@@ -58,12 +59,12 @@ function findLatestReview(appId: number) {
     .find(({ chatId, content }) => content.includes(findingTag) || isWholeAnswer(chatId, content));
 }
 
-/** One that is still written, failed or was stopped has found nothing out. */
+/** One that is still written, failed, was refused or was stopped has found nothing out. */
 function isWholeAnswer(chatId: number, content: string): boolean {
   return (
-    content.trim() !== "" &&
+    stripModelMarkup(content) !== "" &&
     !endsWithCancellationMarker(content) &&
-    !endsWithInterruptionMarker(content) &&
+    readInterruption(content) === undefined &&
     streamsOfChat(chatId).length === 0
   );
 }

@@ -11,6 +11,7 @@ import { db, messages, prompts as library } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { getOllamaBaseUrl } from "#host/models/addresses.ts";
 import { TestChat } from "#testing/chat.ts";
+import { findLastAnswer } from "../records/last-answer.ts";
 import { loadChatWithApp } from "../records/load-chat.ts";
 import { dispatchScheduledTaskTurn, waitForChatActorIdle } from "../turns/dispatch.ts";
 import { startTurnHost, writeTag } from "../test-support/turn-host.ts";
@@ -189,6 +190,7 @@ test("a chat that reached the threshold is compacted before its next new task", 
     '<msg role="assistant">\nLonger\n</msg>',
   );
   expect(await chat.texts()).toHaveLength(9);
+  expect(findLastAnswer(chat.id)?.content).toBe("Short");
 
   for (const prompt of ["5", "6", "7", "8", "9", "10"]) await chat.send(prompt);
   expect(sentHistory()[0]).toMatch(/We chose <Cart>.*Then the user wrote:\n- Fourth\n- 5\n/s);

@@ -131,7 +131,7 @@ function tokenFigures(chatId: number) {
     .select()
     .from(messages)
     .where(and(eq(messages.chatId, chatId), eq(messages.role, "assistant")))
-    .orderBy(desc(messages.id))
+    .orderBy(desc(messages.createdAt), desc(messages.id))
     .get();
   if (!message) return {};
   const estimate = (share: number) => Math.ceil((message.content.length * share) / 4);
