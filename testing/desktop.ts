@@ -22,7 +22,7 @@ export class TestDesktop {
       this.opened.push(path);
       return "";
     },
-    session: { clearOrigin: async () => {} },
+    session: { clearOrigin: async () => {}, fetch },
     dialogs: {
       open: async () => this.chosenPaths,
       error: async (_title, text) => void this.boxes.push(text),

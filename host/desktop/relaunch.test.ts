@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 
-test("the program starts again after it has ended, with the new arguments", async () => {
+test("the program starts again after it has ended, with the new arguments and the first environment", async () => {
   const folder = mkdtempSync(join(tmpdir(), "relaunch-"));
   const script = join(folder, "program.mjs");
   const log = join(folder, "log");
@@ -17,7 +17,8 @@ test("the program starts again after it has ended, with the new arguments", asyn
     const [, , log, ...args] = process.argv;
     writeFileSync(log + ".lock", "", { flag: "wx" });
     process.on("exit", () => rmSync(log + ".lock"));
-    appendFileSync(log, args.join(" ") + ";");
+    appendFileSync(log, args.join(" ") + (process.env.ADDED_BY_HOST ?? "") + ";");
+    process.env.ADDED_BY_HOST = "!";
     if (args[0] === "first") relaunchAfterExit([log, "second", "a b"]);
     setTimeout(() => process.exit(), 300);`,
   );

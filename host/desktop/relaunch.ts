@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { ownCommand } from "#host/base/own-command.ts";
+import { ownCommand, ownEnvironment } from "#host/base/own-command.ts";
 
 // Its input ends when the process that started it has ended, and with it whatever this one held.
 const waiter = `
@@ -13,6 +13,7 @@ const waiter = `
 export function relaunchAfterExit(args: string[]): void {
   spawn(process.execPath, ["--eval", waiter, "--", ...ownCommand, ...args], {
     detached: true,
+    env: ownEnvironment,
     stdio: ["pipe", "ignore", "ignore"],
     windowsHide: true,
   }).unref();

@@ -84,3 +84,13 @@ test("clears what one app has stored, and nothing of another or of the product p
   expect(await preview(apps[1]!)).toEqual({ kept: "yes", cookie });
   expect(await run(`[localStorage.tabs, document.cookie]`)).toEqual(["chat", "token=1"]);
 });
+
+test("fetches by the browser's way into the network, and names what goes wrong there", async () => {
+  const session = new SessionData({ browser: browser.client, page: () => page });
+  const { signal } = new AbortController();
+  // Only the browser knows where this name leads, as with a proxy.
+  const response = await session.fetch(`${pageOrigin}/large`, { signal });
+  expect(response.headers.get("content-type")).toBe("text/html");
+  expect(await response.text()).toBe("<!doctype html><p>Product</p>");
+  await expect(session.fetch("http://127.0.0.1:1/", { signal })).rejects.toThrow("ERR_UNSAFE_PORT");
+});

@@ -1,3 +1,4 @@
+import { untilAborted } from "#host/base/time-limit.ts";
 import { pageOrigin } from "./server/access.ts";
 import type { BrowserCommands, Session } from "./types.ts";
 
@@ -9,7 +10,13 @@ interface SessionDataOptions {
 
 const storageTypes = "local_storage,indexeddb,service_workers,cache_storage";
 
-/** What previewed apps keep in the browser. The product page's own storage is never touched. */
+/** Fewer pieces cost less; while the browser sends one, the page's other messages wait. */
+const pieceBytes = 1 << 18;
+
+/**
+ * What previewed apps keep in the browser, and its way into the network. The product page's own storage is
+ * never touched.
+ */
 export class SessionData implements Session {
   readonly #options: SessionDataOptions;
 
@@ -31,6 +38,36 @@ export class SessionData implements Session {
     // An app in a frame has a storage of its own, apart from what it keeps in a window.
     const storageKey = `${origin}/^0${pageOrigin}`;
     await page.send("Storage.clearDataForStorageKey", { storageKey, storageTypes });
+  }
+
+  async fetch(url: string, { signal }: { signal: AbortSignal }): Promise<Response> {
+    const page = this.#options.page();
+    if (!page) return fetch(url, { signal });
+    const { frameTree } = await page.send("Page.getFrameTree");
+    const loading = page.send("Network.loadNetworkResource", {
+      frameId: frameTree.frame.id,
+      url,
+      options: { disableCache: true, includeCredentials: false },
+    });
+    const { resource } = await untilAborted(loading, signal);
+    const { httpStatusCode: status, stream: handle } = resource;
+    if (!status) throw new Error(resource.netErrorName ?? "The browser could not load it.");
+    const headers = new Headers(resource.headers);
+    if (!handle) return new Response(null, { status, headers });
+    const close = () => void page.send("IO.close", { handle }).catch(() => {});
+    signal.addEventListener("abort", close, { once: true });
+    const body = new ReadableStream<Uint8Array>({
+      async pull(controller) {
+        const reading = page.send("IO.read", { handle, size: pieceBytes });
+        const { data, base64Encoded, eof } = await untilAborted(reading, signal);
+        if (data) controller.enqueue(Buffer.from(data, base64Encoded ? "base64" : "utf8"));
+        if (!eof) return;
+        controller.close();
+        close();
+      },
+      cancel: close,
+    });
+    return new Response(body, { status, headers });
   }
 }
 

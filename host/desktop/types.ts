@@ -297,6 +297,8 @@ export interface Dialogs {
 export interface Session {
   /** Clears what the previewed app at this address has stored. */
   clearOrigin(url: string): Promise<void>;
+  /** As `fetch`, but by the browser, which knows the proxy that the user's system names. */
+  fetch(url: string, options: { signal: AbortSignal }): Promise<Response>;
 }
 
 /** The platform's secret store, or a key file that only this user can read. */

@@ -4,7 +4,6 @@ import { createLogger } from "#host/base/logging.ts";
 import type { Subsystem } from "#host/core/subsystem.ts";
 import { appRunController, appRunMachine } from "./app-run/controller.ts";
 import { reconcileCloudSandboxes } from "./cloud/client.ts";
-import { upgradeManagedNodeInBackground } from "./node/install.ts";
 import { refreshNodeSearchPath } from "./node/search-path.ts";
 import { managedPnpmMajor } from "./pnpm/managed-major.ts";
 import { installFlags } from "./pnpm/install-flags.ts";
@@ -61,11 +60,10 @@ export function createRunnerSubsystem(services: RunnerServices) {
   const subsystem: Subsystem = {
     machines: [appRunMachine],
     registerHandlers: () => registerRunnerHandlers(services),
-    start({ nodeRuntimePreference, customNodePath }) {
+    start() {
       refreshNodeSearchPath().catch((error: unknown) =>
         log.error("Failed to read the user's search path:", error),
       );
-      if (nodeRuntimePreference === "managed" && !customNodePath) upgradeManagedNodeInBackground();
       reconcileCloudSandboxes().catch((error: unknown) =>
         log.warn("Failed to reconcile cloud sandboxes on startup:", error),
       );

@@ -1,14 +1,24 @@
 import { createWriteStream } from "node:fs";
 import { copyFile } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
+import type { Session } from "#host/desktop/types.ts";
 
 const stallLimitMs = 60_000;
+
+/** Has the browser's way into the network. */
+export type NetworkSession = Pick<Session, "fetch">;
+
+interface DownloadOptions {
+  session: NetworkSession;
+  signal: AbortSignal;
+  onProgress(share: number): void;
+}
 
 /** Saves what is at an address in a file. `onProgress` receives the share that has arrived. */
 export async function download(
   url: string,
   file: string,
-  { signal, onProgress }: { signal: AbortSignal; onProgress(share: number): void },
+  { session, signal, onProgress }: DownloadOptions,
 ): Promise<void> {
   if (url.startsWith("file://")) {
     await copyFile(new URL(url), file);
@@ -21,7 +31,9 @@ export async function download(
     stallLimitMs,
   );
   try {
-    const response = await fetch(url, { signal: AbortSignal.any([signal, stall.signal]) });
+    const response = await session.fetch(url, {
+      signal: AbortSignal.any([signal, stall.signal]),
+    });
     if (!response.ok) throw new Error(`Download returned HTTP ${response.status}`);
     const length = Number(response.headers.get("content-length"));
     async function* receive() {

@@ -5,7 +5,7 @@ import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/erro
 import { createLogger } from "#host/base/logging.ts";
 import { sha256OfFile } from "#host/base/sha256-of-file.ts";
 import { type NodeArchive, pickNodeArchive } from "./archives.ts";
-import { download } from "./download.ts";
+import { download, type NetworkSession } from "./download.ts";
 import { ManagedNodeInstallError } from "./install-error.ts";
 import {
   getManagedNodeRoot,
@@ -28,18 +28,19 @@ let running: {
 
 /** Starts the install or joins the running one, and resolves the installed version. */
 export async function installManagedNode(
+  session: NetworkSession,
   onProgress: ProgressListener,
   archive: NodeArchive | null = pickNodeArchive(),
 ): Promise<string> {
   if (running?.controller.signal.aborted) {
     await running.result.catch(() => {});
-    return installManagedNode(onProgress, archive);
+    return installManagedNode(session, onProgress, archive);
   }
   if (!archive) {
     const message = "A managed Node.js is currently available on Windows and macOS.";
     throw new ManagedNodeInstallError(message, "unsupported");
   }
-  running ??= beginInstall(archive);
+  running ??= beginInstall(session, archive);
   running.listeners.add(onProgress);
   return running.result;
 }
@@ -50,14 +51,14 @@ export function cancelManagedNodeInstall(): void {
 }
 
 /** Replaces a managed Node.js that an earlier version of the application has installed. */
-export function upgradeManagedNodeInBackground(): void {
+export function upgradeManagedNodeInBackground(session: NetworkSession): void {
   if (hasExecutable(managedNodeVersion) || installedVersions().length === 0) return;
-  installManagedNode(() => {})
+  installManagedNode(session, () => {})
     .then(refreshNodeSearchPath)
     .catch((error: unknown) => log.warn("Failed to upgrade managed Node.js in background:", error));
 }
 
-function beginInstall(archive: NodeArchive) {
+function beginInstall(session: NetworkSession, archive: NodeArchive) {
   const controller = new AbortController();
   const listeners = new Set<ProgressListener>();
   const report: ProgressListener = (progress) => {
@@ -69,16 +70,23 @@ function beginInstall(archive: NodeArchive) {
       }
     }
   };
-  const result = install(archive, controller.signal, report).finally(() => (running = null));
+  const downloading = { session, signal: controller.signal };
+  const result = install(archive, downloading, report).finally(() => (running = null));
   return { controller, listeners, result };
 }
 
-async function install(archive: NodeArchive, signal: AbortSignal, report: ProgressListener) {
+interface Downloading {
+  session: NetworkSession;
+  signal: AbortSignal;
+}
+
+async function install(archive: NodeArchive, downloading: Downloading, report: ProgressListener) {
+  const { signal } = downloading;
   const downloads = join(getManagedNodeRoot(), "tmp");
   await mkdir(downloads, { recursive: true });
   const file = join(downloads, archive.name);
   try {
-    await downloadVerified(archive, file, signal, report);
+    await downloadVerified(archive, file, downloading, report);
     report({ phase: "extracting", percent: 97 });
     const onUnpacked = () => report({ phase: "installing", percent: 99 });
     await installArchive(file, { version: archive.version, signal, onUnpacked });
@@ -93,7 +101,7 @@ async function install(archive: NodeArchive, signal: AbortSignal, report: Progre
 async function downloadVerified(
   { urls, sha256 }: NodeArchive,
   file: string,
-  signal: AbortSignal,
+  { session, signal }: Downloading,
   report: ProgressListener,
 ): Promise<void> {
   let failure: unknown;
@@ -106,7 +114,7 @@ async function downloadVerified(
     };
     try {
       onProgress(0);
-      await download(url, file, { signal, onProgress });
+      await download(url, file, { session, signal, onProgress });
       report({ phase: "verifying", percent: 96 });
       if ((await sha256OfFile(file)) === sha256) return;
       const message = "Downloaded Node.js did not match the expected checksum.";

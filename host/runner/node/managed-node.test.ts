@@ -71,21 +71,23 @@ test("an archive that is not the published one is never run; the mirror's is tak
   const archive = await publish();
   server.script(/site/, () => new Response("tampered"), { times: 2 });
   await expect(
-    installManagedNode(() => {}, { ...archive, urls: archive.urls.slice(0, 1) }),
+    installManagedNode({ fetch }, () => {}, { ...archive, urls: archive.urls.slice(0, 1) }),
   ).rejects.toMatchObject({ category: "checksum" });
-  expect(await installManagedNode(() => {}, archive)).toBe(managedNodeVersion);
+  expect(await installManagedNode({ fetch }, () => {}, archive)).toBe(managedNodeVersion);
 });
 
 test("a blocked executable and a cancelled download leave the installed version as it is", async () => {
-  await installManagedNode(() => {}, await publish());
+  await installManagedNode({ fetch }, () => {}, await publish());
   const blocked = await publish("");
-  await expect(installManagedNode(() => {}, blocked)).rejects.toMatchObject({
+  await expect(installManagedNode({ fetch }, () => {}, blocked)).rejects.toMatchObject({
     category: "av-blocked",
   });
 
   server.reset();
   server.script(/site/, hang);
-  const cancelled = installManagedNode(() => {}, blocked).catch((error: unknown) => error);
+  const cancelled = installManagedNode({ fetch }, () => {}, blocked).catch(
+    (error: unknown) => error,
+  );
   await expect.poll(() => server.requests).toHaveLength(1);
   await host.window.request(systemContracts.cancelManagedNodeInstall, undefined);
   expect(await cancelled).toMatchObject({ kind: "user_cancelled" });

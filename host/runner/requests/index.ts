@@ -17,7 +17,7 @@ export function registerRunnerHandlers(services: RunnerServices): void {
   registerAppLogHandlers();
   registerCloudSandboxHandlers();
   registerInstallPnpm();
-  registerManagedNodeHandlers();
+  registerManagedNodeHandlers(services.shell);
   registerNodejsStatusHandlers();
   registerRespondToAppInput();
   registerSelectAppForPreview();

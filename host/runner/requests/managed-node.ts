@@ -10,15 +10,16 @@ import { cancelManagedNodeInstall, installManagedNode } from "../node/install.ts
 import { findNodeIn, getManagedNodeRoot } from "../node/installation.ts";
 import { refreshNodeSearchPath } from "../node/search-path.ts";
 import { forgetManagedPnpmFailure } from "../pnpm/managed-pnpm.ts";
+import type { RunnerServices } from "../services.ts";
 
 const report = (properties: Record<string, string>) =>
   sendTelemetryEvent("managed_node_install", properties);
 
-export function registerManagedNodeHandlers(): void {
+export function registerManagedNodeHandlers(shell: RunnerServices["shell"]): void {
   registerContractHandler(systemContracts.installManagedNode, async ({ sender }) => {
     report({ status: "started" });
     try {
-      const nodeVersion = await installManagedNode((progress) =>
+      const nodeVersion = await installManagedNode(shell().session, (progress) =>
         safeSend(sender, systemEvents.managedNodeInstallProgress.channel, progress),
       );
       await useManagedNode();
