@@ -35,8 +35,34 @@ test.each([
   "const [first, ...rest] = all; // the newest one",
   'href="#" title="..."',
   "i--; // ready",
+  "  ...previous,",
+  "[...existing, next]",
 ])("%s stands for itself", (line) => {
   expect(describeOmission("a.tsx", "", line)).toBeUndefined();
+});
+
+const imports = ["a", "b", "c", "d"].map((name) => `import ${name} from "./${name}.ts";\n`);
+
+test.each([
+  ["a.tsx", "// imports stay the same\nstart(b);"],
+  ["a.tsx", "// Existing imports\nstart(b, c);"],
+  ["a.tsx", "// Importe wie bisher\n"],
+  ["a.tsx", "...\n"],
+  ["a.py", "# 其余代码不变\n"],
+])("in %s, %j stands in place of several lines", (path, written) => {
+  const before = `${imports.join("")}start(a);\n`;
+  expect(describeOmission(path, before, `${imports[0]}${written}`)).toContain("would be lost");
+});
+
+test.each([
+  ["commented out", "a.ts", imports.map((line) => `// ${line}`).join("")],
+  ["replaced by a variable of CSS", "a.css", "--radius: 1rem;\n"],
+  ["replaced by code with a comment", "a.ts", "// The only one\nimport all from './all.ts';\n"],
+  ["removed", "a.ts", ""],
+])("lines may be %s", (_what, path, written) => {
+  expect(describeOmission(path, `${imports.join("")}start();\n`, `${written}start();\n`)).toBe(
+    undefined,
+  );
 });
 
 test("a guide may hold examples", () => {

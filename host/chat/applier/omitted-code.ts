@@ -1,3 +1,4 @@
+import { diffArrays } from "diff";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 
 const comment = /(?:^|[\s{};,)>])(?:\/\/|\/\*+|#|--|<!--)\s*(.*?)\s*(?:\*\/.*|-->.*)?$/;
@@ -13,22 +14,59 @@ const withoutDots = new RegExp(
   `^[[(]?(?:(?:(?:the|all|your|keep|and) )*(?:rest|${leftOut})\\b.{0,60}\\b(?:${endings})|unchanged|no changes?)[ .…)\\]]*$`,
   "i",
 );
-const withoutComment = new RegExp(`^[[({]?\\s*(?:\\.{3,}|…)\\s*(?:${leftOut})\\b`, "i");
+/** The space tells it from code that spreads a value. */
+const withoutComment = new RegExp(`^[[({]?\\s*(?:\\.{3,}|…)\\s+[[(]?(?:${leftOut})\\b`, "i");
+
+const wholeComment = /^(?:\{\s*)?(?:\/\/|\/\*|#\s|--\s|<!--)/;
+const wholeCommentOfProse = /^<!--/;
+const dots = /^[[({]?(?:\.{3,}|…)(?![\w(])/;
+/** A longer comment explains something. */
+const longestNote = 60;
+const hint =
+  /\b(?:rest of|existing|remain\w*|previous|original|unchanged|omitted|truncated|brevity|snip|continue[sd]?|(?:the|stays?) same|(?:as|same) (?:before|above|is)|no changes?)\b/i;
 
 /**
  * Says why a text must not replace that of a file: models write "... rest of the code unchanged" in
  * place of what they do not repeat, and it would be gone. Undefined when it has no such line, or had it.
  */
 export function describeOmission(path: string, before: string, after: string): string | undefined {
+  const omission =
+    findOmissionMark(path, before, after) ?? findNoteInPlaceOfCode(path, before, after);
+  if (omission === undefined) return undefined;
+  return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write each line of the new text, or replace only the lines that change. If that code is to go, leave out this line, too.`;
+}
+
+/** A line that says by itself that something is left out. */
+function findOmissionMark(path: string, before: string, after: string): string | undefined {
   const known = new Set(before.split("\n").map((line) => line.trim()));
   const pattern = prose.test(path) ? commentOfProse : comment;
-  const omission = after.split("\n").find((line) => {
+  return after.split("\n").find((line) => {
     if (known.has(line.trim())) return false;
     const text = pattern.exec(line)?.[1] ?? "";
     return withDots.test(text) || withoutDots.test(text) || withoutComment.test(line.trim());
   });
-  if (omission === undefined) return undefined;
-  return `"${omission.trim().slice(0, 200).toWellFormed()}" stands in place of code, which would be lost. Write each line of the new text, or replace only the lines that change.`;
+}
+
+/** In whichever words and language: a short comment where several lines of code have been. */
+function findNoteInPlaceOfCode(path: string, before: string, after: string): string | undefined {
+  const start = prose.test(path) ? wholeCommentOfProse : wholeComment;
+  const isNote = (line: string) =>
+    line.length <= longestNote && ((start.test(line) && /\p{L}/u.test(line)) || dots.test(line));
+  const isCode = (line: string) => !start.test(line) && !/^\*|^\W*$/.test(line);
+  const [old = [], present = []] = [before, after].map((text) =>
+    text.split("\n").flatMap((line) => line.trim() || []),
+  );
+  if (!present.some(isNote)) return undefined;
+  // Two texts that have little in common would take long, and nothing of the one is left out in the other.
+  const parts = diffArrays(old, present, { timeout: 500 }) ?? [];
+  for (const [index, { added, value }] of parts.entries()) {
+    const replaced = parts[index - 1];
+    if (!added || !replaced?.removed) continue;
+    const hasCode = value.some(isCode);
+    const note = value.find((line) => isNote(line) && (!hasCode || hint.test(line)));
+    if (note && replaced.value.filter(isCode).length >= value.length + 2) return note;
+  }
+  return undefined;
 }
 
 /** As `describeOmission`, for what the file holds now, or will by then. */
@@ -36,8 +74,6 @@ export async function findOmission(
   folder: string,
   { path, written, present }: { path: string; written: string; present?: string | undefined },
 ): Promise<{ problem: string; fileText: string } | undefined> {
-  // Few texts have such a line, and no other file has to be read for it.
-  if (!describeOmission(path, "", written)) return undefined;
   const fileText = present ?? (await findTextForPrompt(folder, path)) ?? "";
   const problem = fileText && describeOmission(path, fileText, written);
   return problem ? { problem, fileText } : undefined;
