@@ -156,8 +156,7 @@ async function apply(application: Application, storedText: string): Promise<Resp
 
   // An answer that only talks must not wait for whatever else is working on the repository.
   if (tags.summarizeResponseActions(response) !== "") {
-    // Models ask for a package again where they use it again.
-    const packages = [...new Set(tags.parseAddDependencyTags(response))];
+    const packages = tags.parseAddDependencyTags(response);
     const message = { id: messageId, content: storedText };
     const install = { packages, message, appId: app.id, requestId };
     if (packages.length > 0) begin();

@@ -18,6 +18,7 @@ export function codeProposalOf(answer: string): CodeProposal | undefined {
     ...tags
       .parseRenameTags(answer)
       .map(({ from, to }) => fileChange("rename", to, `Rename from ${from} to ${to}`)),
+    ...tags.parseCopyTags(answer).map(({ from, to }) => fileChange("write", to, `Copy of ${from}`)),
     ...tags.parseDeleteTags(answer).map((path) => fileChange("delete", path, "Delete file")),
   ];
   const packagesAdded = tags.parseAddDependencyTags(answer);

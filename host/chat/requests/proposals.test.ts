@@ -37,6 +37,11 @@ test("lists the changes of the latest answer until it is rejected", async () => 
 
   await window.request(rejectProposal, answer);
   expect(await suggestions(chatId)).toEqual(["refactor-file", "restart", "keep-going"]);
+
+  addAnswer(chatId, tag("copy", { from: "attachments:logo.png", to: "public/logo.png" }));
+  expect(await window.request(getProposal, { chatId })).toMatchObject({
+    proposal: { filesChanged: [{ name: "logo.png", summary: "Copy of attachments:logo.png" }] },
+  });
 });
 
 test("SQL waits for its decision however the chat goes on, and the oldest comes first", async () => {

@@ -123,9 +123,10 @@ export function parseDeleteTags(text: string): string[] {
   return readTags(text, "delete").map(({ attributes: { path } }) => readPath(path));
 }
 
-/** The package specs of all tags together, duplicates included. */
+/** The package specs of all tags together. Models ask for one again where they use it again. */
 export function parseAddDependencyTags(text: string): string[] {
-  return readTags(text, "add-dependency").flatMap(({ attributes }) => readPackages(attributes));
+  const specs = readTags(text, "add-dependency").flatMap((tag) => readPackages(tag.attributes));
+  return [...new Set(specs)];
 }
 
 export function readPackages({ packages = "" }: TagAttributes): string[] {
