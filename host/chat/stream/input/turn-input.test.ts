@@ -128,8 +128,13 @@ test("references to the prompt library are expanded", async () => {
     .values({ title: "Review", slug: "review", content: "Find $1 faults" })
     .returning()
     .get();
-  await (await openChat()).chat.send(`/review in src/review /other, @prompt:${id} @prompt:999`);
+  const { chat } = await openChat();
+  await chat.send(`/review in src/review /other, @prompt:${id} @prompt:999`);
   expect(sentText()).toBe("Find $1 faults in src/review /other, Find $1 faults @prompt:999");
+
+  await chat.send("/review", { attachments: [logo] });
+  await chat.send("Go on");
+  expect(model.requests.at(-1)?.messages.at(-3)).toEqual(model.requests.at(-2)?.messages.at(-1));
 });
 
 test("selected components bring their lines, and narrow the codebase to their files", async () => {

@@ -53,6 +53,5 @@ async function prepare(request: ChatStreamRequest, app: TurnApp): Promise<TurnIn
 
   if (plan !== undefined) return { storedText: putBack(written), prompt: text, attachments };
   const tags = attachments.map((attachment) => formatAttachmentTag(attachment, app)).join("");
-  const stored = putBack(tags ? removeMediaMentions(words, media) + tags : written);
-  return { storedText: stored + forModel, prompt: text, attachments };
+  return { storedText: putBack(written + tags) + forModel, prompt: text, attachments };
 }
