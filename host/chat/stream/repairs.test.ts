@@ -223,7 +223,7 @@ test("one file in a code block is asked for, too, although the rest was carried 
   expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe('import "./b"\n2');
 });
 
-const shown = "Change `src/a.ts` like this:\n\n```ts\n1\n2\n3\n4\n5\n```\nNow it counts.";
+const shown = "Then `src/a.ts` is:\n\n```ts\n1\n2\n3\n4\n5\n```\nNow it counts.";
 
 test.each(["build", "local-agent"] as const)(
   "in %s mode, code that is only shown is asked for as a change",
@@ -236,11 +236,26 @@ test.each(["build", "local-agent"] as const)(
     await chat.send("Count", { requestedChatMode });
     expect(readFileSync(join(app.folder, "src/a.ts"), "utf8")).toBe("1");
 
-    model.reply(shown, "Example.", "Never asked for");
-    await chat.send("How does it count?", { requestedChatMode });
-    expect(await chat.answer()).toBe(shown);
+    model.reply(shown.replace("5", "6"), "Example.", "Never asked for");
+    await chat.send("How could it count?", { requestedChatMode });
+    expect(await chat.answer()).toBe(shown.replace("5", "6"));
+    expect(model.requests).toHaveLength(change.length + 3);
   },
 );
+
+test("code that is shown beside a change is asked for, unless a file has it", async () => {
+  const { app, chat } = await openChat({ "src/a.ts": "1\n2\n3\n4\n5\n" });
+  const edit = searchReplaceTag("src/a.ts", "3", "three");
+  const tree = "```\nsrc/a.ts\n├ one\n├ two\n├ three\n└ four\n```";
+  model.reply(`${edit}\n${shown.replace("3", "three")}\n${tree}`);
+  await chat.send("Write the third out");
+  expect(model.requests).toHaveLength(1);
+
+  model.reply(searchReplaceTag("src/a.ts", "1", "one") + shown.replaceAll("a.ts", "b.ts"));
+  model.reply(writeTag("src/b.ts", "2"));
+  await chat.send("Write the first out, and put the rest into another file");
+  expect(app.git("show", "HEAD:src/a.ts", "HEAD:src/b.ts")).toBe("one\n2\nthree\n4\n5\n2");
+});
 
 test("an example in a code block stays one", async () => {
   const { app, chat } = await openChat();

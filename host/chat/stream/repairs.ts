@@ -22,6 +22,7 @@ import {
   summarizeResponseActions,
 } from "../response-tags/parsers.ts";
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
+import { showsUnwrittenCode } from "./shown-code.ts";
 import type { Turn } from "./turn.ts";
 
 const logger = createLogger("chat_stream_handlers");
@@ -81,7 +82,7 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   const { answer, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
   const unread = markup.unread.splice(0);
-  const doubt = unread.length === 0 && findDoubt(turn);
+  const doubt = unread.length === 0 && (await findDoubt(turn));
   if (unread.length === 0 && !doubt) return end;
 
   logger.warn(`Asking again for ${doubt ? "code that is only text" : `${unread.length} tags`}`);
@@ -109,18 +110,14 @@ const hasActed = (answer: string) =>
   summarizeResponseActions(answer) !== "" || answer.includes("<velkrin-studio-mcp-tool-call");
 
 /** What the model may have meant as a change, though it is only text. */
-function findDoubt({ answer: { text }, mode }: Turn): string | undefined {
-  if (mode === "build" && quotesChanges(text))
+async function findDoubt({ answer, mode, inFolder }: Turn): Promise<string | undefined> {
+  if (mode === "build" && quotesChanges(answer.text))
     return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
-  if ((mode !== "build" && mode !== "local-agent") || hasActed(text) || !showsFile(text))
-    return undefined;
+  if (mode !== "build" && mode !== "local-agent") return undefined;
+  if (!(await inFolder((folder) => showsUnwrittenCode(answer.text, folder)))) return undefined;
   const how = mode === "build" ? "write it as tags" : "make it with your tools";
-  return `Your answer only shows code: no file was changed. If you meant it as a change, ${how} now.`;
+  return `Your answer shows code that is in no file: what is only shown changes nothing. If you meant it as a change, ${how} now, and repeat nothing else.`;
 }
-
-/** Whether an answer names a file of the project, and has a code block of some length. */
-const showsFile = (text: string) =>
-  /[\w@-]\/[\w@.-]+\.[a-z]{2,5}\b/.test(text) && /\n```[^\n]*\n(?:(?!```).*\n){5,}```/.test(text);
 
 /** Models put single tags into a code block, and an app that lacks a file shows nothing. */
 const quotesChanges = (answer: string) =>

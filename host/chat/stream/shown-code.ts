@@ -1,0 +1,30 @@
+import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
+import { parseResponseTags } from "../response-tags/parsers.ts";
+
+/** A code block of some length: its language, and its text. */
+const codeBlock = /(?:^|\n)```([^\n]*)\n((?:(?!```).*\n){5,})```/g;
+/** What a user runs or reads, and no file of the project. */
+const otherLanguage =
+  /^\s*(?:(?:ba|z|fi|power)?sh(?:ell)?|console|te?xt|plaintext|mermaid|diff)\b/i;
+const treeOfFiles = /[├└]/;
+const filePath = /[\w@.-]+(?:\/[\w@.-]+)+\.[a-z]{2,5}\b/g;
+
+/**
+ * Whether an answer names files of the project and shows code that is in none of them. Models write one
+ * file with a tool or tag, and the next one as an example.
+ */
+export async function showsUnwrittenCode(answer: string, folder: string): Promise<boolean> {
+  const prose = stripModelMarkup(answer);
+  const paths = new Set(prose.match(filePath));
+  const blocks = Array.from(prose.matchAll(codeBlock), ([, language = "", code = ""]) =>
+    otherLanguage.test(language) || treeOfFiles.test(code) ? [] : linesOf(code),
+  );
+  if (paths.size === 0 || blocks.every((lines) => lines.length === 0)) return false;
+  const texts = await Promise.all(Array.from(paths, (path) => findTextForPrompt(folder, path)));
+  const changes = parseResponseTags(answer).map(({ content }) => content);
+  const written = new Set([...texts, ...changes].flatMap((text) => linesOf(text ?? "")));
+  return blocks.some((lines) => lines.some((line) => !written.has(line)));
+}
+
+const linesOf = (text: string) => text.split("\n").flatMap((line) => line.trim() || []);
