@@ -55,9 +55,12 @@ export async function loadSandboxInterpreter(
     interruptHandler: shouldInterrupt,
   });
   const vm = runtime.newContext();
+  // As JSON, since the engine ends a text that it hands over at the first NUL.
   const format = vm.unwrapResult(
     vm.evalCode(
-      `((stringify) => (value) => typeof value === "string" ? value : String(stringify(value, null, 2)))(JSON.stringify)`,
+      `((stringify, String) => (value) =>
+        stringify(typeof value === "string" ? value : String(stringify(value, null, 2)))
+      )(JSON.stringify, String)`,
     ),
   );
 
@@ -74,7 +77,7 @@ export async function loadSandboxInterpreter(
           if (state.type === "pending") return;
           const text = vm.callFunction(format, vm.undefined, state.value);
           if (text.error) throw toHostError(vm, text.error);
-          resolve(vm.getString(text.value));
+          resolve(JSON.parse(vm.getString(text.value)));
         } catch (error) {
           reject(error);
         }
@@ -108,7 +111,7 @@ function exposeHostCalls(
 ): void {
   const parseJson = vm.unwrapResult(vm.evalCode("JSON.parse"));
   const toGuest = (value: unknown) =>
-    typeof value === "string"
+    typeof value === "string" && !value.includes("\0")
       ? vm.newString(value)
       : vm
           .newString(JSON.stringify(value))

@@ -23,6 +23,7 @@ async function outcomesOf(calls: string[]): Promise<unknown> {
 test.each([
   ["const a = 1; ({ a })", '{\n  "a": 1\n}'],
   ["let nothing", "undefined"],
+  ["'a\\0b'", "a\0b"],
   ["const x = await 2;\nreturn `${x}` // models write this", "2"],
   ["(async () => 3)()", "3"],
   ["const depth = (n) => (n ? depth(n - 1) + 1 : 0); depth(512)", "512"],
@@ -84,6 +85,7 @@ test("reads files, attachments and redacted dotenv files", async () => {
     "src/a.txt": "0123456789",
     ".env": "KEY=secret",
     "id.pem": "",
+    "nul.txt": "a\0b",
     ".morvint/media/1.csv": "a,b",
   });
   await storeMediaManifestEntries(app.path, [
@@ -104,6 +106,7 @@ test("reads files, attachments and redacted dotenv files", async () => {
       "read_file('attachments:data.csv', { encoding: 'base64' })",
       "read_file('.env', { start: 4 })",
       "read_file('alias')",
+      "read_file('nul.txt')",
       "list_files()",
       "list_files('attachments')",
       "file_stats('src/a.txt')",
@@ -115,7 +118,8 @@ test("reads files, attachments and redacted dotenv files", async () => {
     "YSxi",
     "[redacted]",
     "KEY=[redacted]",
-    [".morvint/", "alias", "src/"],
+    "a\0b",
+    [".morvint/", "alias", "nul.txt", "src/"],
     ["attachments:data.csv"],
     { size: 10, isText: true, mtime: expect.stringMatching(/Z$/) },
     100,
