@@ -41,6 +41,11 @@ test.each([
   expect(symbols).toEqual(expected);
 });
 
+test("the signature of a single line has its strings too", () => {
+  const lines = ['type Mode = "on" | "off"', "const greet = () => 'hello'"];
+  expect(parseFileSymbols(lines.join("\r\n")).map((symbol) => symbol.signature)).toEqual(lines);
+});
+
 test("a file that opens ever more blocks is read at once", () => {
   expect(parseFileSymbols("a() {\n".repeat(100_000)).length).toBeLessThan(100);
 });

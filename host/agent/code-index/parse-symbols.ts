@@ -55,14 +55,14 @@ export function parseFileSymbols(text: string): ParsedSymbol[] {
     for (const { name, kind, body } of candidates) {
       if (seen.has(`${kind} ${name}`)) continue;
       seen.add(`${kind} ${name}`);
-      const end = body === -1 ? start + line.trimEnd().length : endOfBlock(code, start + body);
-      const source = text.slice(start, end);
+      const end = body === -1 ? start + line.length : endOfBlock(code, start + body);
+      const source = text.slice(start, end).trimEnd();
       symbols.push({
         name,
         kind,
         source,
         startLine: index + 1,
-        endLine: index + source.replace(/\n$/, "").split("\n").length,
+        endLine: index + source.split("\n").length,
         signature: source.split("\n", 1)[0]?.trim() || name,
         dependencies: calledNames(code.slice(start + Math.max(body, 0), end), name),
       });
