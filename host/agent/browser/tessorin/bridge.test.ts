@@ -57,6 +57,8 @@ test("the setting stops and starts the bridge, its record and its client", async
   expect(await status()).toMatchObject({ running: false, extensionConnected: false });
   expect(rows()).toMatchObject([{ name: "Tessorin", enabled: false }]);
 
+  // As a run with another port has left it.
+  db.update(mcpServers).set({ url: "http://127.0.0.1:1/mcp" }).run();
   await Promise.all([setBridge(true), setBridge(false), setBridge(true)]);
   expect(rows()).toMatchObject([{ enabled: true, url: `http://127.0.0.1:${ports.mcp}/mcp` }]);
   expect(await call("find_recipe")).toEqual({ found: false, error: "domain is required" });

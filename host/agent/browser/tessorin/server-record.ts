@@ -20,11 +20,14 @@ type Wanted = { enabled: true; url: string; headers: SecretMap } | { enabled: fa
 export async function syncTessorinBridgeServerRecord(wanted: Wanted): Promise<void> {
   const { enabled } = wanted;
   const row = db.select().from(mcpServers).where(eq(mcpServers.name, name)).get();
-  // Each run of the bridge has headers of its own.
-  const access = wanted.enabled && { headersEncrypted: encryptSecretRecord(wanted.headers) };
+  // Each run of the bridge has headers of its own, and its port can be set.
+  const access = wanted.enabled && {
+    url: wanted.url,
+    headersEncrypted: encryptSecretRecord(wanted.headers),
+  };
   if (!row && wanted.enabled) {
     db.insert(mcpServers)
-      .values({ name, transport: "http", oauthEnabled: false, url: wanted.url, enabled, ...access })
+      .values({ name, transport: "http", oauthEnabled: false, enabled, ...access })
       .run();
     logger.info("Inserted Tessorin server record into database");
     publishInvalidations([{ family: "mcp-servers" }]);
@@ -43,5 +46,5 @@ export async function syncTessorinBridgeServerRecord(wanted: Wanted): Promise<vo
 function isUpToDate(row: McpServerRow, wanted: Wanted): boolean {
   if (!wanted.enabled || !row.enabled) return row.enabled === wanted.enabled;
   const stored = decryptSecretRecord(row.headersEncrypted);
-  return isDeepStrictEqual(stored, wanted.headers);
+  return row.url === wanted.url && isDeepStrictEqual(stored, wanted.headers);
 }
