@@ -43,7 +43,7 @@ test("a move makes room in its own app's column, and an update keeps the positio
 
 test("the agent works on its own app's board, and its changes reach the mission", async () => {
   const app = host.addApp();
-  const { call } = startTestTurn(host, app, {
+  const { call, onToolCallFailed } = startTestTurn(host, app, {
     usesPlanner: true,
     // With room for few tools, these are among them.
     contextWindow: 32_768,
@@ -63,6 +63,8 @@ test("the agent works on its own app's board, and its changes reach the mission"
   expect(await call("create_planner_task", ship)).toMatch(
     /"Ship" \[done\] due 2030-01-02T09:00:00\S+\.$/,
   );
+  await call("create_planner_task", { title: "x".repeat(181) });
+  expect(onToolCallFailed).toHaveBeenLastCalledWith("create_planner_task", {});
   await call("update_planner_task", { taskId: id, dueAt: "2030-01-02" });
   expect(findCard(id)?.dueAt).toEqual(new Date(2030, 0, 2, 23, 59));
   expect(await call("update_planner_task", { taskId: id, status: "done", dueAt: "tomorrow" })).toBe(

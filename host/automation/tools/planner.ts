@@ -62,7 +62,7 @@ const createPlannerTaskTool = defineTool({
   failure: () => "Error creating planner task",
   run({ title, description, status, priority, dueAt = "" }, call) {
     const { appId } = call;
-    if (!title || title.length > maxTitleLength) return titleRefusal;
+    if (!title || title.length > maxTitleLength) throw new ToolFailure(titleRefusal);
     if (isInvalidDate(dueAt)) throw new ToolFailure(`Invalid dueAt date: ${dueAt}`);
     const card = createCard({
       appId,
