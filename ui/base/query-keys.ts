@@ -130,6 +130,8 @@ export const queryKeys = {
     content: ({ appId, filePath }: App & File) =>
       ["app-files", appId, "content", filePath] as const,
     tag: ({ appId, filePath }: App & File) => ["app-files", appId, "tag", filePath] as const,
+    drawing: ({ appId, filePath }: App & File) =>
+      ["app-files", appId, "drawing", filePath] as const,
     officeTree: ({ appId, filePath }: App & File) =>
       ["app-files", appId, "office-tree", filePath] as const,
     officeEditor: ({ appId, filePath }: App & File) =>

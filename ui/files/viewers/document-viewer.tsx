@@ -1,19 +1,21 @@
+import { useQuery } from "@tanstack/react-query";
 import { Code, Eye } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Choice } from "#ui/kit/choice.tsx";
 import { Drawing } from "#ui/kit/picture.tsx";
 import { fileNameOf } from "#ui/shared/file-names.ts";
 import { useAppFileContent } from "#ui/base/data/use-app-file-content.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { showOptions } from "#ui/base/translations/options.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 import { AppFileEditor } from "../editor/app-file-editor.tsx";
 import { PreviewError, PreviewLoading } from "../pane-notice.tsx";
 import { MarkdownPreview } from "./markdown-preview.tsx";
-import type { ViewedFile } from "./viewed-file.ts";
+import { appFileUrl, type ViewedFile } from "./viewed-file.ts";
 import { ViewerFrame } from "./viewer-frame.tsx";
 
 const documents = {
-  markdown: { label: "Markdown", Preview: MarkdownPreview },
+  markdown: { label: "Markdown", Preview: MarkdownFilePreview },
   html: { label: "HTML", Preview: HtmlPreview },
   svg: { label: "SVG", Preview: SvgPreview },
 };
@@ -45,9 +47,29 @@ export function DocumentViewer({ kind, ...file }: ViewedFile & { kind: keyof typ
       {mode === "code" ? (
         <AppFileEditor appId={file.appId} filePath={file.filePath} persistCursor />
       ) : (
-        <WithText file={file}>{(text) => <Preview file={file} text={text} />}</WithText>
+        <Preview {...file} />
       )}
     </ViewerFrame>
+  );
+}
+
+function MarkdownFilePreview(file: ViewedFile) {
+  return <WithText file={file}>{(text) => <MarkdownPreview text={text} />}</WithText>;
+}
+
+/** Without `allow-same-origin` its scripts reach neither the window, its storage nor the host. */
+function HtmlPreview(file: ViewedFile) {
+  return (
+    <WithText file={file}>
+      {(text) => (
+        <iframe
+          title={file.filePath}
+          sandbox="allow-scripts"
+          srcDoc={text}
+          className="block size-full bg-on-picture scheme-light"
+        />
+      )}
+    </WithText>
   );
 }
 
@@ -57,24 +79,21 @@ function WithText({ file, children }: { file: ViewedFile; children: (text: strin
   return error ? <PreviewError message={error.message} /> : children(content ?? "");
 }
 
-interface PreviewProps {
-  file: ViewedFile;
-  text: string;
+/** Loaded like a picture: many a drawing is larger than the texts that can be edited. */
+function SvgPreview(file: ViewedFile) {
+  const { data, error } = useQuery({
+    queryKey: queryKeys.appFiles.drawing(file),
+    queryFn: () => loadDrawing(appFileUrl(file)),
+    staleTime: 0,
+  });
+  if (error) return <PreviewError message={error.message} />;
+  if (data === undefined) return <PreviewLoading />;
+  return <Drawing text={data} title={fileNameOf(file.filePath)} className="block p-4" />;
 }
 
-/** Without `allow-same-origin` its scripts reach neither the window, its storage nor the host. */
-function HtmlPreview({ file, text }: PreviewProps) {
-  return (
-    <iframe
-      title={file.filePath}
-      sandbox="allow-scripts"
-      srcDoc={text}
-      className="block size-full bg-on-picture scheme-light"
-    />
-  );
-}
-
-/** Made from the text, it follows each change of the file. */
-function SvgPreview({ file, text }: PreviewProps) {
-  return <Drawing text={text} title={fileNameOf(file.filePath)} className="block p-4" />;
+async function loadDrawing(url: string): Promise<string> {
+  const response = await fetch(url);
+  const text = await response.text();
+  if (!response.ok) throw new Error(text);
+  return text;
 }

@@ -74,12 +74,16 @@ test("an archive that cannot be listed is asked for again", async () => {
 });
 
 test("a drawing, which may have no end, is drawn in a frame with a process of its own", async () => {
-  new TestHost().answer(appContracts.readAppFile, () => "<svg/>");
+  const host = new TestHost();
+  const load = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response("<svg/>"));
   await show("gauge.svg");
   const frame = page.getByTitle("gauge.svg");
   await expect.element(frame).toHaveAttribute("sandbox", "");
   await expect.element(frame).toHaveAttribute("srcdoc", expect.stringContaining("%3Csvg%2F%3E"));
   expect(document.images).toHaveLength(0);
+  load.mockResolvedValue(new Response("Not Found", { status: 404 }));
+  host.invalidate([{ family: "app", appId: 7 }]);
+  await expect.element(page.getByText("Not Found")).toBeVisible();
 });
 
 test("a file without a viewer opens outside, and shows why that failed", async () => {
