@@ -71,8 +71,10 @@ async function check(project: Project): Promise<ProblemReport> {
     reports.push(await checkConfig(project, cliPath, configPath));
   }
   const outcomes = reports.map(({ outcome }) => outcome);
+  // Configurations share files, such as the types that a page and its server exchange.
+  const problems = reports.flatMap((report) => report.problems);
   return {
-    problems: reports.flatMap(({ problems }) => problems),
+    problems: [...new Map(problems.map((one) => [JSON.stringify(one), one])).values()],
     outcome: (["incomplete", "errors"] as const).find((one) => outcomes.includes(one)) ?? "passed",
   };
 }

@@ -51,18 +51,19 @@ test.each([6, 7] as const)(
 );
 
 test("a server's files are checked with the configuration for Node", async () => {
-  const nodeConfig = tsconfig.replace('"src"', '"server"');
+  const nodeConfig = tsconfig.replace('"src"', '"server","shared"');
   const broken = "export const count: number = '1';";
   const app = host.addApp({
     "tsconfig.app.json": tsconfig,
     "tsconfig.node.json": nodeConfig,
-    "src/a.ts": "export {};",
+    "src/a.ts": 'export { count } from "../shared/c";',
     "server/b.ts": broken,
+    "shared/c.ts": broken,
   });
   installTypeScript(app.folder, 7);
   expect(await check(app.id)).toMatchObject({
     outcome: "errors",
-    problems: [{ file: "server/b.ts" }],
+    problems: [{ file: "shared/c.ts" }, { file: "server/b.ts" }],
   });
 });
 
