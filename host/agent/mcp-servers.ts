@@ -5,11 +5,10 @@ export function listEnabledMcpServers(): McpServerRow[] {
   return db.select().from(mcpServers).where(eq(mcpServers.enabled, true)).all();
 }
 
-function sanitizeMcpServerName(name: string): string {
-  return name.replace(/[^\w-]/g, "-");
-}
-
-/** The name under which the model sees a tool of an MCP server. */
+/**
+ * The name under which the model sees a tool of an MCP server. Its provider refuses any other signs,
+ * and longer names.
+ */
 export function mcpToolName(serverName: string, toolName: string): string {
-  return `${sanitizeMcpServerName(serverName)}__${toolName}`;
+  return `${serverName}__${toolName}`.replace(/[^\w-]/g, "-").slice(-64);
 }

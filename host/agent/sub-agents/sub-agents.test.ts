@@ -243,7 +243,10 @@ describe("the tools of MCP servers", () => {
     const execute = vi.fn(async () => "r".repeat(20_000));
     const properties = { copies: { type: "integer" as const } };
     const tool = { inputSchema: { type: "object" as const, properties }, execute };
-    const names = ["send", ...Array.from({ length: others }, (_, n) => `other${n}`)];
+    const names = [
+      "send",
+      ...Array.from({ length: others }, (_, n) => `${"other.".repeat(12)}${n}`),
+    ];
     const listTools = async () => Object.fromEntries(names.map((own) => [own, tool]));
     return { server, execute, ...open({ services: { mcp: { listTools } }, settings }) };
   }
@@ -266,9 +269,10 @@ describe("the tools of MCP servers", () => {
     expect(turn.execute).toHaveBeenCalledTimes(review ? 0 : 1);
   });
 
+  const validName = expect.stringMatching(/^[\w-]{1,64}$/);
   test.each([
     [true, ["search_mcp_tools"], ["search_mcp_tools", "many__send"]],
-    [false, Array(51).fill(expect.any(String)), Array(51).fill(expect.any(String))],
+    [false, Array(51).fill(validName), Array(51).fill(validName)],
   ])("are searched for when they are many (search: %s)", async (enableMcpToolSearch, ...steps) => {
     const { spawn } = openWithServer("many", { enableMcpToolSearch }, 50);
     model.reply({ tools: { search_mcp_tools: { query: "send a mail" } } }, "Done");
