@@ -1,6 +1,7 @@
 import { createStore } from "jotai";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { appContracts } from "#bridge/contracts/app.ts";
 import { fileManagerContracts } from "#bridge/contracts/file-manager.ts";
 import { gitContracts, type UncommittedFile } from "#bridge/contracts/git.ts";
 import { symlinkContracts } from "#bridge/contracts/symlink.ts";
@@ -46,6 +47,20 @@ async function choose(path: string, name: string): Promise<void> {
   await item(name).click();
   await expect.element(page.getByRole("menu")).not.toBeInTheDocument();
 }
+
+test("a text is searched for anew each time, since other programs change files too", async () => {
+  const { host } = await showTree(["shop.ts"]);
+  const field = page.getByTestId("file-tree-search");
+  for (const path of ["a.ts", "b.ts"]) {
+    host.answer(appContracts.searchAppFiles, () => [
+      { path, matchesContent: true, snippets: [{ before: "", match: "tea", after: "", line: 1 }] },
+    ]);
+    await field.fill("tea");
+    await expect.element(page.getByText(path)).toBeVisible();
+    await field.fill("");
+    await expect.poll(rows).toEqual(["shop.ts"]);
+  }
+});
 
 test("folders come first, two levels start open, and markers rise to the folders", async () => {
   const { store } = await showTree(

@@ -23,6 +23,8 @@ export function useSearchAppFiles(appId: number, text: string) {
     queryFn: () => ipcClient.app.searchAppFiles({ appId, query }),
     select: mostMatchesFirst,
     enabled: isActive,
+    // Other programs change files too.
+    staleTime: 0,
   });
   return { isActive, results: data ?? [], loading: isLoading, error };
 }

@@ -17,6 +17,8 @@ export function ArchiveViewer(file: ViewedFile) {
   const { data, isError, refetch } = useQuery({
     queryKey: queryKeys.appFiles.archiveEntries({ appId, filePath }),
     queryFn: () => ipcClient.app.listArchiveEntries({ appId, filePath }),
+    // The viewer mounts anew when the archive has been replaced.
+    staleTime: 0,
   });
 
   const renderBody = () => {

@@ -61,9 +61,9 @@ test("a picture is shown anew when its file is replaced, and as gone when it is 
   await expect.element(page.getByText("This file has been deleted or moved.")).toBeVisible();
 });
 
-test("an archive that cannot be listed is asked for again", async () => {
+test("an archive is listed anew when it could not be, and when it was replaced", async () => {
   const host = new TestHost();
-  vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
+  const load = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
   await show("a.zip");
   await expect.element(page.getByText(/can't be listed inline/)).toBeVisible();
   const entry = { name: "docs/", isDirectory: true, uncompressedSize: 9, compressedSize: 9 };
@@ -71,6 +71,11 @@ test("an archive that cannot be listed is asked for again", async () => {
   await page.getByRole("button", { name: "Retry" }).click();
   await expect.element(page.getByText("1 item · 0 B")).toBeVisible();
   await expect.element(page.getByText(/Showing the first 5,000 entries./)).toBeVisible();
+  host.answer(appContracts.listArchiveEntries, () => ({ entries: [], truncated: false }));
+  load.mockResolvedValue(new Response("", { headers: { ETag: "new" } }));
+  // As when the user returns from the program that has written it.
+  window.dispatchEvent(new Event("visibilitychange"));
+  await expect.element(page.getByText("0 items · 0 B")).toBeVisible();
 });
 
 test("a drawing, which may have no end, is drawn in a frame with a process of its own", async () => {
