@@ -42,6 +42,7 @@ test.each(
     'VLOOKUP("b*",B1:C3,2,FALSE)+INDEX(C1:C3,MATCH("apricot",B1:B3,0))': "50",
     'VLOOKUP("none",B1:C3,2,FALSE)': "#N/A",
     'XLOOKUP("banana",B1:B3,C1:C3)&XLOOKUP("x",B1:B3,C1:C3,"-")': "20-",
+    'XLOOKUP("b*",B1:B3,C1:C3,"-")': "-",
     'IFERROR(D1,"none")': "none",
     'COUNTIF(#REF!,">5")': "#REF!",
     'TEXT(250/7,"0.0")&TEXT(-1234.5," $#,##0.00")': "35.7- $1,234.50",

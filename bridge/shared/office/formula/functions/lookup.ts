@@ -8,14 +8,15 @@ import {
   type FunctionTable,
 } from "./call.ts";
 
-/** The position of the first equal value, where texts may have wildcards; -1 without one. */
-function findExact(values: FormulaValue[], key: FormulaValue): number {
-  const fits = typeof key === "string" && /[*?~]/.test(key) ? wildcardTest(key) : undefined;
-  return values.findIndex((value) =>
-    fits
-      ? typeof value === "string" && fits(value)
-      : isComparable(value, key) && orderOf(value, key) === 0,
-  );
+/** The position of the first equal value; -1 without one. */
+const findEqual = (values: FormulaValue[], key: FormulaValue): number =>
+  values.findIndex((value) => isComparable(value, key) && orderOf(value, key) === 0);
+
+/** The same, where a text may have wildcards. */
+function findMatching(values: FormulaValue[], key: FormulaValue): number {
+  if (typeof key !== "string" || !/[*?~]/.test(key)) return findEqual(values, key);
+  const fits = wildcardTest(key);
+  return values.findIndex((value) => typeof value === "string" && fits(value));
 }
 
 /** The position of the last value up to the key, in values that rise; or down to it, if they fall. */
@@ -46,7 +47,7 @@ const lookupIn = (linesOf: (rows: FormulaValue[][]) => FormulaValue[][]): Formul
     if (position > (lines[0]?.length ?? 0)) raise(formulaErrors.reference);
     const keys = lines.map(([first = null]) => first);
     const isNearest = args.boolean(3, true);
-    const found = isNearest ? findNearest(keys, key) : findExact(keys, key);
+    const found = isNearest ? findNearest(keys, key) : findMatching(keys, key);
     return lines[found]?.[position - 1] ?? (found < 0 ? raise(formulaErrors.notAvailable) : null);
   });
 
@@ -59,7 +60,8 @@ function lineOf(args: CallArguments, index: number): FormulaValue[] {
 
 const match = defineForRanges(2, 3, (args) => {
   const [key, values, kind] = [args.value(0), lineOf(args, 1), args.number(2, 1)];
-  const found = kind === 0 ? findExact(values, key) : findNearest(values, key, kind > 0 ? 1 : -1);
+  const found =
+    kind === 0 ? findMatching(values, key) : findNearest(values, key, kind > 0 ? 1 : -1);
   return found < 0 ? raise(formulaErrors.notAvailable) : found + 1;
 });
 
@@ -75,7 +77,7 @@ const index = defineForRanges(2, 3, (args) => {
 });
 
 const xLookup = defineForRanges(3, 4, (args) => {
-  const found = findExact(lineOf(args, 1), args.value(0));
+  const found = findEqual(lineOf(args, 1), args.value(0));
   if (found < 0) return args.has(3) ? args.value(3) : raise(formulaErrors.notAvailable);
   const results = args.rows(2);
   return (results.length === 1 ? results[0]?.[found] : results[found]?.[0]) ?? null;
