@@ -2,11 +2,13 @@ import { formulasOfRow, withDependents, type WorkbookPosition } from "./affected
 import { isTotalAt, moveFormula, type SheetMove } from "./moves.ts";
 import { type ComputedWorkbook, recompute, type WorkbookValues } from "./recalculate.ts";
 import { findInputs } from "./references.ts";
+import type { CellPosition } from "./addresses.ts";
 import { changeReferences } from "./cell-values.ts";
 import {
   blankCell,
   cellAt,
   formulaIn,
+  type Grid,
   type SheetCell,
   sheetIndexes,
   type SheetModel,
@@ -29,6 +31,18 @@ export function moveItems<Item>(
   );
   return rows.toSpliced(at, deleted, ...newRows);
 }
+
+/** Rows without a change stay the same. */
+export const mapFormulas = (
+  grid: Grid,
+  change: (cell: SheetCell, position: CellPosition) => SheetCell,
+): Grid =>
+  grid.map((cells, row) => {
+    const result = [...cells];
+    for (const { col } of formulasOfRow(cells))
+      result[col] = change(cells[col] ?? blankCell, { row, col });
+    return result.every((cell, col) => cell === cells[col]) ? cells : result;
+  });
 
 /** How many rows and columns each range of a formula has. */
 const sizesOf = (formula: string) =>
@@ -79,19 +93,13 @@ export function moveWorkbook(
     const isOwn = position === index;
     const isMoved = (name: string | null) =>
       name === null ? isOwn : indexes.get(name.toLowerCase()) === index;
-    const grid = sheet.grid.map((cells, row) => {
-      const result = [...cells];
-      for (const { col } of formulasOfRow(cells)) {
-        const cell = cells[col] ?? blankCell;
-        const ownLine = isOwn ? { row, col }[move.axis] : undefined;
-        const newCell = changeReferences(cell, (formula) =>
-          moveFormula(formula, [move], isMoved, ownLine),
-        );
-        result[col] = newCell;
-        if (newCell !== cell && sizesOf(formulaIn(newCell)) !== sizesOf(formulaIn(cell)))
-          resized.add(newCell);
-      }
-      return result.every((cell, col) => cell === cells[col]) ? cells : result;
+    const grid = mapFormulas(sheet.grid, (cell, own) => {
+      const newCell = changeReferences(cell, (formula) =>
+        moveFormula(formula, [move], isMoved, isOwn ? own[move.axis] : undefined),
+      );
+      if (newCell !== cell && sizesOf(formulaIn(newCell)) !== sizesOf(formulaIn(cell)))
+        resized.add(newCell);
+      return newCell;
     });
     if (!isOwn) return { ...sheet, grid };
     const looksOf = (row: number, col: number) => {

@@ -11,8 +11,16 @@ import {
   type PlacedCell,
   placeCells,
   sliceRange,
+  type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
-import { shownText } from "#bridge/shared/office/formula/cell-values.ts";
+import { changeReferences, shownText } from "#bridge/shared/office/formula/cell-values.ts";
+import { mapFormulas } from "#bridge/shared/office/formula/move-workbook.ts";
+import {
+  type Reference,
+  rewriteReferences,
+  sheetOfPrefix,
+} from "#bridge/shared/office/formula/references.ts";
+import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import { cellsToPaste, gridToTsv } from "./clipboard.ts";
 import { findCells, mapRange, replaceInCell } from "./grid-operations.ts";
 import { findTableRows, orderOfRows, sortRows } from "./sort.ts";
@@ -141,7 +149,9 @@ export function deleteColumn(session: Session, col: number): void {
 
 export function addSheet(session: Session): void {
   const { workbook } = session;
-  session.commit([...workbook, createSheet(`Sheet${workbook.length + 1}`)], workbook.length);
+  let number = workbook.length + 1;
+  while (workbook.some(({ name }) => name.toLowerCase() === `sheet${number}`)) number++;
+  session.commit([...workbook, createSheet(`Sheet${number}`)], workbook.length);
 }
 
 export function deleteSheet(session: Session, index: number): void {
@@ -152,9 +162,28 @@ export function deleteSheet(session: Session, index: number): void {
 }
 
 export function renameSheet(session: Session, index: number, text: string): void {
-  const [sheet, name] = [session.workbook[index], text.trim()];
-  if (sheet && name !== "" && name !== sheet.name)
-    session.commit(session.workbook.with(index, { ...sheet, name }));
+  const [sheet, wished] = [session.workbook[index], text.trim()];
+  if (!sheet || wished === "" || wished === sheet.name) return;
+  const others = session.workbook.filter((each) => each !== sheet);
+  const name = createSheetNamer(others.map((each) => each.name))(wished);
+  const renamed = session.workbook.with(index, { ...sheet, name });
+  // Formulas from the file go on with the name that it had there.
+  const isKnown = sheet.name === sheet.loadedName;
+  session.commit(isKnown ? renamed : followName(renamed, sheet.name, name));
+}
+
+function followName(workbook: Workbook, from: string, to: string): Workbook {
+  const prefix = `'${to.replaceAll("'", "''")}'!`;
+  const follow = (reference: Reference) =>
+    sheetOfPrefix(reference.prefix)?.toLowerCase() === from.toLowerCase()
+      ? { ...reference, prefix }
+      : reference;
+  return workbook.map((sheet) => ({
+    ...sheet,
+    grid: mapFormulas(sheet.grid, (cell) =>
+      changeReferences(cell, (formula) => rewriteReferences(formula, follow)),
+    ),
+  }));
 }
 
 export function moveSheet(session: Session, from: number, to: number): void {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { uncalculated } from "#bridge/shared/office/formula/values.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { readSheets } from "#bridge/shared/office/sheets/workbook.ts";
-import { insertRow, sortByColumn } from "./commands.ts";
+import { addSheet, deleteSheet, insertRow, renameSheet, sortByColumn } from "./commands.ts";
 import { SpreadsheetSession } from "./session.ts";
 
 const formula = "Costs[[#This Row],[Price]]*2";
@@ -56,4 +56,21 @@ test("what is being typed into a cell is not saved yet", () => {
   expect(session.isDirty).toBe(false);
   session.edit("Prices");
   expect(session.isDirty).toBe(true);
+});
+
+test("formulas follow each new name of a sheet, which is one that a file can hold", () => {
+  const session = openCosts();
+  const names = () => session.workbook.map(({ name }) => name);
+  addSheet(session);
+  session.setText({ row: 0, col: 0 }, "=Data!A2");
+  addSheet(session);
+  session.setText({ row: 0, col: 0 }, "=sheet2!A1+1");
+  renameSheet(session, 1, "Q1/Q2");
+  renameSheet(session, 1, "data");
+  expect(names()).toEqual(["Data", "data (2)", "Sheet3"]);
+  renameSheet(session, 0, "Prices");
+  expect(session.values[0]?.[0]).toBe(6);
+  deleteSheet(session, 0);
+  addSheet(session);
+  expect(names()).toEqual(["data (2)", "Sheet3", "Sheet4"]);
 });

@@ -1,15 +1,11 @@
+import { createSheetNamer } from "#bridge/shared/office/sheet-names.ts";
 import type { WorkbookTree, Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { namespaces, officeContentType, OfficePackage } from "../office-package.ts";
 import { child, toNumber } from "../xml-reader.ts";
 import { rewrite, setChildren, tag, words } from "../xml-writer.ts";
 import { type ParsedWorkbook, parseWorkbookParts, type SheetEntry } from "./read-workbook.ts";
 import { moveSheetParts } from "./move-parts.ts";
-import {
-  createSheetNamer,
-  followColumnNames,
-  followSheetNames,
-  followSheetPositions,
-} from "./sheet-list.ts";
+import { followColumnNames, followSheetNames, followSheetPositions } from "./sheet-list.ts";
 import { StyleSheet } from "./style-sheet.ts";
 import type { WriteContext } from "./write-cells.ts";
 import { writeSheet } from "./write-sheet.ts";
