@@ -43,6 +43,12 @@ const imageTypes: Partial<Record<string, string>> = {
 /** Undefined for a file that models cannot look at. */
 export const imageMimeTypeForPath = (path: string) => imageTypes[extname(path).toLowerCase()];
 
+/** Browsers save pictures as "photo.jfif" or without an ending, where only their type tells what they are. */
+function endingFor({ name, type }: EncodedAttachment): string {
+  const known = Object.keys(imageTypes).find((ending) => imageTypes[ending] === type);
+  return (!imageMimeTypeForPath(name) && known) || extname(name);
+}
+
 /** Stores the uploads, and lists them and the mentioned media in the app's manifest. */
 export async function storeTurnAttachments(
   { chatId, attachments: uploads = [] }: ChatStreamRequest,
@@ -78,7 +84,7 @@ export async function storeTurnAttachments(
 async function storeUpload(upload: EncodedAttachment, appPath: string): Promise<StoredFile> {
   const { name, type: mimeType, data, attachmentType } = upload;
   const bytes = Buffer.from(data.slice(data.indexOf(",") + 1), "base64");
-  const storedFileName = createHash("sha256").update(bytes).digest("hex") + extname(name);
+  const storedFileName = createHash("sha256").update(bytes).digest("hex") + endingFor(upload);
   const { relativePath: path } = await saveMediaFile(appPath, storedFileName, bytes);
   return { name, storedFileName, path, mimeType, sizeBytes: bytes.length, attachmentType };
 }

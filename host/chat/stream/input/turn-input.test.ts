@@ -61,6 +61,12 @@ test.each([
   expect(model.requests.at(-1)?.messages.at(-3)).toEqual(own);
 });
 
+test.each(["photo.jfif", "photo"])("the model sees a picture with the name %s", async (name) => {
+  const { chat } = await openChat();
+  await chat.send("Look", { attachments: [attach(name, "image/jpeg", "pixels")] });
+  expect(model.requests[0]?.messages.at(-1)?.content).toMatchObject([{}, { type: "image_url" }]);
+});
+
 test("the model hears what it can do about a PDF", async () => {
   const { chat } = await openChat();
   await chat.send("Sum up", { attachments: [attach("offer.pdf", "application/pdf", "%PDF")] });
