@@ -55,7 +55,7 @@ const tagsWithBody = (...bodies: string[]): ReadonlySet<string> =>
     ),
   );
 /** Tags that are also written as `<name ... />`. In any other tag a final slash means nothing. */
-const selfClosingTags = tagsWithBody("none");
+export const selfClosingTags = tagsWithBody("none");
 const fileTags = tagsWithBody("file");
 
 /** Goes on from the state's cursor. `text` is the whole text so far, not only its new part. */

@@ -3,8 +3,8 @@ import { type ReactNode, useState } from "react";
 import type { NodejsStatus } from "#bridge/contracts/system.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Dot } from "#ui/kit/dot.tsx";
-import { Progress } from "#ui/kit/progress.tsx";
 import { Status } from "#ui/kit/status.tsx";
+import { NodeInstallProgress } from "#ui/shared/node-install-progress.tsx";
 import { openExternalUrl } from "#ui/shared/open-external-url.ts";
 import { useApp } from "#ui/base/data/use-apps.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -22,7 +22,7 @@ export function NodeInstallPrompt({ appId, status, isCheckFailed }: NodeInstallP
   const { t } = useTranslator("home");
   const { app } = useApp(appId);
   const { nodeDownloadUrl = "", managedNodeSupported = false } = status ?? {};
-  const { progress, check, install, cancel, chooseFolder } = useNodeSetup({ managedNodeSupported });
+  const { check, install, cancel, chooseFolder } = useNodeSetup({ managedNodeSupported });
   const [isDownloadOpened, setDownloadOpened] = useState(false);
   const openDownload = () => {
     openExternalUrl(nodeDownloadUrl);
@@ -34,7 +34,7 @@ export function NodeInstallPrompt({ appId, status, isCheckFailed }: NodeInstallP
       return (
         <Step title={t("preview.toolchain.installingNodeJs")}>
           <p className="text-2">{t("preview.toolchain.morvintStudioSettingUp")}</p>
-          <Progress value={progress.percent} label={`${progress.phase} ${progress.percent}%`} />
+          <NodeInstallProgress />
           <Button className="self-start" busy={cancel.isPending} onClick={() => cancel.mutate()}>
             {t("common:cancel")}
           </Button>

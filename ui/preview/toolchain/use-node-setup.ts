@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from "@tanstack/react-query";
 import { atom, useStore } from "jotai";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { ErrorKind, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
@@ -9,7 +9,6 @@ import { showError } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
 const checkIntervalMs = 4000;
-const notStarted = { phase: "starting", percent: 0 };
 
 /** The automatic install runs at most once in a window. */
 const hasAutoInstalledAtom = atom(false);
@@ -20,7 +19,6 @@ export function useNodeSetup({ managedNodeSupported }: { managedNodeSupported: b
   const store = useStore();
   const queryClient = useQueryClient();
   const { settings, updateSettings } = useSettings();
-  const [progress, setProgress] = useState(notStarted);
 
   const checkAgain = async () => {
     await ipcClient.system.reloadEnvPath();
@@ -30,7 +28,6 @@ export function useNodeSetup({ managedNodeSupported }: { managedNodeSupported: b
   const backgroundCheck = useMutation({ mutationFn: checkAgain });
   const install = useMutation({
     mutationFn: async () => {
-      setProgress(notStarted);
       await ipcClient.system.installManagedNode();
       await queryClient.invalidateQueries({ queryKey: queryKeys.settings.user });
       await checkAgain();
@@ -61,8 +58,6 @@ export function useNodeSetup({ managedNodeSupported }: { managedNodeSupported: b
       showError(t("preview.toolchain.errorSettingNodeJs", { error: String(error) })),
   });
 
-  useEffect(() => ipcClient.events.system.onManagedNodeInstallProgress(setProgress), []);
-
   const onTick = useEffectEvent(() => {
     if (!backgroundCheck.isPending) backgroundCheck.mutate();
   });
@@ -80,5 +75,5 @@ export function useNodeSetup({ managedNodeSupported }: { managedNodeSupported: b
     startInstall();
   }, [mayAutoInstall, store, startInstall]);
 
-  return { progress, check, install, cancel, chooseFolder };
+  return { check, install, cancel, chooseFolder };
 }

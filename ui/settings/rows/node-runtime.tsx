@@ -1,14 +1,12 @@
 import { useMutation } from "@tanstack/react-query";
-import { useEffect, useState } from "react";
-import type { ManagedNodeInstallProgress } from "#bridge/contracts/system.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Choice } from "#ui/kit/choice.tsx";
-import { Progress } from "#ui/kit/progress.tsx";
 import { SettingRow } from "#ui/kit/setting-row.tsx";
 import { useSettings } from "#ui/base/data/use-settings.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
+import { NodeInstallProgress } from "#ui/shared/node-install-progress.tsx";
 import { RowWarning } from "./controls.tsx";
 import { useNodeStatus } from "./use-node-status.ts";
 
@@ -56,7 +54,7 @@ export function NodeRuntimeSetting() {
         description={
           <>
             <ActiveRuntime />
-            {install.isPending && <InstallProgress />}
+            {install.isPending && <NodeInstallProgress className="mt-2" />}
           </>
         }
       >
@@ -121,20 +119,5 @@ function ActiveRuntime() {
         </p>
       )}
     </>
-  );
-}
-
-function InstallProgress() {
-  const { t } = useTranslator("settings");
-  const [progress, setProgress] = useState<ManagedNodeInstallProgress>();
-  useEffect(() => ipcClient.events.system.onManagedNodeInstallProgress(setProgress), []);
-  const percent = progress?.percent ?? 0;
-  const phase = t(`general.managedNodeInstallPhases.${progress?.phase ?? "starting"}`);
-  return (
-    <Progress
-      className="mt-2"
-      value={percent}
-      label={t("general.installProgress", { phase, percent })}
-    />
   );
 }

@@ -88,7 +88,7 @@ test.each<[keyof typeof samples, string]>([
   ],
   ["toolSearch", "Query: weather Results: No MCP tool matches."],
   ["script", "Ran a script 42ms Truncated Script Output Open full output js Copy sum(tides)"],
-  ["problemReport", "src/App.tsx 3:7 TS2304 Cannot find name 'tide'."],
+  ["problemReport", "src/App.tsx 3:7 TS2339 No 'at' on Array<Tide>."],
   ["statusRunning", "Processing..."],
   ["stepLimit", "Paused after 50 tool calls Continue"],
   ["questionnaire", '2 answered Single choice Which "station"? Answer Havneby 1/2'],

@@ -37,8 +37,9 @@ export function SecurityFindingCard({ properties: { title, level }, content, sta
   );
 }
 
+/** A message may name a type such as Array<string>. */
 const problemElement =
-  /<problem\s+file="([^"]+)"\s+line="(\d+)"\s+column="(\d+)"\s+code="(\d+)">([^<]+)<\/problem>/g;
+  /<problem\s+file="([^"]+)"\s+line="(\d+)"\s+column="(\d+)"\s+code="(\d+)">(.+?)<\/problem>/gs;
 
 export function ProblemReportCard({ properties: { summary }, content }: CardInput) {
   const { t } = useTranslator("chat");

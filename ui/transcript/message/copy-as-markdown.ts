@@ -3,6 +3,7 @@ import { languageFromPath } from "#ui/shared/file-names.ts";
 import {
   parseTagAttributes,
   readTagContent,
+  selfClosingTags,
   type TagAttributes,
 } from "#bridge/shared/response-tags/parser.ts";
 import { parseScriptBody } from "../cards/script-card.tsx";
@@ -67,9 +68,10 @@ const conversions = {
   "velkrin-studio-command": () => [],
 } satisfies Partial<Record<ResponseTagName, Conversion>>;
 
-/** A tag that was never closed runs to the end of the text. */
+const namesOf = (tags: Iterable<string>) => [...tags].join("|");
+/** A tag that was never closed runs to the end of the text, unless it is written as `<name ... />`. */
 const convertedTag = new RegExp(
-  `<(${Object.keys(conversions).join("|")})(\\s[^>]*)?>(.*?)(?:</\\1>|$)`,
+  `<(${namesOf(Object.keys(conversions))})(\\s[^>]*)?>(?:(?<=<(?:${namesOf(selfClosingTags)})\\s[^>]*/>)|(.*?)(?:</\\1>|$))`,
   "gs",
 );
 
@@ -78,7 +80,7 @@ export function messageToMarkdown(text: string): string {
   return text
     .replaceAll(
       convertedTag,
-      (_, tag: keyof typeof conversions, attributes: string | undefined, content: string) => {
+      (_, tag: keyof typeof conversions, attributes?: string, content = "") => {
         const convert: Conversion = conversions[tag];
         const parsed = parseTagAttributes(attributes ?? "");
         const paragraphs = convert(parsed, readTagContent(tag, content, parsed)).filter(Boolean);

@@ -153,7 +153,7 @@ export const sampleTags = {
   problemReport: tag(
     "problem-report",
     {},
-    `<problem file="src/App.tsx" line="3" column="7" code="2304">Cannot find name 'tide'.</problem>`,
+    `<problem file="src/App.tsx" line="3" column="7" code="2339">No 'at' on Array<Tide>.</problem>`,
   ),
   securityFinding: tag(
     "security-finding",
