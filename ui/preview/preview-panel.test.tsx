@@ -288,6 +288,11 @@ test("problems are checked only on request, and a changed report selects all of 
   await expect.element(button("Fix 3 problem(s)")).toBeEnabled();
   await expect.element(button("Problems")).toHaveTextContent("Problems3");
 
+  lines = Array.from({ length: 1000 }, (_, index) => index + 1);
+  await button("Run checks").click();
+  await expect.element(button("Fix 1000 problem(s)")).toBeEnabled();
+  expect(page.getByTestId("problem-row").elements().length).toBeLessThan(200);
+
   host.answer(miscContracts.checkProblems, () => Promise.reject(new Error("No TypeScript")));
   await button("Run checks").click();
   await expect.element(page.getByTestId("problems-pane").getByText("No TypeScript")).toBeVisible();

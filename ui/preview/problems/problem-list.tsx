@@ -3,6 +3,7 @@ import { useId, useState } from "react";
 import type { ProblemReport } from "#bridge/contracts/misc.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Checkbox } from "#ui/kit/checkbox.tsx";
+import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { objectKey } from "#ui/kit/object-key.ts";
 import { Status } from "#ui/kit/status.tsx";
 import { useFixRequest } from "#ui/shared/use-fix-request.tsx";
@@ -49,17 +50,20 @@ export function ProblemList({ appId, report }: { appId: number; report: ProblemR
         </Button>
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto">
-        {problems.map((problem) => (
-          <ProblemRow
-            key={objectKey(problem)}
-            problem={problem}
-            checked={chosen.has(problem)}
-            isIncomplete={isIncomplete}
-            onToggle={() =>
-              choose((chosen.has(problem) ? withoutMember : withMember)(chosen, problem))
-            }
-          />
-        ))}
+        {/* Without its types, a project has thousands. */}
+        <LazyStack items={problems} pageSize={25} itemHeight={60} gap="">
+          {(problem) => (
+            <ProblemRow
+              key={objectKey(problem)}
+              problem={problem}
+              checked={chosen.has(problem)}
+              isIncomplete={isIncomplete}
+              onToggle={() =>
+                choose((chosen.has(problem) ? withoutMember : withMember)(chosen, problem))
+              }
+            />
+          )}
+        </LazyStack>
       </div>
       {dialog}
     </>

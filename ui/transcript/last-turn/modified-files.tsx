@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { memo, type ReactNode } from "react";
 import type { VersionChange } from "#bridge/contracts/version.ts";
 import { Card } from "#ui/kit/card.tsx";
+import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { splitPathForDisplay } from "#ui/shared/file-names.ts";
 import { ChangeLetter } from "#ui/shared/versions/change-letter.tsx";
 import { countLineChanges } from "./line-changes.ts";
@@ -48,20 +49,25 @@ export function ModifiedFilesPanel({
         </span>
         {children}
       </div>
-      <div className="max-h-sm overflow-y-auto border-t p-1 empty:hidden">
-        {changes.map((change) => (
-          <button
-            key={change.path}
-            type="button"
-            title={change.path}
-            data-testid="modified-files-row"
-            onClick={() => showDiff(change.path)}
-            className="flex h-slim w-full cursor-pointer items-center gap-2 rounded-1 px-2 text-small -outline-offset-2 hover:bg-hover"
-          >
-            <FileChange change={change} />
-          </button>
-        ))}
-      </div>
+      {changes.length > 0 && (
+        <div className="max-h-sm overflow-y-auto border-t p-1">
+          {/* To count the changed lines of a thousand files takes seconds. */}
+          <LazyStack items={changes} pageSize={20} itemHeight={24} gap="">
+            {(change) => (
+              <button
+                key={change.path}
+                type="button"
+                title={change.path}
+                data-testid="modified-files-row"
+                onClick={() => showDiff(change.path)}
+                className="flex h-slim w-full cursor-pointer items-center gap-2 rounded-1 px-2 text-small -outline-offset-2 hover:bg-hover"
+              >
+                <FileChange change={change} />
+              </button>
+            )}
+          </LazyStack>
+        </div>
+      )}
     </Card>
   );
 }

@@ -19,6 +19,7 @@ interface Scene {
   /** Files that somebody may have changed during a command. */
   doubtful?: string[];
   data?: Partial<DataReturn>;
+  changedFiles?: string[];
 }
 
 async function showLastTurn({
@@ -27,6 +28,7 @@ async function showLastTurn({
   laterChanges = [],
   doubtful = [],
   data = {},
+  changedFiles = ["src/a.ts"],
 }: Scene = {}) {
   const chat = new TestChat();
   const { host } = chat;
@@ -39,9 +41,10 @@ async function showLastTurn({
     note: null,
   }));
   host.answer(versionContracts.listVersions, () => versions);
-  host.answer(versionContracts.getVersionChanges, () => [
-    { path: "src/a.ts", type: "modified" as const, oldContent: "a\nb\n", newContent: "a\nc\nd\n" },
-  ]);
+  const modified = { type: "modified", oldContent: "a\nb\n", newContent: "a\nc\nd\n" } as const;
+  host.answer(versionContracts.getVersionChanges, () =>
+    changedFiles.map((path) => ({ ...modified, path })),
+  );
   host.answer(
     versionContracts.findLaterChanges,
     () => laterChanges && { files: laterChanges, doubtful, data: { ...unchangedData, ...data } },
@@ -68,6 +71,13 @@ test("the answer's version and files show, and a file opens in the code view", a
   await expect.element(screen.getByText("Version 2:")).toBeVisible();
   await screen.getByRole("button", { name: "M src/ a.ts +2 -1" }).click();
   expect(chat.store.get(previewModeAtom)).toBe("code");
+});
+
+test("of a thousand changed files, only those near the view are compared", async () => {
+  const changedFiles = Array.from({ length: 1000 }, (_, index) => `src/${index}.ts`);
+  const { screen } = await showLastTurn({ changedFiles });
+  await expect.element(screen.getByText("(1000)")).toBeVisible();
+  expect(screen.getByTestId("modified-files-row").elements().length).toBeLessThan(200);
 });
 
 test("undo takes back the last answer, and redo the undo", async () => {

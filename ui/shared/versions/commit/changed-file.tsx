@@ -2,6 +2,7 @@ import { FileMinus, FilePen, FilePlus, FileSymlink } from "lucide-react";
 import type { UncommittedFile } from "#bridge/contracts/git.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { cn } from "#ui/kit/cn.ts";
+import { LazyStack } from "#ui/kit/lazy-mount.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
 
 const statuses = {
@@ -67,19 +68,21 @@ export function ChangedFilesList({ files, onSelectFile, disabled, testId }: Chan
       data-testid={testId}
       className="max-h-(--container-sm) overflow-y-auto rounded-2 border p-1"
     >
-      {files.map((file) => (
-        <button
-          key={file.path}
-          type="button"
-          disabled={disabled}
-          data-testid="commit-file-item"
-          className="flex h-control w-full items-center gap-2 rounded-2 px-2 text-left -outline-offset-1 enabled:hover:bg-hover"
-          onClick={() => onSelectFile(file.path)}
-        >
-          <ChangedFile file={file} />
-          <Badge variant={statuses[file.status].badge}>{t(statuses[file.status].label)}</Badge>
-        </button>
-      ))}
+      <LazyStack items={files} pageSize={20} itemHeight={32} gap="">
+        {(file) => (
+          <button
+            key={file.path}
+            type="button"
+            disabled={disabled}
+            data-testid="commit-file-item"
+            className="flex h-control w-full items-center gap-2 rounded-2 px-2 text-left -outline-offset-1 enabled:hover:bg-hover"
+            onClick={() => onSelectFile(file.path)}
+          >
+            <ChangedFile file={file} />
+            <Badge variant={statuses[file.status].badge}>{t(statuses[file.status].label)}</Badge>
+          </button>
+        )}
+      </LazyStack>
     </div>
   );
 }
