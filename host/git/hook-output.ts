@@ -2,7 +2,7 @@ import { sep } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { redacted } from "#host/base/secret-files.ts";
 
-const maxLines = 12;
+const maxLines = 8;
 const maxLength = 1_000;
 /** Hooks get the variables of git, and some print them all. */
 const logins = /\b(?:gh[pousr]|github_pat)_\w+|(?<=\bbasic )[\w+/=]+|(?<=:\/\/)[^\s/@]+(?=@)/gi;

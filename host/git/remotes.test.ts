@@ -303,8 +303,9 @@ it("leaves what is staged in a pull, and refuses one that could not", async () =
   await push();
   await diverge();
   await gitFetch(remote());
-  app.write({ "b.txt": "staged\n", "new.txt": "new\n" });
+  app.write({ "b.txt": "staged\n", "new.txt": "new\n", "later.txt": "later\n" });
   app.git("add", "b.txt", "new.txt");
+  app.git("add", "--intent-to-add", "later.txt");
   app.git("rm", "--quiet", "--cached", "gone.txt");
   app.write({ "b.txt": "half done\n" });
   const readState = () => [app.git("status", "--porcelain"), app.git("diff", "--cached")];

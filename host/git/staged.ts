@@ -1,9 +1,22 @@
 import { ignoreInsideSubmodules, pathsFromStdin, readGit, runGit, runGitChecked } from "./run.ts";
 import type { TreeEntry } from "./temporary-index.ts";
 
+/** Of a new file that the user has only announced, by `git add --intent-to-add`. */
+const announced = "announced";
+
 /** What the user has staged. Conflicts are not: they are in the index only until they are resolved. */
 export async function listStaged(path: string): Promise<TreeEntry[]> {
-  const args = ["diff-index", "--cached", "--raw", "--no-renames", "-z", "HEAD", "--"];
+  // Git takes an announced file for an empty one, unless it is told to leave them out.
+  const [all, files] = await Promise.all([
+    listIndex(path),
+    listIndex(path, "--ita-invisible-in-index"),
+  ]);
+  const staged = new Set(namesOf(files));
+  return all.map(({ state, file }) => ({ state: staged.has(file) ? state : announced, file }));
+}
+
+async function listIndex(path: string, ...options: string[]): Promise<TreeEntry[]> {
+  const args = ["diff-index", "--cached", "--raw", "--no-renames", "-z", ...options, "HEAD", "--"];
   // Without a version there is nothing to compare with.
   const { stdout } = await runGit(args, path);
   const entries = stdout.matchAll(/:\d+ (\d+) \w+ (\w+) [^U\0]\d*\0([^\0]+)/g);
@@ -15,7 +28,7 @@ export async function listStagedInPart(path: string, staged: readonly TreeEntry[
   if (staged.length === 0) return [];
   const args = ["diff-files", "--name-only", "-z", ignoreInsideSubmodules];
   const changed = (await readGit(args, path, "Failed to list changes")).split("\0");
-  return namesOf(staged).filter((file) => changed.includes(file));
+  return namesOf(staged.filter(isStaged)).filter((file) => changed.includes(file));
 }
 
 export async function unstagePaths(path: string, files: readonly string[]): Promise<void> {
@@ -25,10 +38,17 @@ export async function unstagePaths(path: string, files: readonly string[]): Prom
 }
 
 export async function stageAgain(path: string, staged: readonly TreeEntry[]): Promise<void> {
-  if (staged.length === 0) return;
-  const stdin = staged.map(({ state, file }) => `${state}\t${file}\0`).join("");
-  const args = ["update-index", "--add", "--replace", "-z", "--index-info"];
-  await runGitChecked(args, path, "Failed to stage your files again", { stdin });
+  const entries = staged.filter(isStaged);
+  if (entries.length > 0) {
+    const stdin = entries.map(({ state, file }) => `${state}\t${file}\0`).join("");
+    const args = ["update-index", "--add", "--replace", "-z", "--index-info"];
+    await runGitChecked(args, path, "Failed to stage your files again", { stdin });
+  }
+  const others = namesOf(staged.filter((entry) => !isStaged(entry)));
+  if (others.length === 0) return;
+  const announce = ["--literal-pathspecs", "add", "--intent-to-add", "--force", ...pathsFromStdin];
+  // It fails for a file that is gone, which needs it no more.
+  await runGit(announce, path, { stdin: others.join("\0") });
 }
 
 /** Runs a step without what is staged. Unless the step stops halfway, all is staged again. */
@@ -45,5 +65,7 @@ export async function whileUnstaged<T>(
     if (!hasStopped()) await stageAgain(path, staged);
   }
 }
+
+const isStaged = ({ state }: TreeEntry) => state !== announced;
 
 export const namesOf = (entries: readonly TreeEntry[]) => entries.map(({ file }) => file);

@@ -237,12 +237,13 @@ test("a commit that a hook refuses leaves all as it was staged, and tells the ho
   const app = host.addApp({ "a.txt": "one", "b.txt": "one" });
   const hook = `#!/bin/sh\nseq 2000\necho "$PWD/a.txt: no semicolon"\nexit 1\n`;
   writeFileSync(join(app.folder, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
-  app.write({ "a.txt": "staged", "b.txt": "staged", "c.txt": "new" });
+  app.write({ "a.txt": "staged", "b.txt": "staged", "c.txt": "new", "d.txt": "new" });
   app.git("add", "a.txt", "b.txt");
+  app.git("add", "--intent-to-add", "d.txt");
   app.write({ "a.txt": "half done", "b.txt": "half done" });
   const readState = () => [app.git("status", "--porcelain"), app.git("diff", "--cached")];
   const state = readState();
-  const change = { appId: app.id, message: "Mine", filesToStage: ["a.txt", "c.txt"] };
+  const change = { appId: app.id, message: "Mine", filesToStage: ["a.txt", "c.txt", "d.txt"] };
   await expect(window.request(gitContracts.commitChanges, change)).rejects.toThrow(
     /^Failed to create commit\. \.\.\.\n\d[\d\n]+\na\.txt: no semicolon$/,
   );
