@@ -125,7 +125,7 @@ export async function gitLog({
   depth?: number;
   ref?: string;
 }): Promise<GitLogEntry[]> {
-  const options = [`--max-count=${depth}`, `--format=${logFormat}`, "--no-show-signature"];
+  const options = [`--max-count=${depth}`, `--format=${logFormat}`];
   const args = ["log", ...options, "--end-of-options", safeRef(ref), "--"];
   const output = await readGitPlain(args, path).catch(async (error: unknown) => {
     if (ref === "HEAD" && !(await hasCommit(path))) return "";

@@ -50,6 +50,7 @@ const inEveryRun: Setting[] = [
   ["status.showUntrackedFiles", "normal"],
   ["i18n.logOutputEncoding", "UTF-8"],
   ["color.ui", "false"],
+  ["log.showSignature", "false"],
 ];
 
 interface Override {

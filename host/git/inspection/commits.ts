@@ -17,7 +17,7 @@ export async function readGitLog({
 }): Promise<BoundedGitOutput> {
   const hash = await resolveRevision(path, revision);
   const file = checkOptionalPath(path, filePath);
-  const options = ["-z", `--max-count=${maxCount}`, "--no-show-signature", commitFormat];
+  const options = ["-z", `--max-count=${maxCount}`, commitFormat];
   const run = await inspect(
     path,
     ["log", ...options, "--end-of-options", hash, ...(file ? ["--", file] : [])],
@@ -41,7 +41,7 @@ export async function showGitCommit({
   const hash = await resolveRevision(path, revision);
   const header = await inspect(
     path,
-    ["show", "-s", "--no-show-signature", commitFormat, "--end-of-options", hash],
+    ["show", "-s", commitFormat, "--end-of-options", hash],
     "Failed to read Git commit metadata",
     { allowTruncation: true },
   );
