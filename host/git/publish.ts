@@ -92,12 +92,16 @@ export async function gitIsMadeHere({ path, name }: Pick<Remote, "path" | "name"
  * Whoever uses git himself decides himself what goes into a version and who sees it.
  */
 async function isMadeHere(path: string, commit: string, range: string[]): Promise<boolean> {
+  // Another person's application may have made it: a clone notes the main branch of its source.
+  const clones = ["for-each-ref", "--count=1", "refs/remotes/*/HEAD"];
+  if (await readGit(clones, path, "Failed to list branches")) return false;
+  // Whoever amends a version is only its committer.
   const read = async (...args: string[]) =>
-    (await readLog(path, ["--format=%an%x00%s", ...args, "--"])).split("\n").filter(Boolean);
+    (await readLog(path, ["--format=%an%x00%cn%x00%s", ...args, "--"])).split("\n").filter(Boolean);
   const versions = await read("--no-merges", ...range);
   const firsts = await read("--max-parents=0", commit);
   return (
-    [...versions, ...firsts].every((line) => line.startsWith(`${ownAuthor}\0`)) &&
+    [...versions, ...firsts].every((line) => line.startsWith(`${ownAuthor}\0${ownAuthor}\0`)) &&
     !versions.some((line) => line.endsWith(`\0${importedSubject}`))
   );
 }

@@ -106,6 +106,7 @@ describe("linking", () => {
   test("a repository of the user's own publishes only what he was shown, and stays as it is", async () => {
     const app = host.addApp({ "a.txt": "a\n", "server.key": "secret" });
     app.git("remote", "add", "origin", "git@gitlab.test:ann/shop.git");
+    app.git("config", "log.showSignature", "true");
     app.write({ "a.txt": "half\n", "notes.txt": "private" });
     app.git("add", "a.txt");
     app.write({ "a.txt": "half done\n" });
@@ -210,6 +211,23 @@ test("a file for secrets is published only by a user who knows of it", async () 
   commit(app, { "web/.env": "KEY=2" });
   expect(await ops.run(sync)).toMatchObject(pushed);
   commit(app, { "a.txt": "-----BEGIN PRIVATE KEY-----" });
+  expect(await ops.run(sync)).toMatchObject(asked);
+});
+
+test("what was amended by hand, or built on a clone, is published only when it was seen", async () => {
+  const { app, ops } = await linkedApp();
+  commit(app, { "a.txt": "ours" });
+  app.write({ "notes.txt": "private" });
+  app.git("add", "notes.txt");
+  app.git("-c", "user.name=Ann", "commit", "--quiet", "--amend", "--no-edit");
+  expect(await ops.run(sync)).toMatchObject(asked);
+  const { commit: seen } = await describePush(app);
+  expect(await ops.run({ ...sync, seen })).toMatchObject(pushed);
+
+  commit(app, { "a.txt": "more" });
+  expect(await ops.run(sync)).toMatchObject(pushed);
+  app.git("symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/main");
+  commit(app, { "a.txt": "most" });
   expect(await ops.run(sync)).toMatchObject(asked);
 });
 
