@@ -106,8 +106,8 @@ function callFunction({ name, args }: Call, context: EvaluationContext): Formula
 /** For functions that calculate with whole ranges, as in SUMPRODUCT((A1:A9="x")*B1:B9). */
 function evaluateMatrix(node: FormulaNode, context: EvaluationContext): Matrix {
   if (node.type === "range") return context.getRange(node.sheet, node.range);
-  if (node.type === "value" || node.type === "missing")
-    return [[node.type === "value" ? node.value : null]];
+  if (node.type === "missing") return [[null]];
+  if (node.type === "value") return [[isCalculated(node.value) ? node.value : raise(uncalculated)]];
   if (node.type !== "call")
     return combine(
       operandsOf(node).map((operand) => evaluateMatrix(operand, context)),

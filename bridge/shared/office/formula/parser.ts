@@ -15,6 +15,11 @@ export type FormulaNode =
   | { type: "binary"; op: BinaryOperator; left: FormulaNode; right: FormulaNode }
   | { type: "call"; name: string; args: FormulaNode[] };
 
+const unknown: FormulaNode = { type: "value", value: uncalculated };
+const findsCells = new Set(["INDEX", "OFFSET", "INDIRECT", "CHOOSE", "IF", "XLOOKUP"]);
+const isReference = (node: FormulaNode): boolean =>
+  node.type === "range" || (node.type === "call" && findsCells.has(node.name));
+
 /** One method for each level of precedence, the lowest first. */
 class FormulaParser {
   readonly #tokens: FormulaToken[];
@@ -64,9 +69,16 @@ class FormulaParser {
   }
 
   #parsePostfix(): FormulaNode {
-    let node = this.#parsePrimary();
+    let node = this.#parseRange();
     while (this.#takeOperator(["%"])) node = { type: "postfix", op: "%", arg: node };
     return node;
+  }
+
+  /** A range such as A1:INDEX(A:A,3), which only other programs calculate. */
+  #parseRange(): FormulaNode {
+    const start = this.#parsePrimary();
+    if (!this.#takeOperator([":"])) return start;
+    return [start, this.#parsePrimary()].every(isReference) ? unknown : raise(malformed);
   }
 
   #parsePrimary(): FormulaNode {
@@ -82,14 +94,22 @@ class FormulaParser {
         return { type: "range", sheet: sheetOfPrefix(reference.prefix), range: rangeOf(reference) };
       }
       case "lparen":
-        return this.#closed(this.#parseComparison());
+        return this.#closed(this.#parseUnion());
       case "func":
         return { type: "call", name: token.name, args: this.#parseArguments(token.name) };
       case "name":
-        return { type: "value", value: uncalculated };
+        return unknown;
       default:
         return raise(malformed);
     }
+  }
+
+  /** What stands in brackets, which can be several ranges. */
+  #parseUnion(): FormulaNode {
+    const parts = [this.#parseComparison()];
+    while (this.#take("comma")) parts.push(this.#parseComparison());
+    if (parts.length === 1 && parts[0]) return parts[0];
+    return parts.every(isReference) ? unknown : raise(malformed);
   }
 
   #parseArguments(name: string): FormulaNode[] {

@@ -108,7 +108,7 @@ class Recalculation {
       name === null
         ? own
         : (this.#sheets[this.#indexes.get(name.toLowerCase()) ?? -1] ??
-          raise(name.includes("[") ? uncalculated : formulaErrors.reference));
+          raise(/[[:]/.test(name) ? uncalculated : formulaErrors.reference));
     return {
       position,
       getCell: (name, { row, col }) => this.#valueAt(resolve(name), row, col),

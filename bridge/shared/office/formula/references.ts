@@ -28,7 +28,9 @@ export interface Reference {
 const column = String.raw`\$?[a-z]{1,3}`;
 const row = String.raw`\$?\d+`;
 const cell = `${column}${row}`;
-const prefix = String.raw`'(?:[^']|'')+'!|[\p{L}_][\p{L}\p{N}_.]*!`;
+const name = String.raw`[\p{L}_][\p{L}\p{N}_.]*`;
+// "Jan:Dec!B2" is that cell of several sheets; "A1:Dec!B2" is not.
+const prefix = String.raw`'(?:[^']|'')+'!|(?:(?![a-z]{1,3}\d+:)${name}:)?${name}!`;
 const range = `${cell}:${cell}|${cell}|${column}:${column}|${row}:${row}`;
 const end = String.raw`(?![\p{L}\p{N}_(!.])`;
 
@@ -112,11 +114,11 @@ export function rewriteReferences(
 export interface FormulaInputs {
   references: SheetRange[];
   readsClock: boolean;
-  /** Names, tables and INDIRECT may read any cell. */
+  /** Names, tables, INDIRECT and all that has a colon may read any cell. */
   readsUnknown: boolean;
 }
 
-const unknownInputs = /\[|\b(?:INDIRECT|OFFSET)\(|[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(])/iu;
+const unknownInputs = /[[:]|\b(?:INDIRECT|OFFSET)\(|[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(])/iu;
 
 export function findInputs(formula: string): FormulaInputs {
   const references: SheetRange[] = [];
@@ -126,7 +128,7 @@ export function findInputs(formula: string): FormulaInputs {
       if (text === undefined) return whole.startsWith("[") ? "[" : " ";
       const reference = readReference(prefixText, text);
       references.push({ sheet: sheetOfPrefix(reference.prefix), range: rangeOf(reference) });
-      return " ";
+      return reference.prefix.includes(":") ? ":" : " ";
     },
   );
   return {

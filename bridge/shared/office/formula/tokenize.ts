@@ -16,6 +16,15 @@ export type FormulaToken =
 /** For a text that no spreadsheet program takes as a formula. */
 export const malformed = new FormulaError("#ERROR!");
 
+const constant = String.raw`\s*(?:"(?:[^"]|"")*"|[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?|true|false)\s*`;
+const table = new RegExp(String.raw`\{${constant}(?:[,;]${constant})*\}`, "iy");
+
+/** Whether spreadsheet programs take a table such as {"a",1;"b",2}. */
+function hasEqualRows(text: string): boolean {
+  const rows = text.replaceAll(/"[^"]*"/g, "").split(";");
+  return new Set(rows.map((row) => row.split(",").length)).size === 1;
+}
+
 /** The first rule that matches wins. */
 const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
   [/\s+/y, () => null],
@@ -23,7 +32,8 @@ const rules: [RegExp, (match: RegExpExecArray) => FormulaToken | null][] = [
   [/\(/y, () => ({ kind: "lparen" })],
   [/\)/y, () => ({ kind: "rparen" })],
   [/,/y, () => ({ kind: "comma" })],
-  [/<=|>=|<>|[-+*/^%&=<>]/y, ([value]) => ({ kind: "op", value })],
+  [/<=|>=|<>|[-+*/^%&=<>:]/y, ([value]) => ({ kind: "op", value })],
+  [table, ([name]) => (hasEqualRows(name) ? { kind: "name", name } : raise(malformed))],
   [
     referenceStart,
     ([, prefix, text = ""]) => ({ kind: "ref", reference: readReference(prefix, text) }),

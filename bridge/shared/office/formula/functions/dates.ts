@@ -91,10 +91,11 @@ function dateDifference(args: CallArguments): number {
   return (units[unit] ?? raise(formulaErrors.number))();
 }
 
-/** The day from 1, for the first, second or third way of counting. */
+/** The day from 1, for the first, second or third way of counting; from 11 on, the first day differs. */
 function weekday(args: CallArguments): number {
   const [fromSunday, kind] = [dateOf(args.number(0)).getUTCDay(), args.number(1, 1)];
   const fromMonday = (fromSunday + 6) % 7;
+  if (kind >= 11 && kind < 18) return ((fromMonday - Math.trunc(kind) + 18) % 7) + 1;
   const ways: Partial<Record<number, number>> = {
     1: fromSunday + 1,
     2: fromMonday + 1,

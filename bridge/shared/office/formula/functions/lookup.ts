@@ -1,5 +1,5 @@
 import { orderOf, wildcardTest } from "../compare.ts";
-import { FormulaError, formulaErrors, type FormulaValue, raise } from "../values.ts";
+import { FormulaError, formulaErrors, type FormulaValue, raise, uncalculated } from "../values.ts";
 import {
   type CallArguments,
   define,
@@ -65,7 +65,8 @@ const match = defineForRanges(2, 3, (args) => {
   return found < 0 ? raise(formulaErrors.notAvailable) : found + 1;
 });
 
-const index = defineForRanges(2, 3, (args) => {
+const index = defineForRanges(2, 4, (args) => {
+  if (args.has(3)) raise(uncalculated);
   const rows = args.rows(0);
   const isOneRow = rows.length === 1 && args.count === 2;
   const [row, col] = isOneRow ? [1, args.number(1)] : [args.number(1), args.number(2, 1)];
@@ -76,8 +77,9 @@ const index = defineForRanges(2, 3, (args) => {
   return place === 0 ? lines : lines.map((cells) => cells.slice(place - 1, place));
 });
 
-const xLookup = defineForRanges(3, 4, (args) => {
-  const found = findEqual(lineOf(args, 1), args.value(0));
+const xLookup = defineForRanges(3, 6, (args) => {
+  const isUsual = args.number(4, 0) === 0 && (!args.has(5) || args.number(5) === 1);
+  const found = isUsual ? findEqual(lineOf(args, 1), args.value(0)) : raise(uncalculated);
   if (found < 0) return args.has(3) ? args.value(3) : raise(formulaErrors.notAvailable);
   const results = args.rows(2);
   return (results.length === 1 ? results[0]?.[found] : results[found]?.[0]) ?? null;

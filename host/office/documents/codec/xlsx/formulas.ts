@@ -16,7 +16,9 @@ export function shiftSharedFormula(formula: string, rows: number, columns: numbe
 
 const wrap = (line: number, size: number) => (line + size) % size;
 
-const sheetPrefix = /"[^"]*"|'((?:[^']|'')+)'!|(?<![\]\p{L}\p{N}_.#])([\p{L}\p{N}_.]+)!/gu;
+// "Jan:Dec!B2" is that cell of several sheets; "A1:Dec!B2" is not.
+const sheetPrefix =
+  /"[^"]*"|'((?:[^']|'')+)'!|(?<![\]\p{L}\p{N}_.#$!])((?:(?![a-z]{1,3}\d+:)[\p{L}_][\p{L}\p{N}_.]*:)?[\p{L}\p{N}_.]+)!/giu;
 
 /** `newNames` is by the old name in lower case, with null for a deleted sheet. */
 export function renameSheetsInFormula(
@@ -24,9 +26,12 @@ export function renameSheetsInFormula(
   newNames: ReadonlyMap<string, string | null>,
 ): string {
   return formula.replace(sheetPrefix, (match, inQuotes?: string, plain?: string) => {
-    const name = newNames.get((inQuotes?.replaceAll("''", "'") ?? plain ?? "").toLowerCase());
-    if (name === undefined) return match;
-    return name === null ? "#REF!" : `'${name.replaceAll("'", "''")}'!`;
+    const names = (inQuotes?.replaceAll("''", "'") ?? plain ?? "").split(":");
+    const renamed = names.map((name) => newNames.get(name.toLowerCase()));
+    if (renamed.every((name) => name === undefined)) return match;
+    if (renamed.includes(null)) return "#REF!";
+    const written = names.map((name, index) => renamed[index] ?? name).join(":");
+    return `'${written.replaceAll("'", "''")}'!`;
   });
 }
 
@@ -68,11 +73,11 @@ export function renameColumnsInFormula(
 
 /** Functions younger than the format. In a file, their names and those with a dot have a prefix. */
 const youngFunctions = new Set(
-  `CONCAT DAYS FORMULATEXT IFNA IFS ISFORMULA ISOWEEKNUM LET MAXIFS MINIFS NUMBERVALUE RANDARRAY SEQUENCE
-  SORTBY SWITCH TEXTAFTER TEXTBEFORE TEXTJOIN TEXTSPLIT UNICHAR UNICODE UNIQUE XLOOKUP XMATCH XOR`.split(
-    /\s+/,
-  ),
+  `CHOOSECOLS CHOOSEROWS CONCAT DAYS DROP FILTER FORMULATEXT HSTACK IFNA IFS ISFORMULA ISOWEEKNUM LET
+  MAXIFS MINIFS NUMBERVALUE RANDARRAY SEQUENCE SORT SORTBY SWITCH TAKE TEXTAFTER TEXTBEFORE TEXTJOIN
+  TEXTSPLIT TOCOL TOROW UNICHAR UNICODE UNIQUE VSTACK XLOOKUP XMATCH XOR`.split(/\s+/),
 );
+const withSecondPrefix = new Set(["FILTER", "SORT"]);
 const withoutPrefix = new Set(["ERROR.TYPE", "ISO.CEILING", "NETWORKDAYS.INTL", "WORKDAY.INTL"]);
 const textOrFunction = /"[^"]*"|'[^']*'|(?<![\w.])([a-z][\w.]*)(?=\()/gi;
 
@@ -83,5 +88,6 @@ export const writeFunctionNames = (formula: string): string =>
   formula.replace(textOrFunction, (whole, name?: string) => {
     const known = name?.toUpperCase() ?? "";
     const isYoung = youngFunctions.has(known) || (known.includes(".") && !withoutPrefix.has(known));
-    return isYoung ? `_xlfn.${whole}` : whole;
+    if (!isYoung) return whole;
+    return `_xlfn.${withSecondPrefix.has(known) ? "_xlws." : ""}${whole}`;
   });

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { changedParts, partsOf, validationErrors } from "../../test-support/office-files.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "../index.ts";
-import { shiftSharedFormula } from "./formulas.ts";
+import { readFunctionNames, shiftSharedFormula, writeFunctionNames } from "./formulas.ts";
 
 const day = new Date("2024-03-05T14:30:00Z");
 const richText = [{ text: "Rich ", font: { bold: true } }, { text: "text" }];
@@ -28,6 +28,7 @@ async function foreignWorkbook(): Promise<Uint8Array> {
   workbook.addWorksheet("Scratch", { pageSetup: { printArea: "A1:B2" } });
   const totals = workbook.addWorksheet("Totals", { pageSetup: { printArea: "A1:C3" } });
   totals.getCell("A1").value = { formula: 'SUM(Prices!B2:B3)&"Prices!"', result: "10Prices!" };
+  totals.getCell("A2").value = { formula: "SUM(Prices:Totals!A9)", result: 0 };
   return new Uint8Array(await workbook.xlsx.writeBuffer());
 }
 
@@ -117,9 +118,10 @@ test("formulas and names follow sheets that are renamed, moved and deleted", asy
     ["Bob's", undefined],
     ["New", undefined],
   ]);
-  expect(result.getWorksheet("Totals")?.getCell("A1").formula).toBe(
+  expect(["A1", "A2"].map((at) => result.getWorksheet("Totals")?.getCell(at).formula)).toEqual([
     `SUM('Bob''s'!B2:B3)&"Prices!"`,
-  );
+    "SUM('Bob''s:Totals'!A9)",
+  ]);
   expect(Object.keys(partsOf(written))).not.toContain("xl/worksheets/sheet2.xml");
 });
 
@@ -155,6 +157,15 @@ test.each([
   ["SUM(A:B,1:2)*1E3", "SUM(B:C,3:4)*1E3"],
 ])("the shared formula %s is shifted", (formula, shifted) => {
   expect(shiftSharedFormula(formula, 2, 1)).toBe(shifted);
+});
+
+test("functions younger than the file format get the prefixes without which none is known", () => {
+  const formula = 'SUM(SORT(FILTER(A:A,B:B="SORT(")),RANK.EQ(1,C:C),XLOOKUP(1,A:A,B:B))';
+  const written = writeFunctionNames(formula);
+  expect(written).toBe(
+    'SUM(_xlfn._xlws.SORT(_xlfn._xlws.FILTER(A:A,B:B="SORT(")),_xlfn.RANK.EQ(1,C:C),_xlfn.XLOOKUP(1,A:A,B:B))',
+  );
+  expect(readFunctionNames(written)).toBe(formula);
 });
 
 test("a part that the file declares but lacks is declared only once when it is added", async () => {
