@@ -1,7 +1,7 @@
 // The files, links and folders of a project as they are at one moment.
 import { isUtf8 } from "node:buffer";
 import { accessSync, constants, lstatSync, readdirSync, type Stats } from "node:fs";
-import { readlink } from "node:fs/promises";
+import { mkdir, readlink, statfs } from "node:fs/promises";
 import { errorMessage, preconditionError } from "#bridge/shared/errors.ts";
 import { pauseWhenBusy } from "#host/base/event-loop-share.ts";
 import { mapConcurrently } from "#host/base/map-concurrently.ts";
@@ -9,7 +9,7 @@ import { isMissing } from "#host/base/safe-paths.ts";
 import { isUnfinishedWrite } from "#host/base/write-whole-file.ts";
 import { gitListUnchanged } from "#host/git/contents.ts";
 import { packagesAndCaches } from "../files/packages-and-caches.ts";
-import { keepBytes, keepFile } from "./contents.ts";
+import { changesFolder, keepBytes, keepFile } from "./contents.ts";
 
 export interface EntryState {
   /** Tells a file from a link or a folder, too. */
@@ -76,15 +76,21 @@ export async function keepEntries(
     files.length > places.length + manyFiles || sizeOf(files) > manyBytes;
   const { states, unread } = await listEntries(folder, places, { withCaches, isWorthAsking });
   const known = knownFilesOf(folder);
-  let room = maxKeptBytes;
-  await mapConcurrently(unread.toSorted(bySize), 32, async ([path, status]) => {
+  let room = unread.length > 0 ? await findRoom() : 0;
+  const ordered = unread.toSorted(bySize);
+  const largest = ordered.at(-1);
+  if (mustKeepAll && largest && sizeOf(unread) > room)
+    throw cannotKeep(new Error(`${largest[0]} is too large.`));
+  await mapConcurrently(ordered, 32, async ([path, status]) => {
     await pauseWhenBusy();
     const place = locate(folder, path);
     room -= status.size;
     const { mode } = status;
     try {
       if (room < 0) throw new Error(`${path} is too large.`);
-      const state = { mode, id: await keepContent(place, status, { flush: mustKeepAll }) };
+      // Packages are many, and can be had again after a power cut.
+      const flush = mustKeepAll && !path.split("/").some((name) => packagesAndCaches.has(name));
+      const state = { mode, id: await keepContent(place, status, { flush }) };
       states.set(path, state);
       // One that is being written may change again without a new time.
       if (status.isFile() && Date.now() - status.ctimeMs > timeStepMs)
@@ -98,11 +104,19 @@ export async function keepEntries(
   return states;
 }
 
+/** The copies must not fill the disk: then no program could save anything any more. */
+async function findRoom(): Promise<number> {
+  const folder = changesFolder("contents");
+  await mkdir(folder, { recursive: true });
+  const { bavail, bsize } = await statfs(folder);
+  return Math.min(maxKeptBytes, (bavail * bsize) / 2);
+}
+
 /** The files that `keepEntries` could not keep: they are too large, or can't be read. */
 export async function listUnkept(folder: string): Promise<string[]> {
-  const isWorthAsking = (files: Entry[]) => sizeOf(files) > maxKeptBytes;
+  let room = await findRoom();
+  const isWorthAsking = (files: Entry[]) => sizeOf(files) > room;
   const { unread } = await listEntries(folder, [""], { isWorthAsking });
-  let room = maxKeptBytes;
   return unread.toSorted(bySize).flatMap(([path, status]) => {
     if (!status.isFile()) return [];
     room -= status.size;
