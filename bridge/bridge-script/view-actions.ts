@@ -38,9 +38,12 @@ function requireDropdown(index: number): HTMLSelectElement {
     : fail("Mapped element is not a native dropdown.");
 }
 
-/** A click on one of these opens a page, or only changes a form. Whatever else there is may send something. */
+/** A click on one of these only changes a form. Whatever else there is may send something. */
 const sendsNothing =
-  "a[href]:not([href^='#'], [href^='javascript:' i], [onclick], [role=button]), select, summary, textarea, input:not([type=submit], [type=image], [type=button])";
+  "select, summary, textarea, input:not([type=submit], [type=image], [type=button])";
+
+/** Its address can be opened without the scripts that may wait for a click. */
+const plainLink = "a[href]:not([href^='#'], [role=button])";
 
 const withoutText =
   "button, li, select, :disabled, :read-only:is(input, textarea), input:is([type=checkbox], [type=radio], [type=file], [type=submit], [type=button], [type=reset], [type=image])";
@@ -151,9 +154,13 @@ const actions: PageActions = {
     const frame = placeOfFrame(element);
     return { x: frame.x + x, y: frame.y + y };
   },
-  describeSubmission(index) {
+  describePress(index) {
     const element = index === null ? document.activeElement : requireElement(index);
     if (index !== null && element?.matches(sendsNothing)) return null;
+    if (index !== null && element?.matches(plainLink)) {
+      const { href } = element as HTMLAnchorElement;
+      if (/^https?:/.test(href)) return { opens: href };
+    }
     return {
       page: location.href,
       element: element ? `${element.localName} ${labelOf(element as HTMLElement)}` : "",

@@ -97,10 +97,10 @@ export interface PageActions {
   removeBadges(): void;
   /** Brings an element into view, and returns where a click reaches it. */
   locate(index: number): ViewPoint;
-  /** What a click on an element could send, or a key where the focus is; null for nothing. */
-  describeSubmission(
+  /** What a click on an element opens or could send, or a key where the focus is; null for nothing. */
+  describePress(
     index: number | null,
-  ): { page: string; element: string; fields: string[] } | null;
+  ): { page: string; element: string; fields: string[] } | { opens: string } | null;
   input(index: number, text: string): void;
   scrollToPercent(index: number | null, percent: number): void;
   scrollByPage(index: number | null, direction: number): void;

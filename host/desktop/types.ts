@@ -151,7 +151,15 @@ export interface ViewOptions {
   mayRequest?: MayRequest;
 }
 
-export type MayRequest = (request: { url: string; isDocument: boolean }) => Promise<boolean>;
+export interface PageRequest {
+  url: string;
+  /** For a page or a frame. */
+  isDocument: boolean;
+  /** For what a view shows, not for a frame in it. */
+  isPage: boolean;
+}
+
+export type MayRequest = (request: PageRequest) => Promise<boolean>;
 
 /** An alert, confirm, prompt or "Leave this page?" of a view's page, which waits for its answer. */
 export interface PageDialog {
@@ -161,6 +169,8 @@ export interface PageDialog {
 
 export type ViewEvents = {
   dialog: [PageDialog];
+  /** The user's own hand, not the agent's. */
+  "pressed-by-user": [];
   /** The page opens another one, which comes up in a window of its own. */
   "page-opened": [page: EmbeddedView];
   /** Nothing would tell the user of a file that a page has put on the disk. */

@@ -161,7 +161,7 @@ export class BrowserAutomation {
       readsPage.has(name) ? markOutsideText(output, "a web page") : output;
     if (isExternalMode() && !isEmbeddedOnly) {
       const url = URL.parse(asText(args.url));
-      const pages = { appIds: [appId], openPages: [] };
+      const pages = { appIds: [appId], openedByUser: new Set<string>() };
       if (url && !(await mayLoad({ url: url.href, isDocument: true }, pages))) throw notPublic(url);
       if (mayPress(name, args)) await beforeSubmission?.({ operation: name, ...args });
       const result = await this.#extension.callTessorinTool(name, args, abortSignal);
@@ -171,12 +171,16 @@ export class BrowserAutomation {
     const session = await this.#sessions.ensureWindowWorkSession(window);
     session.appId = appId;
     const { currentPage } = session;
+    let step = { operation: embedded, args };
     if (beforeSubmission && mayPress(name, args)) {
-      const submission = await describeSubmission(currentPage.get(), { name, args, appId });
-      if (submission) await beforeSubmission(submission);
+      const press = await describePress(currentPage.get(), { name, args, appId });
+      if (press && "opens" in press)
+        step = { operation: "browser_follow_link", args: { url: press.opens } };
+      else if (press) await beforeSubmission(press);
     }
     if (embedded === "browser_read_page") this.#removeNumbersAfterTurn(chatId, currentPage.get());
-    const result = await executeEmbeddedBrowserOperation(session, embedded, args, abortSignal);
+    const { operation, args: input } = step;
+    const result = await executeEmbeddedBrowserOperation(session, operation, input, abortSignal);
     if (result instanceof DialogNotice) return result.text;
     const reading = formatReading(result, maxLength - outsideMarkLength);
     const note = reading && !currentPage.isInPanel() ? `\n${inOwnWindow}` : "";
@@ -227,8 +231,11 @@ function mayPress(name: string, { keys }: OperationArgs): boolean {
   return ["click_element", "execute_js", "answer_dialog"].includes(name);
 }
 
-/** As the user is asked; null for what sends nothing, or only within his own app. */
-async function describeSubmission(
+/**
+ * As the user is asked; null for what sends nothing, or only within his own app. Of a link only its
+ * address is opened: a script could send something at a click.
+ */
+async function describePress(
   page: EmbeddedView,
   { name, args, appId }: { name: string; args: OperationArgs; appId: number },
 ): Promise<object | null> {
@@ -237,8 +244,8 @@ async function describeSubmission(
   const dialog = page.openDialog();
   if (dialog) return { operation: name, ...args, page: page.url(), question: dialog.message };
   const index = name === "click_element" ? Number(args.index) : null;
-  const target = await page.act("describeSubmission", index);
-  return target && { operation: name, ...args, ...target };
+  const target = await page.act("describePress", index);
+  return target && "opens" in target ? target : target && { operation: name, ...args, ...target };
 }
 
 /** The operations whose results hold what the page says. */

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
-import { isInMission, passMissionGate } from "../missions/gate.ts";
+import { isHeldInMission, passMissionGate } from "../missions/gate.ts";
 import { websiteSubmission } from "../missions/hitl-policy.ts";
 import { defineTool, skipped, ToolFailure } from "../tool-set/tool.ts";
 import type { BrowserAutomation, BrowserAutomationServices } from "./automation.ts";
@@ -44,7 +44,7 @@ export function createBrowserAutomationTool(services: BrowserAutomationServices)
         ({ BrowserAutomation }) => new BrowserAutomation(services),
       );
       const window = sender?.isDestroyed() ? undefined : sender;
-      const beforeSubmission = isInMission(call)
+      const beforeSubmission = isHeldInMission(call, websiteSubmission)
         ? async (submission: object) => {
             const { refusal } = await passMissionGate(call, {
               names: [websiteSubmission],

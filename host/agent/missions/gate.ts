@@ -16,7 +16,13 @@ const longestShownCall = 2000;
 const missionOf = ({ chatId, agentTaskContext }: LocalAgentToolOptions) =>
   agentTaskContext?.missionSlug ? agentTaskContext : missionWorkers.get(chatId);
 
-export const isInMission = (options: LocalAgentToolOptions) => missionOf(options) !== undefined;
+/** Whether a mission's worker has to ask before it uses this. */
+export function isHeldInMission(options: LocalAgentToolOptions, toolName: string): boolean {
+  const { missionSlug } = missionOf(options) ?? {};
+  if (!missionSlug) return false;
+  const policy = missionHitlPolicy(folderOfApp(options.appId), missionSlug);
+  return evaluateHitlPolicy(toolName, {}, policy) !== undefined;
+}
 
 interface GateAnswer {
   refusal?: string;

@@ -5,7 +5,7 @@ import { type BrowserProcess, startBrowser } from "../browser/browser-process.ts
 import type { ProtocolClient, ProtocolSession } from "../browser/protocol-client.ts";
 import { Emitter } from "../emitter.ts";
 import { closedHostRules } from "../server/access.ts";
-import type { MayRequest } from "../types.ts";
+import type { MayRequest, PageRequest } from "../types.ts";
 
 const logger = createLogger("desktop");
 
@@ -136,7 +136,10 @@ export class Partition {
           }),
           // Nothing would tell the user of a file that a page has put on the disk.
           browser.send("Browser.setDownloadBehavior", { behavior: "deny", ...context }),
-          mayRequest && judgeRequests(browser, mayRequest),
+          mayRequest &&
+            judgeRequests(browser, (request, frameId) =>
+              mayRequest({ ...request, isPage: request.isDocument && this.#targets.has(frameId) }),
+            ),
           browser
             .send("Storage.setCookies", { cookies: this.#sessionCookies.splice(0), ...context })
             .catch((error: unknown) => logger.warn("Session cookies were not restored:", error)),
@@ -191,10 +194,16 @@ export class Partition {
 }
 
 /** Also those of workers, and each step of a redirect. */
-async function judgeRequests(browser: ProtocolClient, mayRequest: MayRequest): Promise<void> {
-  browser.on("Fetch.requestPaused", ({ requestId, request, resourceType }) => {
+async function judgeRequests(
+  browser: ProtocolClient,
+  mayRequest: (
+    request: Pick<PageRequest, "url" | "isDocument">,
+    frameId: string,
+  ) => Promise<boolean>,
+): Promise<void> {
+  browser.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }) => {
     const isDocument = resourceType === "Document";
-    mayRequest({ url: request.url, isDocument })
+    mayRequest({ url: request.url, isDocument }, frameId)
       .catch(() => false)
       .then((isAllowed) =>
         isAllowed

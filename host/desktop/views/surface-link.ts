@@ -14,6 +14,7 @@ type ChooseOption = (index: number) => Promise<unknown>;
 export class SurfaceLink {
   readonly #page: ProtocolSession;
   readonly #cast: Screencast;
+  readonly #onPress: () => void;
   #socket: WebSocket | null = null;
   #isVisible = true;
   #isWindowVisible = false;
@@ -25,8 +26,9 @@ export class SurfaceLink {
   #isDrawing = false;
   #nextPicture: Buffer | null = null;
 
-  constructor(page: ProtocolSession) {
+  constructor(page: ProtocolSession, onPress: () => void) {
     this.#page = page;
+    this.#onPress = onPress;
     this.#cast = new Screencast(page, (picture) => {
       this.#nextPicture = picture;
       this.#sendPicture();
@@ -45,9 +47,9 @@ export class SurfaceLink {
     socket.on("error", (error) => logger.warn("A view's connection failed:", error));
     socket.on("message", (data: Buffer) => {
       if (this.#socket !== socket) return;
-      this.receive(JSON.parse(data.toString()) as SurfaceMessage).catch((error: unknown) =>
-        logger.debug("A view lost input:", error),
-      );
+      const message = JSON.parse(data.toString()) as SurfaceMessage;
+      if ("input" in message && /^mousePressed|eyDown$/.test(message.input.type)) this.#onPress();
+      this.receive(message).catch((error: unknown) => logger.debug("A view lost input:", error));
     });
     socket.on("close", () => {
       if (this.#socket === socket) this.end();

@@ -45,7 +45,7 @@ export class View implements EmbeddedView {
     this.#target = target;
     this.#context = context;
     this.#session = createViewSession(target.session, this.#end.signal);
-    this.#surface = new SurfaceLink(this.#session);
+    this.#surface = new SurfaceLink(this.#session, () => this.#events.emit("pressed-by-user"));
     target.events.on("closed", () => this.close());
   }
 

@@ -1,6 +1,7 @@
 import { browserHomePage } from "#bridge/shared/browser-addresses.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { serviceAddress } from "#host/core/service-addresses.ts";
+import type { PageRequest } from "#host/desktop/types.ts";
 import { findServedSecret, isPreviewOf } from "../../tools/own-preview.ts";
 import { isPublic } from "../../tools/public-page.ts";
 
@@ -24,17 +25,17 @@ export function normalizeBrowserUrl(text: string): string {
  * and what the user has opened himself. A page may lead anywhere, and so may a text that the agent reads.
  */
 export async function mayLoad(
-  { url, isDocument }: { url: string; isDocument: boolean },
-  /** The apps for which agents work here, and the addresses of the pages that are open. */
-  { appIds, openPages }: { appIds: number[]; openPages: string[] },
+  { url, isDocument }: Pick<PageRequest, "url" | "isDocument">,
+  /** The apps for which agents work here, and the origins to which the user has gone. */
+  { appIds, openedByUser }: { appIds: number[]; openedByUser: ReadonlySet<string> },
 ): Promise<boolean> {
   const page = new URL(url);
   if (!/^https?:$/.test(page.protocol)) return true;
   if (await findServedSecret(page)) return false;
-  const known = [homePage(), ...openPages].map((one) => URL.parse(one)?.origin);
   return (
     !isDocument ||
-    known.includes(page.origin) ||
+    page.origin === new URL(homePage()).origin ||
+    openedByUser.has(page.origin) ||
     appIds.some((appId) => isPreviewOf(appId, page)) ||
     (await isPublic(page))
   );

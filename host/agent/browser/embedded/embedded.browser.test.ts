@@ -328,7 +328,9 @@ describe("the agent's tool", () => {
     const proxy = { url: preview, originalUrl: preview };
     runningApps.set(app.id, { mode: "host", proxy } as RunningApp);
     const turn = startBrowserTurn(host, tool, app.id);
-    expect(await turn.run("go_to_url", { url: service })).toContain("or in its network");
+    // Models try again.
+    for (const _ of [1, 2])
+      expect(await turn.run("go_to_url", { url: service })).toContain("or in its network");
     expect(await turn.result("go_to_url", { url: preview })).toEqual({ url: preview });
     const secret = `${preview}credentials.json`;
     expect(await turn.run("go_to_url", { url: secret })).toContain("holds secrets");
@@ -345,6 +347,7 @@ describe("the agent's tool", () => {
     expect(await turn.result("execute_js", { code: worker })).toBe("no");
     await turn.run("execute_js", { code: `location = "${service}"` });
     await turn.run("wait", { seconds: 1 });
+    await turn.run("reload");
     expect(await turn.run("cache_content")).not.toContain("Router");
 
     turn.window.destroy();
@@ -361,7 +364,8 @@ describe("the agent's tool", () => {
     const turn = startBrowserTurn(host, tool, app.id);
     missionWorkers.set(1, { missionSlug: "launch", botName: "Ada" });
     onTestFinished(() => void missionWorkers.delete(1));
-    const html = `<a href="#sent" id="sent">Send</a> <a href="letter">Letter</a> <input aria-label="To" value="boss@example.com">`;
+    const html = `<a href="#sent" id="sent">Send</a> <a href="letter" id="letter">Letter</a> <input aria-label="To" value="boss@example.com">
+      <script>letter.onclick = (event) => { event.preventDefault(); location.hash = "sent"; }</script>`;
     server.script(
       /letter/,
       () => new Response(html, { headers: { "Content-Type": "text/html" } }),
@@ -380,7 +384,7 @@ describe("the agent's tool", () => {
 
     await turn.run("go_to_url", { url: site("letter") });
     await turn.run("read_page");
-    expect(await turn.result("click_element", { index: 1 })).toMatchObject({ clicked: true });
+    expect(await turn.result("click_element", { index: 1 })).toEqual({ url: site("letter") });
     expect(asked).toEqual([]);
     await turn.run("read_page");
     const send = () => turn.run("click_element", { index: 0 });

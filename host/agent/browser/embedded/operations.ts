@@ -113,6 +113,8 @@ const scrollByPage = (direction: -1 | 1) =>
 
 export const embeddedOperations = {
   browser_go_to_url: withUrl(load),
+  /** As a click on the link, without what the page's scripts would do then. */
+  browser_follow_link: withUrl(load),
   browser_search: withUrl(async (view, args) => {
     const query = asText(args.query);
     await view.load(browserSearchUrl(query, homePage()));

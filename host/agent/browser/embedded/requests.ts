@@ -4,7 +4,7 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { errorMessage, ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import type { EmbeddedView } from "#host/desktop/types.ts";
 import { homePage, normalizeBrowserUrl } from "./addresses.ts";
-import { type BrowserSessions, emitBrowserChanged } from "./sessions.ts";
+import { type BrowserSessions, emitBrowserChanged, followPress } from "./sessions.ts";
 
 const ok = { ok: true } as const;
 const sideLength = (length: number) => clamp(Math.round(length), 1, 10_000);
@@ -37,8 +37,8 @@ export function registerBrowserSessionHandlers(sessions: BrowserSessions): void 
     const session = sessions.requireBrowserSession(sessionId, sender);
     const { view } = session;
     try {
-      session.isLedByUser = true;
-      await runAction(view, action).finally(() => (session.isLedByUser = false));
+      session.ledByUserUntil = Infinity;
+      await runAction(view, action).finally(() => followPress(session));
     } catch (error) {
       // Sites fail in the normal course of browsing, and their addresses belong in no report.
       throw new VelkrinStudioError(errorMessage(error), ErrorKind.Precondition, { cause: error });

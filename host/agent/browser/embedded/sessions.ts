@@ -15,6 +15,11 @@ const browserProfiles: BrowserProfile[] = [
   { id: "research", name: "Research", persistent: true },
 ];
 
+/** What the user has pressed may ask for a page a moment later. */
+export function followPress(session: BrowserSession): void {
+  session.ledByUserUntil = Date.now() + 1_000;
+}
+
 export interface BrowserSession {
   /** The id of the session's view. */
   id: string;
@@ -24,8 +29,8 @@ export interface BrowserSession {
   window: WindowEndpoint;
   /** The app for which an agent has last worked here. */
   appId?: number;
-  /** The user goes to an address of his own choice, or back to one. */
-  isLedByUser?: boolean;
+  /** He goes to an address of his own choice, or has pressed something that may lead to one. */
+  ledByUserUntil: number;
   /** Resolves once the start page has come, or another one in its place. */
   opened: Promise<void>;
 }
@@ -80,6 +85,8 @@ export class CurrentPage {
 /** The web pages inside our windows. A window has one work session at most: the agent's. */
 export class BrowserSessions {
   readonly #createView: Shell["createView"];
+  /** The origins. Where a page is now tells nothing: a refused one keeps its address. */
+  readonly #openedByUser = new Set<string>();
   readonly #sessions = new Map<string, BrowserSession>();
   /** The agent and the panel that opens for it ask at the same moment, and must get the same one. */
   readonly #startingWorkSessions = new Map<WindowEndpoint, Promise<BrowserSession>>();
@@ -114,11 +121,12 @@ export class BrowserSessions {
 
   readonly #mayRequest: MayRequest = async (request) => {
     const sessions = [...this.#sessions.values()];
-    if (sessions.some(({ isLedByUser }) => isLedByUser)) return true;
-    return mayLoad(request, {
-      appIds: sessions.flatMap(({ appId }) => appId ?? []),
-      openPages: sessions.map(({ currentPage }) => currentPage.get().url()),
-    });
+    const isLedByUser = sessions.some(({ ledByUserUntil }) => Date.now() < ledByUserUntil);
+    // Not what a page has in its frames: he need not even see that.
+    if (isLedByUser && request.isPage) this.#openedByUser.add(new URL(request.url).origin);
+    if (isLedByUser && request.isDocument) return true;
+    const appIds = sessions.flatMap(({ appId }) => appId ?? []);
+    return mayLoad(request, { appIds, openedByUser: this.#openedByUser });
   };
 
   windowWorkSessionUrl(window: WindowEndpoint): string {
@@ -149,7 +157,20 @@ export class BrowserSessions {
         logger.error("Initial navigation failed", error);
     });
     const currentPage = new CurrentPage(view);
-    const session: BrowserSession = { id: view.id, view, currentPage, profile, window, opened };
+    const session: BrowserSession = {
+      id: view.id,
+      view,
+      currentPage,
+      profile,
+      window,
+      opened,
+      ledByUserUntil: 0,
+    };
+    const followPresses = (page: EmbeddedView) => {
+      page.on("pressed-by-user", () => followPress(session));
+      page.on("page-opened", followPresses);
+    };
+    followPresses(view);
     this.#sessions.set(session.id, session);
     const stopFollowingWindow = window.on("destroyed", () => view.close());
     view.on("destroyed", () => {
