@@ -180,6 +180,7 @@ async function writeFiles(
     last,
     writesAtOnce,
     async ({ relativePath: path, content: written }) =>
+      (shownTexts[path] === "changed" ? "The model had not seen the file's text." : undefined) ??
       describeHiddenValues(path, written) ??
       (await findOmission(appPath, { path, written }))?.problem,
   );

@@ -1,7 +1,9 @@
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { applySearchReplaceBlocks } from "#bridge/shared/response-tags/search-replace.ts";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { type ProjectEntry, readProjectText } from "#host/base/project-folder.ts";
 import { maskSecrets } from "#host/base/secret-files.ts";
+import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import { type FileTag, parseFileChanges, parseRenameTags } from "../response-tags/parsers.ts";
 import { editShownText } from "./edit-shown-text.ts";
 import { locateFile } from "./locate.ts";
@@ -21,6 +23,11 @@ export class DryRun {
   readonly #texts = new Map<string, string>();
   readonly #presentPaths = new Map<string, string>();
   readonly #fitting: FileTag[] = [];
+  readonly #shown: ShownTexts;
+
+  constructor(shown: ShownTexts) {
+    this.#shown = shown;
+  }
 
   async try(appPath: string, text: string): Promise<ChangeIssue[]> {
     for (const { from, to } of parseRenameTags(text)) this.#presentPaths.set(to, from);
@@ -31,8 +38,11 @@ export class DryRun {
       const file = await locateFile(appPath, presentPath).catch(() => null);
       const present = this.#texts.get(presentPath);
       const written = { path: file?.relativePath ?? "", written: content, present };
-      const omission = file && (await findOmission(appPath, written));
-      if (omission) unfit.push({ ...omission, tag: { path, content, isWhole: true } });
+      const issue =
+        file &&
+        ((await this.#findUnseen(appPath, file.relativePath)) ??
+          (await findOmission(appPath, written)));
+      if (issue) unfit.push({ ...issue, tag: { path, content, isWhole: true } });
       else this.#texts.set(presentPath, content);
     }
     for (const tag of edits) {
@@ -55,10 +65,21 @@ export class DryRun {
     });
   }
 
+  async #findUnseen(appPath: string, path: string): Promise<Unfit | undefined> {
+    if (!(await this.#shown.lacks(appPath, path))) return undefined;
+    return {
+      problem: replacesUnseenText,
+      fileText: (await findTextForPrompt(appPath, path)) ?? "",
+    };
+  }
+
   #presentPath(path: string): string {
     return this.#presentPaths.get(path) ?? path;
   }
 }
+
+const replacesUnseenText =
+  "This replaces all of a file that you had not seen. Change only the lines that have to change, or write the file with all that is to stay, if it has no [redacted] values.";
 
 interface Unfit {
   problem: string;

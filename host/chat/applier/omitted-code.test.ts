@@ -41,13 +41,14 @@ test.each([
   expect(describeOmission("a.tsx", "", line)).toBeUndefined();
 });
 
-const imports = ["a", "b", "c", "d"].map((name) => `import ${name} from "./${name}.ts";\n`);
+const imports = [..."abcdefgh"].map((name) => `import ${name} from "./${name}.ts";\n`);
 
 test.each([
   ["a.tsx", "// imports stay the same\nstart(b);"],
   ["a.tsx", "// Existing imports\nstart(b, c);"],
   ["a.tsx", "// Importe wie bisher\n"],
   ["a.tsx", "...\n"],
+  ["a.tsx", "{/* imports */}\nstart(b);\n{/* form */}\n}"],
   ["a.py", "# 其余代码不变\n"],
 ])("in %s, %j stands in place of several lines", (path, written) => {
   const before = `${imports.join("")}start(a);\n`;

@@ -20,6 +20,7 @@ const withoutComment = new RegExp(`^[[({]?\\s*(?:\\.{3,}|…)\\s+[[(]?(?:${leftO
 const wholeComment = /^(?:\{\s*)?(?:\/\/|\/\*|#\s|--\s|<!--)/;
 const wholeCommentOfProse = /^<!--/;
 const dots = /^[[({]?(?:\.{3,}|…)(?![\w(])/;
+const endOfBlock = /^(?:<\/|[)}\]])/;
 /** A longer comment explains something. */
 const longestNote = 60;
 const hint =
@@ -59,12 +60,20 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string): str
   if (!present.some(isNote)) return undefined;
   // Two texts that have little in common would take long, and nothing of the one is left out in the other.
   const parts = diffArrays(old, present, { timeout: 500 }) ?? [];
-  for (const [index, { added, value }] of parts.entries()) {
-    const replaced = parts[index - 1];
-    if (!added || !replaced?.removed) continue;
+  let position = 0;
+  let replaced: string[] = [];
+  for (const { added, removed, value } of parts) {
+    if (!removed) position += value.length;
+    const start = position - value.length;
+    const isLoss = added && replaced.filter(isCode).length >= value.length + 2;
+    replaced = removed ? value : [];
+    if (!isLoss) continue;
     const hasCode = value.some(isCode);
-    const note = value.find((line) => isNote(line) && (!hasCode || hint.test(line)));
-    if (note && replaced.value.filter(isCode).length >= value.length + 2) return note;
+    // Others may be the heading of what follows them.
+    const isAlone = (index: number) =>
+      !hasCode || endOfBlock.test(present[start + index + 1] ?? "}");
+    const note = value.find((line, index) => isNote(line) && (isAlone(index) || hint.test(line)));
+    if (note) return note;
   }
   return undefined;
 }

@@ -129,10 +129,14 @@ test("a model hears what others have changed in an office file, and which row", 
   );
 });
 
-test("a text that no commit holds is not replaced unseen", async () => {
-  const { app, chat } = await openChat({ "old.md": "committed", ".gitignore": ".env" });
+test("a text that is long, or that no commit holds, is not replaced unseen", async () => {
+  const { app, chat } = await openChat({
+    "old.md": "committed",
+    "theme.css": "committed\n".repeat(200),
+    ".gitignore": ".env",
+  });
   app.write({ "notes.md": "mine", ".env": "KEY=secret", "empty.md": "" });
-  const texts = ["old.md", "notes.md", ".env", "empty.md"];
+  const texts = ["old.md", "theme.css", "notes.md", ".env", "empty.md"];
   model.reply(
     ...texts.map((path) => write(path, "new")),
     read(".env"),
@@ -143,6 +147,7 @@ test("a text that no commit holds is not replaced unseen", async () => {
   const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
   expect(results?.map(({ content }) => JSON.stringify(content))).toEqual([
     expect.stringContaining("Wrote"),
+    expect.stringContaining("Read it first"),
     expect.stringContaining("Read it first"),
     expect.stringContaining("search_replace"),
     expect.stringContaining("Wrote"),

@@ -6,21 +6,47 @@ import { type CodebaseFile, OMITTED_CONTENT_MARKER } from "../codebase/extract-c
 import { parseFileChanges } from "../response-tags/parsers.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { readPlainText } from "./difference.ts";
+import { readPresentTexts } from "./file-news.ts";
+import type { KnownFiles } from "./known-files.ts";
+import { isDrawing } from "./unseen-text.ts";
 
-/**
- * Keeps with an answer which texts its tags replace, as its model was shown them: it may be applied
- * much later, and the user goes on editing.
- */
-export async function noteReplacedTexts(
-  answer: { id: number; text: string },
-  shown: readonly CodebaseFile[],
-): Promise<void> {
-  const written = new Set(parseFileChanges(answer.text).writes.map(({ path }) => path));
-  const texts: FileNews["texts"] = {};
-  for (const { path, content } of shown)
-    if (written.has(path) && content !== OMITTED_CONTENT_MARKER)
-      texts[path] = await keepBytes(Buffer.from(content));
-  if (Object.keys(texts).length > 0) updateMessage(answer.id, { knownFiles: { texts } });
+/** The texts of files that the prompts of a turn without tools have shown to its model. */
+export class ShownTexts {
+  readonly #texts: Map<string, string>;
+  readonly #added = new Set<string>();
+  readonly #known: KnownFiles;
+
+  constructor(codebase: readonly CodebaseFile[], known: KnownFiles) {
+    const shown = codebase.filter(({ content }) => content !== OMITTED_CONTENT_MARKER);
+    this.#texts = new Map(shown.map(({ path, content }) => [path, content]));
+    this.#known = known;
+  }
+
+  /** A later request has shown the file, as the answer would leave it. */
+  add(path: string): void {
+    this.#added.add(path);
+  }
+
+  /** Whether there is a text that the model would replace without having seen it. */
+  async lacks(folder: string, path: string): Promise<boolean> {
+    if (this.#texts.has(path) || this.#added.has(path) || isDrawing(path)) return false;
+    const present = (await readPresentTexts(folder, [path])).get(path);
+    return present !== undefined && !this.#known.hasSeen(present);
+  }
+
+  /**
+   * Keeps with an answer which texts its tags replace, as its model was shown them: it may be applied
+   * much later, and the user goes on editing.
+   */
+  async noteReplaced(answer: { id: number; text: string }, folder: string): Promise<void> {
+    const texts: FileNews["texts"] = {};
+    for (const { path } of parseFileChanges(answer.text).writes) {
+      const text = this.#texts.get(path);
+      if (text !== undefined) texts[path] = await keepBytes(Buffer.from(text));
+      else if (await this.lacks(folder, path)) texts[path] = "changed";
+    }
+    if (Object.keys(texts).length > 0) updateMessage(answer.id, { knownFiles: { texts } });
+  }
 }
 
 /**

@@ -6,6 +6,11 @@ import { findDifference, hidesSecrets, readPlainText, readShownText } from "./di
 import { readPresentTexts } from "./file-news.ts";
 import type { KnownFiles } from "./known-files.ts";
 
+const shortLength = 1500;
+
+/** Who replaces a drawing draws it anew. */
+export const isDrawing = (path: string) => /\.svg$/i.test(path);
+
 /** To be called before a model reads a file. It knows none of which it is not shown the secrets. */
 export async function noteReading(
   known: KnownFiles,
@@ -24,7 +29,8 @@ export async function noteReading(
 
 /**
  * Says why a model must not replace a file by what it has written: it may have forgotten, or never
- * heard, what others have changed. One that it has never seen may be replaced if a commit holds it.
+ * heard, what others have changed. One that it has never seen may be replaced if it is short, such as the
+ * first page of a new app, and a commit holds it.
  * Without a text it wants to change places by their numbers, which may be others by now. Undefined when
  * nothing would be lost.
  */
@@ -38,11 +44,12 @@ export async function describeUnseenText(
   if (present === undefined || known.hasSeen(present)) return undefined;
   const difference = await findDifference(path, seen ?? null, present);
   if (difference === "") return undefined;
+  const text = (await readShownText(path, present)) ?? "";
   const file = { path: folder, filepath: path };
-  if (written !== undefined && seen === undefined)
+  const isReplaceable = isDrawing(path) || text.length <= shortLength;
+  if (written !== undefined && seen === undefined && isReplaceable)
     if (await gitIsPathClean(file).catch(() => false)) return undefined;
 
-  const text = (await readShownText(path, present)) ?? "";
   if (hidesSecrets(path, text))
     return `${path} has values that you cannot see, so nothing was written. Change or add single lines with search_replace.`;
   if (seen === undefined)

@@ -41,6 +41,8 @@ export interface TurnContext {
   /** The gateway chooses from the whole history and from earlier versions of the files. */
   isDeepContext: boolean;
   files: CodebaseFile[];
+  /** What the model knows of the project's files besides these. */
+  knownFiles: KnownFiles;
   mentionedApps: MentionedAppCodebase[];
   tools: ToolSet | undefined;
   systemPrompt: string;
@@ -80,6 +82,7 @@ export async function assembleContext(
     isEngineEnabled,
     isDeepContext,
     files: codebase?.files ?? [],
+    knownFiles,
     mentionedApps,
     tools: toolNames.length > 0 ? tools : undefined,
     systemPrompt: await buildTurnSystemPrompt(turn, { toolNames, usesGateway: isEngineEnabled }),
@@ -111,7 +114,8 @@ async function readCodebase(
     const rows = loadMessagesSinceCompaction(chatId);
     const ids = sentPromptIds(rows, maxEarlierTurns(settings, false));
     const key = JSON.stringify([chatId, chatContext]);
-    return { files, sent: continueCodebase(key, shown, { ids, own: userMessageId }) };
+    const sent = continueCodebase(key, shown, { ids, own: userMessageId });
+    return { files: shown.map((file) => ({ ...file, force: false })), sent };
   }
   const focus = (file: CodebaseFile) =>
     isSmartContextEnabled && selected.includes(file.path) ? { ...file, focused: true } : file;

@@ -1,5 +1,5 @@
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
-import { noteReplacedTexts } from "../known-files/replaced-texts.ts";
+import { ShownTexts } from "../known-files/replaced-texts.ts";
 import type { ChatServices } from "../records/services.ts";
 import { assembleContext } from "./context.ts";
 import { ModelCalls } from "./model-calls.ts";
@@ -18,10 +18,13 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   const { markup } = writer;
   const context = await assembleContext(services, turn, writer);
   const model = new ModelCalls(turn, context, writer);
+  const shown = new ShownTexts(context.files, context.knownFiles);
   let end = await model.call();
   for (const repair of repairs)
-    if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup }, end);
-  await noteReplacedTexts({ id: turn.assistantMessageId, text: answer.text }, context.files);
+    if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup, shown }, end);
+  await turn.inFolder((folder) =>
+    shown.noteReplaced({ id: turn.assistantMessageId, text: answer.text }, folder),
+  );
 
   if ("error" in end) return { error: end.error };
   if (end.kind === "step-limit") {

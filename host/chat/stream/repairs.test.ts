@@ -120,6 +120,23 @@ test("a file that leaves code out again stays as it is, and the user is told", a
   expect(await chat.answer()).toContain("Skipped writing a.ts");
 });
 
+test("a file that the model has not seen is shown to it before it replaces that", async () => {
+  const path = "src/components/ui/a.ts";
+  const { app, chat } = await openChat({ [path]: "one\ntwo\n" });
+  model.reply(writeTag(path, "1"), "Sorry.");
+  await chat.send("Edit");
+  expect(sentText()).toMatch(/you had not seen.*```\none\ntwo\n/s);
+  expect(readFileSync(join(app.folder, path), "utf8")).toBe("one\ntwo\n");
+  expect(await chat.answer()).toContain(`Skipped writing ${path}`);
+
+  model.reply(writeTag(path, "1"), writeTag(path, "1\ntwo"));
+  await chat.send("Again");
+  model.reply(writeTag(path, "1"));
+  await chat.send("Now without the second line");
+  expect(app.git("show", `HEAD~:${path}`, `HEAD:${path}`)).toBe("1\ntwo\n1");
+  expect(model.requests).toHaveLength(5);
+});
+
 const rename = '<velkrin-studio-rename from="a.ts" to="b.ts"></velkrin-studio-rename>';
 
 test.each([
@@ -148,6 +165,14 @@ test("an answer that ends inside a file is continued without reasoning", async (
   expect(app.git("show", "HEAD:a.ts")).toBe("const a = 1;");
   const { messages } = await chat.load();
   expect(messages[1]).toMatchObject({ inputTokens: 30, outputTokens: 7, totalTokens: 22 });
+});
+
+test("an answer that comes after mere thoughts is continued and repaired, too", async () => {
+  const { app, chat } = await openChat({ "b.ts": "one\n" });
+  const edit = (search: string) => searchReplaceTag("b.ts", search, "two");
+  model.reply({ text: "", reasoning: "How?" }, edit("1") + halfFile, restOfFile, edit("one"));
+  await chat.send("Write");
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("const a = 1;\ntwo");
 });
 
 test("an answer that reaches the output limit between two files is continued", async () => {
@@ -206,6 +231,7 @@ test.each([
     `\`\`\`xml\n${writeTag("a.ts", "one")}\n\`\`\``,
     "without a code block",
   ],
+  ["a call of a tool that it lacks", '<tool_call>\n{"name": "write_file"}\n', "You have none"],
 ])("the model is asked once to repeat %s", async (_, wrong, reason) => {
   const { app, chat } = await openChat();
   model.reply(wrong, writeTag("a.ts", "two"), "Never asked for");

@@ -13,6 +13,7 @@ import { readAnswerSteps, toModelMessages } from "../history/answer-steps.ts";
 import { RETRIED_EDIT } from "../history/answer-tags.ts";
 import { repairToolCallPairs } from "../history/stored-messages.ts";
 import { stripThinkingAndProblemReports } from "../history/text.ts";
+import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import { isToolCallingMode } from "../records/chat-mode.ts";
 import type { ModelMarkup } from "../response-tags/model-markup.ts";
 import {
@@ -34,6 +35,7 @@ interface Answering {
   turn: Turn;
   model: ModelCalls;
   markup: ModelMarkup;
+  shown: ShownTexts;
 }
 
 /** Each repair receives how the last call ended, and returns that or the end of its own last call. */
@@ -113,6 +115,8 @@ const hasActed = (answer: string) =>
 async function findDoubt({ answer, mode, inFolder }: Turn): Promise<string | undefined> {
   if (mode === "build" && quotesChanges(answer.text))
     return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
+  if (mode === "build" && /^\s*<tool_call>\s*\{/m.test(stripModelMarkup(answer.text)))
+    return "Your answer calls a tool. You have none, so nothing of that was done. If you meant it as a change, write it as tags now, and nothing else.";
   if (mode !== "build" && mode !== "local-agent") return undefined;
   if (!(await inFolder((folder) => showsUnwrittenCode(answer.text, folder)))) return undefined;
   const how = mode === "build" ? "write it as tags" : "make it with your tools";
@@ -130,10 +134,10 @@ const searchReplaceInstructions = [
   "Write the whole file with `velkrin-studio-write` instead, unless it has [redacted] values: those would be lost.",
 ];
 
-const repairFileChanges: Repair = async ({ turn, model, markup }, end) => {
+const repairFileChanges: Repair = async ({ turn, model, markup, shown }, end) => {
   const { answer, inFolder } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
-  const files = new DryRun();
+  const files = new DryRun(shown);
   const dryRun = async (text: string, attemptNumber: number) => {
     const issues = await inFolder((appPath) => files.try(appPath, text));
     const errors = issues.map(({ tag, error }) => ({ filePath: tag.path, error }));
@@ -176,6 +180,7 @@ const repairFileChanges: Repair = async ({ turn, model, markup }, end) => {
     if (repeated.length > 0)
       answer.edit((text) => removeFileChanges(text.slice(0, start), repeated) + text.slice(start));
     asked = asked.filter(({ tag }) => !repeated.includes(tag));
+    for (const { path } of repeated) shown.add(path);
     issues = await dryRun(repaired, index + 1);
   }
   return end;
@@ -279,6 +284,10 @@ const askForWords: Repair = async ({ turn, model, markup }, end) => {
   return isSilent() ? { kind: "failed", error: "The model ended without an answer." } : end;
 };
 
+/** Without tools the answer is still to come, and needs the other repairs as well. */
+const askForAnswer: Repair = async (answering, end) =>
+  isToolCallingMode(answering.turn.mode) ? end : askForWords(answering, end);
+
 function endsSilently(answer: string): boolean {
   const steps = readAnswerSteps(answer);
   const lastNews = steps.findLastIndex(
@@ -307,6 +316,7 @@ const assistant = (content: string): ModelMessage => ({ role: "assistant", conte
 
 /** In the order in which they run. */
 export const repairs: readonly Repair[] = [
+  askForAnswer,
   continueCutAnswer,
   continueAnnounced,
   repeatUnreadTags,

@@ -515,6 +515,9 @@ test("no undo touches data that git ignores, unless the answer changed it", asyn
   await turns.agentWrites("shop.db", "empty");
   app.write({ "shop.db": "2 orders" });
   for (const change of [turns.agentWrites, turns.buildWrites]) {
+    // Build mode shows no such file, and asks for the tag again.
+    if (change === turns.buildWrites)
+      model.reply(formatResponseTag("write", { path: ".gitignore" }, "dist"));
     // From now on git sees the data, as if the answer had made them.
     await change(".gitignore", "dist");
     app.write({ "shop.db": "3 orders" });
