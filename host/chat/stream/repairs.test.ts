@@ -172,7 +172,7 @@ test("an answer that comes after mere thoughts is continued and repaired, too", 
   const edit = (search: string) => searchReplaceTag("b.ts", search, "two");
   model.reply({ text: "", reasoning: "How?" }, edit("1") + halfFile, restOfFile, edit("one"));
   await chat.send("Write");
-  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("const a = 1;\ntwo");
+  expect(app.git("show", "HEAD:a.ts", "HEAD:b.ts")).toBe("const a = 1;two");
 });
 
 test("an answer that reaches the output limit between two files is continued", async () => {
