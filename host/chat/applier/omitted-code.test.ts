@@ -41,7 +41,7 @@ test.each([
   expect(describeOmission("a.tsx", "", line)).toBeUndefined();
 });
 
-const imports = [..."abcdefgh"].map((name) => `import ${name} from "./${name}.ts";\n`);
+const imports = Array.from("abcdefgh").map((name) => `import ${name} from "./${name}.ts";\n`);
 
 test.each([
   ["a.tsx", "// imports stay the same\nstart(b);"],

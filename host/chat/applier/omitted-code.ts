@@ -50,10 +50,11 @@ function findOmissionMark(path: string, before: string, after: string): string |
 
 /** In whichever words and language: a short comment where several lines of code have been. */
 function findNoteInPlaceOfCode(path: string, before: string, after: string): string | undefined {
-  const start = prose.test(path) ? wholeCommentOfProse : wholeComment;
+  const startOfNote = prose.test(path) ? wholeCommentOfProse : wholeComment;
   const isNote = (line: string) =>
-    line.length <= longestNote && ((start.test(line) && /\p{L}/u.test(line)) || dots.test(line));
-  const isCode = (line: string) => !start.test(line) && !/^\*|^\W*$/.test(line);
+    line.length <= longestNote &&
+    ((startOfNote.test(line) && /\p{L}/u.test(line)) || dots.test(line));
+  const isCode = (line: string) => !startOfNote.test(line) && !/^\*|^\W*$/.test(line);
   const [old = [], present = []] = [before, after].map((text) =>
     text.split("\n").flatMap((line) => line.trim() || []),
   );

@@ -7,8 +7,9 @@ type Decision = "approved" | "rejected" | "waits" | "passed";
 /** What became of the changes that the answer of a card proposes. */
 export const DecisionContext = createContext<Decision | null>(null);
 
+/** Without its end nothing of it is carried out. */
 const change =
-  /<velkrin-studio-(?:write|search-replace|rename|delete|copy|add-dependency|execute-sql)(?=[\s>])/;
+  /<(velkrin-studio-(?:write|search-replace|rename|delete|copy|add-dependency|execute-sql))[\s>][^]*?<\/\1>/;
 
 /** Null for an answer that proposes nothing: the agent makes its changes itself, and a plan has its own buttons. */
 export function decisionOf(
