@@ -1,8 +1,8 @@
 const blank = (text: string) => text.replace(/[^\r\n]+/g, (run) => " ".repeat(run.length));
 
 /**
- * Replaces every comment and string literal by blanks, keeping offsets and line breaks. The code
- * in a template literal's `${...}` stays.
+ * Replaces every comment, and what is between the quotes of a string, by blanks, keeping offsets and
+ * line breaks. The code in a template literal's `${...}` stays.
  */
 export function blankCommentsAndStrings(source: string): string {
   const token = /\/\/|\/\*|['"`{}]/g;
@@ -12,33 +12,32 @@ export function blankCommentsAndStrings(source: string): string {
 
   for (let match = token.exec(source); match; match = token.exec(source)) {
     const [opener] = match;
-    let start = match.index;
     if (opener === "{") openBraces.push(false);
     if (opener === "{" || (opener === "}" && !openBraces.pop())) continue;
 
-    const end = endOfLiteral(source, opener === "}" ? "`" : opener, token.lastIndex);
-    if (opener === "}") start++;
-    result += source.slice(result.length, start) + blank(source.slice(start, end.offset));
-    token.lastIndex = end.offset;
-    if (end.opensInterpolation) {
-      openBraces.push(true);
-      token.lastIndex += "${".length;
-    }
+    const start = opener.startsWith("/") ? match.index : token.lastIndex;
+    const { end, next } = endOfLiteral(source, opener === "}" ? "`" : opener, token.lastIndex);
+    result += source.slice(result.length, start) + blank(source.slice(start, end));
+    token.lastIndex = next;
+    if (source.slice(end, next) === "${") openBraces.push(true);
   }
   return result + source.slice(result.length);
 }
 
+/** Where the text ends, and where the code goes on. */
 function endOfLiteral(source: string, opener: string, from: number) {
   const closer = { "//": "\n", "/*": "*/" }[opener];
   if (closer) {
     const at = source.indexOf(closer, from);
-    return { offset: at === -1 ? source.length : at + closer.length };
+    const end = at === -1 ? source.length : at + closer.length;
+    return { end, next: end };
   }
   for (let at = from; at < source.length; at++) {
     if (source[at] === "\\") at++;
-    else if (source[at] === opener) return { offset: at + 1 };
-    else if (opener === "`" && source.startsWith("${", at))
-      return { offset: at, opensInterpolation: true };
+    else if (source[at] === opener) return { end: at, next: at + 1 };
+    else if (opener === "`" && source.startsWith("${", at)) return { end: at, next: at + 2 };
+    // An apostrophe in the text of a page.
+    else if (opener !== "`" && source[at] === "\n") return { end: at, next: at };
   }
-  return { offset: source.length };
+  return { end: source.length, next: source.length };
 }

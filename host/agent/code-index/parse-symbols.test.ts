@@ -32,6 +32,12 @@ test.each([
     "function a() {\n  return `} ${b({ c: `x` })} {`;\n}\nfunction d() {}",
     ["function a 1-3 b", "function d 4-4 "],
   ],
+  [
+    "all of a component whose parameters or result take several lines",
+    "export function A({\n  b,\n}: Props): { c: D } {\n  e();\n}\nconst F = (g: (h: I) => J) => (\n  <p>\n    Don't\n    {k()}\n  </p>\n)\nfunction l() {}",
+    ["function A 1-5 e", "variable F 6-11 k", "function l 12-12 "],
+  ],
+  ["no use of a word such as class", "const a = (\n  <p>\n    a class of {b}\n  </p>\n);", []],
   ["an unfinished file", "function a() {\n  b(`", ["function a 1-2 b"]],
 ])("finds %s", (_what, source, expected) => {
   const symbols = parseFileSymbols(source).map(

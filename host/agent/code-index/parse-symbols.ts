@@ -12,16 +12,9 @@ export interface ParsedSymbol {
   dependencies: string[];
 }
 
-/** `body` is the column of the opening brace; -1 for a declaration that ends with its line. */
-interface Candidate {
-  name: string;
-  kind: string;
-  body: number;
-}
-
 /** The patterns would take too long on the lines of minified code. */
 const maxLineLength = 2000;
-/** Each symbol holds its whole source, so that of a line is kept as often as it is deep. */
+/** How often each line may be part of a declaration, on average. Ends the search in broken code. */
 const maxDepth = 20;
 
 const keywords = new Set(
@@ -32,39 +25,73 @@ const keywords = new Set(
 );
 
 const identifier = String.raw`[A-Za-z_$][\w$]*`;
-const patterns = {
-  method: new RegExp(String.raw`^\s*(${identifier})\s*\([^()]*\)\s*(?::[^{=;]*)?\{`),
-  function: new RegExp(String.raw`function\s+(${identifier})`),
-  class: new RegExp(String.raw`class\s+(${identifier})`),
-  type: new RegExp(String.raw`(interface|type|enum)\s+(${identifier})`),
-  variable: new RegExp(
-    String.raw`(?:const|let|var)\s+(${identifier})\s*(?::[^=]*)?=\s*(?:async\s*)?(?:function\b|(?:\([^)]*\)|${identifier})\s*=>)`,
+const call = new RegExp(String.raw`(?<![\w$])(${identifier})\s*\(`, "g");
+
+interface Pattern {
+  kind: string;
+  /** Ends with the name, or right before the parameters or the value. */
+  start: RegExp;
+  /** What must follow the parameters. */
+  afterParameters?: RegExp;
+  endsWithBlock: boolean;
+}
+
+const withBlock = (kind: string, start: string, afterParameters?: RegExp): Pattern => ({
+  kind,
+  start: new RegExp(start),
+  afterParameters,
+  endsWithBlock: true,
+});
+
+const patterns: Pattern[] = [
+  withBlock(
+    "method",
+    String.raw`^\s*(?:(?:public|private|protected|static|override|async|get|set)\s+)*(${identifier})\s*(?:<[^()]*>)?(?=\()`,
+    /\s*(?::[^={;]*)?\{/y,
   ),
-  call: new RegExp(String.raw`(?<![\w$])(${identifier})\s*\(`, "g"),
-};
+  withBlock("function", String.raw`\bfunction\s*\*?\s*(${identifier})`),
+  withBlock("class", String.raw`\bclass\s+(${identifier})`),
+  withBlock("interface", String.raw`\binterface\s+(${identifier})`),
+  withBlock("enum", String.raw`\benum\s+(${identifier})`),
+  {
+    kind: "type",
+    start: new RegExp(String.raw`\btype\s+(${identifier})\s*(?:<.*>\s*)?=`),
+    endsWithBlock: false,
+  },
+  {
+    kind: "variable",
+    start: new RegExp(
+      String.raw`\b(?:const|let|var)\s+(${identifier})\s*(?::(?:[^=]|=>)*?)?=\s*(?:async\s*)?(?=function\b|[(<]|${identifier}\s*=>)`,
+    ),
+    afterParameters: /\s*(?::[^=;]*)?=>/y,
+    endsWithBlock: false,
+  },
+];
 
 /** Finds the declarations of a script by patterns: fast, and without a compiler. */
 export function parseFileSymbols(text: string): ParsedSymbol[] {
   const code = blankCommentsAndStrings(text);
   const symbols: ParsedSymbol[] = [];
-  let [start, depth] = [0, 0];
+  let [start, depth, budget] = [0, 0, text.length * maxDepth];
   for (const [index, line] of code.split("\n").entries()) {
-    const seen = new Set<string>();
-    const candidates =
-      depth > maxDepth ? [] : findSymbolCandidates(line.slice(0, maxLineLength), depth);
-    for (const { name, kind, body } of candidates) {
-      if (seen.has(`${kind} ${name}`)) continue;
-      seen.add(`${kind} ${name}`);
-      const end = body === -1 ? start + line.length : endOfBlock(code, start + body);
+    for (const { kind, start: pattern, afterParameters, endsWithBlock } of patterns) {
+      const match = budget > 0 ? pattern.exec(line.slice(0, maxLineLength)) : null;
+      const name = match?.[1] ?? "";
+      if (!match || keywords.has(name) || (kind === "method" && depth === 0)) continue;
+      const from = start + match.index + match[0].length;
+      if (afterParameters && !hasAfterParameters(code, from, afterParameters)) continue;
+      const end = endOfDeclaration(code, from, endsWithBlock);
+      if (end === undefined) continue;
+      budget -= end - start;
       const source = text.slice(start, end).trimEnd();
       symbols.push({
         name,
-        kind,
+        kind: kind === "function" && depth > 0 ? "method" : kind,
         source,
         startLine: index + 1,
         endLine: index + source.split("\n").length,
         signature: source.split("\n", 1)[0]?.trim() || name,
-        dependencies: calledNames(code.slice(start + Math.max(body, 0), end), name),
+        dependencies: calledNames(code.slice(from, end), name),
       });
     }
     for (const [brace] of line.matchAll(/[{}]/g))
@@ -74,46 +101,48 @@ export function parseFileSymbols(text: string): ParsedSymbol[] {
   return symbols;
 }
 
-function* findSymbolCandidates(line: string, depth: number): Generator<Candidate> {
-  const body = findBodyBrace(line);
-  const nameBy = (pattern: RegExp) => pattern.exec(line)?.[1];
-
-  const method = depth > 0 && nameBy(patterns.method);
-  if (method && !keywords.has(method)) yield { name: method, kind: "method", body };
-
-  const fn = body >= 0 && nameBy(patterns.function);
-  if (fn) yield { name: fn, kind: depth > 0 ? "method" : "function", body };
-
-  const className = body >= 0 && nameBy(patterns.class);
-  if (className) yield { name: className, kind: "class", body };
-
-  const [, kind, typeName] = patterns.type.exec(line) ?? [];
-  if (kind && typeName) yield { name: typeName, kind, body };
-
-  const variable = (body >= 0 || line.includes("=>")) && nameBy(patterns.variable);
-  if (variable) yield { name: variable, kind: "variable", body };
-}
-
-/** The first brace of a line, unless that one only destructures a parameter. */
-function findBodyBrace(line: string): number {
-  let parentheses = 0;
-  for (const { 0: sign, index } of line.matchAll(/[(){]/g)) {
-    if (sign === "{" && parentheses <= 0) return index;
-    if (sign !== "{") parentheses += sign === "(" ? 1 : -1;
-  }
-  return line.indexOf("{");
-}
-
-function endOfBlock(code: string, opening: number): number {
+/** True for a value that begins without brackets. */
+function hasAfterParameters(code: string, from: number, pattern: RegExp): boolean {
+  if (!/[(<]/.test(code[from] ?? "")) return true;
   let depth = 0;
-  for (let at = opening; at < code.length; at++) {
-    if (code[at] === "{") depth++;
-    else if (code[at] === "}" && --depth === 0) return at + 1;
+  for (const { 0: bracket, index } of code.slice(from, from + maxLineLength).matchAll(/[()]/g)) {
+    depth += bracket === "(" ? 1 : -1;
+    pattern.lastIndex = from + index + 1;
+    if (depth === 0) return pattern.test(code);
+  }
+  return false;
+}
+
+/** The end of a block or statement; undefined when the statement ends without the block. */
+function endOfDeclaration(code: string, from: number, endsWithBlock: boolean): number | undefined {
+  const sign = /[()[\]{};\n]/g;
+  let depth = 0;
+  sign.lastIndex = from;
+  for (let match = sign.exec(code); match; match = sign.exec(code)) {
+    const { 0: found, index } = match;
+    if (/[([{]/.test(found)) depth++;
+    else if (/[)\]}]/.test(found)) {
+      if (--depth < 0) return endsWithBlock ? undefined : index;
+      // Else it belongs to the type of the result.
+      const isEnd =
+        endsWithBlock && found === "}" && !/^[ \t]*[>|&[{]/.test(code.slice(index + 1, index + 9));
+      if (depth === 0 && isEnd) return index + 1;
+    } else if (depth === 0 && (found === ";" || !goesOnAfter(code, index)))
+      return endsWithBlock ? undefined : index + Number(found === ";");
   }
   return code.length;
 }
 
+/** Whether a statement goes on after this line break. */
+function goesOnAfter(code: string, index: number): boolean {
+  const before = code.slice(Math.max(0, index - 200), index).trimEnd();
+  const after = code.slice(index, index + 200).trimStart();
+  return (
+    /(?:^|=>|[=|&?:,+*<-])$/.test(before) || /^(?:[|&?:.=>{]|extends\b|implements\b)/.test(after)
+  );
+}
+
 function calledNames(body: string, ownName: string): string[] {
-  const names = new Set(Array.from(body.matchAll(patterns.call), ([, name = ""]) => name));
+  const names = new Set(Array.from(body.matchAll(call), ([, name = ""]) => name));
   return [...names].filter((name) => name !== ownName && !keywords.has(name)).toSorted();
 }
