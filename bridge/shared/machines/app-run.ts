@@ -42,6 +42,9 @@ export const waitingForPage = "Waiting for the app to open a port...";
 /** In the app's log where a start has failed and goes on in another way: what stands above is settled. */
 export const startingAgain = "Starting the app in another way...";
 
+/** Node.js writes it where a server, perhaps only a part of the app, could not have its port. */
+export const missedPort = "EADDRINUSE";
+
 /** The failure of a start that has waited for that too long. The app runs on, and may open one later. */
 export const noPageFailure = "The app runs, but it has opened no port with a page to show.";
 

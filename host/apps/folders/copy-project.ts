@@ -107,7 +107,7 @@ function withoutIgnored(rules: IgnoreRules, chosen: ReadonlySet<string>): Filter
 
 /** More of what programs make again. Git would ignore neither a source file nor data by these names. */
 const madeAgain =
-  /^(?:\.(?:output|parcel-cache|angular|astro|expo|nyc_output|yarn|pnp\..+|DS_Store|eslintcache)|coverage|test-results|playwright-report|next-env\.d\.ts|.+\.(?:log|tsbuildinfo))$/;
+  /(?:^|\/)(?:\.(?:output|parcel-cache|angular|astro|expo|nx|nyc_output|yarn|pnp\.[^/]+|DS_Store|eslintcache)(?:\/.+)?|coverage|test-results|playwright-report|next-env\.d\.ts|[^/]+\.(?:log|tsbuildinfo))$/;
 
 export interface IgnoredEntry {
   /** Below the project's folder, with forward slashes. */
@@ -133,7 +133,7 @@ export async function listIgnored(root: string): Promise<IgnoredEntry[]> {
       }
       const path = relative(root, full).replaceAll(sep, "/");
       const isTracked = !entry.isDirectory() && tracked.has(Buffer.from(path).toString("latin1"));
-      if (isTracked || madeAgain.test(name) || databaseJournal.test(name)) continue;
+      if (isTracked || madeAgain.test(path) || databaseJournal.test(name)) continue;
       // What belongs to another user, such as the data of a container, can't be copied.
       const bytes = await measure(full).catch(() => null);
       if (bytes !== null) found.push({ path, bytes });

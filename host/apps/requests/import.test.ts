@@ -53,7 +53,8 @@ test("the user learns what git ignores, chooses what the copy takes along, and o
   const shop = projects.add("shop", { a: "", "web/a": "", ...kept }, { withGit: true });
   db.delete(apps).run();
   projects.folder("shop", {
-    ".gitignore": ".env*\n*.db*\ndist\n*.log\n.next\nnode_modules",
+    ".gitignore": ".env*\n*.db*\ndist\n*.log\n.next\nnode_modules\n.yarn/*\n!.yarn/patches",
+    ".yarn/install-state.gz": "",
     ".env": "KEY=1",
     "web/.env.local": "",
     "web/.next/a.js": "",

@@ -41,7 +41,7 @@ export async function addCapacitorToApp({
     errorPrefix: failureOf("Capacitor dependencies"),
     pnpm: ["add", "--ignore-workspace-root-check", ...packages],
     npm: ["install", ...packages],
-    yarn: ["add", ...packages],
+    yarnOrBun: ["add", ...packages],
   });
   await toolchain.runLoggedCommand({
     command: "npx",
@@ -55,7 +55,7 @@ export async function addCapacitorToApp({
     errorPrefix: failureOf("development dependencies"),
     pnpm: ["install", "--prod=false"],
     npm: ["install", "--include=dev"],
-    yarn: ["install"],
+    yarnOrBun: ["install"],
   });
   for (const platform of ["ios", "android"])
     await toolchain.runLoggedCommand({

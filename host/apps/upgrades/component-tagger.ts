@@ -89,7 +89,7 @@ async function installPackage(
       errorPrefix: (manager) => `Failed to install dependency via ${manager}`,
       pnpm: ["add", "--ignore-workspace-root-check", "-D", spec],
       npm: ["install", "--save-dev", spec],
-      yarn: ["add", "--dev", spec],
+      yarnOrBun: ["add", "--dev", spec],
     });
   } catch (error) {
     const message = "Failed to install component tagger dependency";

@@ -11,17 +11,17 @@ interface Installation {
   errorPrefix(manager: string): string;
   pnpm: string[];
   npm: string[];
-  yarn: string[];
+  yarnOrBun: string[];
 }
 
 /**
- * Runs a command of the app's own package manager. Where pnpm fails, npm steps in; an app of npm or
- * Yarn gets nothing of the others: with their packages and lock file it would go on with them.
+ * Runs a command of the app's own package manager. Where pnpm fails, npm steps in; an app of npm,
+ * Yarn or Bun gets nothing of the others: with their packages and lock file it would go on with them.
  */
 export async function runPackageManager(
   toolchain: AppToolchain,
   cwd: string,
-  { what, errorPrefix, pnpm, npm, yarn }: Installation,
+  { what, errorPrefix, pnpm, npm, yarnOrBun }: Installation,
 ): Promise<void> {
   const textsFor = (manager: string) => ({
     successMessage: `${what} installed successfully with ${manager}`,
@@ -39,7 +39,8 @@ export async function runPackageManager(
       log.info("pnpm install failed, falling back to npm", error);
     }
   } else if (own !== "npm") {
-    await toolchain.runLoggedCommand({ ...textsFor("Yarn"), command: own, args: yarn, cwd });
+    const texts = textsFor(own.startsWith("yarn") ? "Yarn" : "Bun");
+    await toolchain.runLoggedCommand({ ...texts, command: own, args: yarnOrBun, cwd });
     return;
   }
   const keepLock = await toolchain.installFlags(cwd, "npm");

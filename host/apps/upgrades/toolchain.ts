@@ -12,14 +12,14 @@ export interface AppCommand {
   env?: NodeJS.ProcessEnv;
 }
 
-type PackageManager = "pnpm" | "npm" | `pnpm@${number}` | `yarn@${string}`;
+type PackageManager = "pnpm" | "npm" | `pnpm@${number}` | `yarn@${string}` | `bun@${string}`;
 
 /** What upgrades and mobile builds need of the app runner. */
 export interface AppToolchain {
   runLoggedCommand(command: AppCommand): Promise<void>;
   /** Runs a command of pnpm once more when only undecided build scripts have stopped it. */
   runCommandWithBuildSelfHeal(command: AppCommand): Promise<void>;
-  /** "pnpm", "npm", an older version of pnpm, or a version of Yarn. */
+  /** "pnpm", "npm", an older version of pnpm, or a version of Yarn or Bun. */
   packageManagerOf(appPath: string): Promise<PackageManager>;
   /** For an installation with this package manager that adds no lock file of its own. */
   installFlags(appPath: string, manager: PackageManager): Promise<string[]>;

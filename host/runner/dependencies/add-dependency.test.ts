@@ -85,11 +85,12 @@ test("adds to a project of Yarn with the Yarn that wrote its lock file", async (
   ]);
 });
 
-test("the lock file of Bun follows, whoever installs the packages", async () => {
-  const { commands, run } = fakeTools({ hasFirewall: false });
+test("adds to a project of Bun with Bun, and says that the firewall can't help", async () => {
+  const { commands, run } = fakeTools({ hasFirewall: true });
   const appPath = host.addApp({ "package.json": "{}", "bun.lock": "{}" }).folder;
-  await executeAddDependency({ packages: ["a"], appPath }, run);
-  expect(commands).toEqual(["pnpm add a", "npx bun@1 install"]);
+  const { warningMessages } = await executeAddDependency({ packages: ["a"], appPath }, run);
+  expect(commands).toEqual(["npx bun add a"]);
+  expect(warningMessages).toEqual([expect.stringContaining("firewall does not know Bun")]);
 });
 
 test("installs with a warning when the firewall is unavailable", async () => {

@@ -1,5 +1,3 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.ts";
@@ -18,7 +16,9 @@ import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import {
   appUsesPnpm,
   choosePackageManager,
+  isBun,
   type PackageManagerId,
+  type PackageManagerSignals,
   readPackageManagerSignals,
 } from "../pnpm/package-manager.ts";
 import { probePnpm, probeSocketFirewall } from "../pnpm/probes.ts";
@@ -91,11 +91,6 @@ export async function executeAddDependency(
       outputs.push(...[stdout, stderr].map(withoutProgress).filter(Boolean));
     }
 
-    if (existsSync(join(appPath, "bun.lock")))
-      await runInApp(updateBunLock, false).catch((error: unknown) => {
-        logger.warn("Failed to update bun.lock:", error);
-        warningMessages.push("bun.lock does not list the new packages yet. Run `bun install`.");
-      });
     const { allowedPackages, note } = holdsBuildsBack(manager)
       ? await decideOnBuilds(appPath)
       : noBuilds;
@@ -150,12 +145,12 @@ async function chooseInstaller(
   run: CommandRunner,
 ): Promise<{ installer: Installer; warnings: string[] }> {
   const settings = await readSettingsWithRemoteDefaults();
+  const signal = await readPackageManagerSignals(appPath);
   await waitForManagedPnpmInstall();
   const [firewall, pnpm] = await Promise.all([
-    settings.blockUnsafeNpmPackages === false ? undefined : probeSocketFirewall(run),
+    settings.blockUnsafeNpmPackages === false ? undefined : findFirewall(signal, run),
     probePnpm(run),
   ]);
-  const signal = await readPackageManagerSignals(appPath);
   const warnsOfPnpm =
     appUsesPnpm(signal) &&
     !pnpm.minimumReleaseAgeSupported &&
@@ -169,6 +164,13 @@ async function chooseInstaller(
       (warning) => warning !== undefined,
     ),
   };
+}
+
+async function findFirewall({ yarnOrBun }: PackageManagerSignals, run: CommandRunner) {
+  if (!yarnOrBun || !isBun(yarnOrBun)) return probeSocketFirewall(run);
+  const warningMessage =
+    "the npm firewall does not know Bun. Warning: can not check if npm packages are safe";
+  return { available: false, warningMessage };
 }
 
 /** Adding a declared name again would move it to its newest major version, so it is updated. */
@@ -198,12 +200,6 @@ function planSteps(
     ...step(refresh, (packages) => buildUpdatePackagesCommand(packages, manager)),
   ];
 }
-
-/** The other package managers leave it as it was, and a CI then refuses the project. */
-const updateBunLock: CommandLine = {
-  command: "npx",
-  args: ["--yes", "--prefer-offline", "bun@1", "install", "--lockfile-only"],
-};
 
 /** Older versions of pnpm run all build scripts, as npm and Yarn do. */
 const holdsBuildsBack = (manager: PackageManagerId) => /^pnpm(@1\d)?$/.test(manager);

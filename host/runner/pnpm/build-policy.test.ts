@@ -128,6 +128,10 @@ test("only plain names get into the shell line that builds packages", () => {
 });
 
 const pin = (packageManager: string) => ({ "package.json": JSON.stringify({ packageManager }) });
+const installedBy = (packageManager: string) => ({
+  "node_modules/.modules.yaml": `layoutVersion: 5\npackageManager: ${packageManager}\n`,
+  "node_modules/.pnpm/a": "",
+});
 const lock = (version: string) => ({ "pnpm-lock.yaml": `lockfileVersion: '${version}'` });
 test.each<[Record<string, string>, string, boolean]>([
   [{ "package-lock.json": "" }, "npm", false],
@@ -137,6 +141,10 @@ test.each<[Record<string, string>, string, boolean]>([
   [{ ...pin("pnpm@8.15.0"), "package-lock.json": "" }, "pnpm@8", true],
   [{ ...pin("yarn@4.0.0"), ...lock("6.0") }, "pnpm@8", true],
   [{ ...lock("5.4") }, "pnpm@7", true],
+  [{ ...pin("bun@1.2.3"), "yarn.lock": "" }, "bun@1.2.3", false],
+  [{ ...lock("9.0"), ...installedBy("pnpm@9.15.9") }, "pnpm@9", false],
+  [{ ...lock("9.0"), ...installedBy("pnpm@11.2.0") }, "pnpm", false],
+  [{ "bun.lockb": "", "node_modules/.pnpm/a": "" }, "bun@1", false],
   [{ ...pin("pnpm@9.15.4"), ...lock("9.0") }, "pnpm@9", false],
   [{ "node_modules/.pnpm/a": "", "node_modules/.package-lock.json": "" }, "pnpm", false],
   [

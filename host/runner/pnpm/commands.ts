@@ -1,6 +1,6 @@
 import type { CommandLine } from "../processes/spawn-command.ts";
 import { isPackageName } from "./ignored-builds.ts";
-import { isClassicYarn, isPnpm, type PackageManagerId } from "./package-manager.ts";
+import { isBun, isClassicYarn, isPnpm, type PackageManagerId } from "./package-manager.ts";
 
 const ignorePinFlag = "--config.pm-on-fail=ignore";
 
@@ -40,6 +40,7 @@ function wordsOf(manager: PackageManagerId) {
       dev: "--save-dev",
       exact: "--save-exact",
     };
+  if (isBun(manager)) return { add: ["add"], update: ["update"], dev: "--dev", exact: "--exact" };
   const classic = {
     add: ["add", classicYarnInTurn, "--ignore-workspace-root-check"],
     update: ["upgrade", classicYarnInTurn],

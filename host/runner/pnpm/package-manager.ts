@@ -10,15 +10,18 @@ export type YarnId = `yarn@${string}`;
 
 /** Of pnpm the major version, where the project has an older one than ours. */
 export type OlderPnpmId = `pnpm@${number}`;
-export type PackageManagerId = "pnpm" | "npm" | OlderPnpmId | YarnId;
+/** Alone in reading what its workspaces write into package.json, such as catalogs of versions. */
+export type BunId = `bun@${string}`;
+export type PackageManagerId = "pnpm" | "npm" | OlderPnpmId | YarnId | BunId;
 
 export const isYarn = (manager: string): manager is YarnId => manager.startsWith("yarn@");
 export const isClassicYarn = (manager: YarnId): boolean => manager.startsWith("yarn@1.");
+export const isBun = (manager: string): manager is BunId => manager.startsWith("bun@");
 export const isPnpm = (manager: string): manager is "pnpm" | OlderPnpmId => /^pnpm\b/.test(manager);
 
 /** A version of the project's own need not be installed: these options have npx fetch it. */
 export function npxOptionsFor(manager: string): string[] {
-  if (!/^(?:pnpm|yarn)@[\w.-]+$/.test(manager)) return [];
+  if (!/^(?:pnpm|yarn|bun)@[\w.-]+$/.test(manager)) return [];
   const isModernYarn = isYarn(manager) && !isClassicYarn(manager);
   const name = isModernYarn ? manager.replace("yarn", "@yarnpkg/cli-dist") : manager;
   return ["--yes", "--prefer-offline", "--update-notifier=false", `--package=${name}`];
@@ -31,10 +34,10 @@ export interface PackageManagerSignals {
   hasNpmLockfile: boolean;
   hasPnpmNodeModules: boolean;
   hasNpmNodeModules: boolean;
-  yarn: YarnId | null;
+  yarnOrBun: YarnId | BunId | null;
   olderPnpm: OlderPnpmId | null;
 }
-type OtherSignals = Omit<PackageManagerSignals, "yarn" | "olderPnpm">;
+type OtherSignals = Omit<PackageManagerSignals, "yarnOrBun" | "olderPnpm">;
 
 export async function readPackageManagerSignals(appPath: string): Promise<PackageManagerSignals> {
   const has = (path: string) => existsSync(join(appPath, path));
@@ -45,11 +48,11 @@ export async function readPackageManagerSignals(appPath: string): Promise<Packag
     hasPnpmNodeModules: has("node_modules/.pnpm"),
     hasNpmNodeModules: has("node_modules/.package-lock.json"),
   };
-  const [yarn, olderPnpm] = await Promise.all([
-    readYarn(appPath, others),
+  const [yarnOrBun, olderPnpm] = await Promise.all([
+    readYarnOrBun(appPath, others),
     readOlderPnpm(appPath, others),
   ]);
-  return { ...others, yarn, olderPnpm };
+  return { ...others, yarnOrBun, olderPnpm };
 }
 
 /** Which versions of pnpm write a format of lock file that newer ones replace. */
@@ -67,8 +70,16 @@ async function readOlderPnpm(folder: string, others: OtherSignals): Promise<Olde
   const format = pinned ? null : await readPnpmLockfileVersion(folder);
   const major = pinned
     ? Math.max(Number(pinned), 7)
-    : pnpmOfLockFormat.find(([below]) => format !== null && format < below)?.[1];
+    : (pnpmOfLockFormat.find(([below]) => format !== null && format < below)?.[1] ??
+      (await readInstallingMajor(folder)));
   return major !== undefined && major < managedPnpmMajor() ? `pnpm@${major}` : null;
+}
+
+/** Which pnpm has installed the packages, if it writes the newest format of lock file. */
+async function readInstallingMajor(folder: string): Promise<number | undefined> {
+  const text = await readProjectText(folder, "node_modules/.modules.yaml").catch(() => null);
+  const major = Number(/^\s*"?packageManager"?: "?pnpm@(\d+)/m.exec(text ?? "")?.[1]);
+  return major >= 9 ? major : undefined;
 }
 
 export async function readPnpmLockfileVersion(appPath: string): Promise<number | null> {
@@ -85,12 +96,17 @@ async function readManifestText(folder: string, field: string): Promise<string |
   return manifest.data?.[field] ?? null;
 }
 
-/** The Yarn that wrote the project's lock file; null where another package manager has a say. */
-async function readYarn(folder: string, others: OtherSignals): Promise<YarnId | null> {
+/** The one of them that wrote the project's lock file; null where another package manager has a say. */
+async function readYarnOrBun(folder: string, others: OtherSignals): Promise<YarnId | BunId | null> {
   if (others.hasPnpmLockfile || others.hasNpmLockfile) return null;
   if (/^p?npm@/.test(others.packageManagerField ?? "")) return null;
+  const [, pinnedBun] = /^bun@(\d+\.\d+\.\d+)/.exec(others.packageManagerField ?? "") ?? [];
+  if (pinnedBun) return `bun@${pinnedBun}`;
   const lock = await readProjectText(folder, "yarn.lock").catch(() => null);
-  if (lock === null) return null;
+  if (lock === null)
+    return ["bun.lock", "bun.lockb"].some((name) => existsSync(join(folder, name)))
+      ? "bun@1"
+      : null;
   const [, format] = /^__metadata:\s+version: (\d+)/m.exec(lock) ?? [];
   if (!format) return "yarn@1.22.22";
   const [, pinned] = /^yarn@([2-9]\.\d+\.\d+)/.exec(others.packageManagerField ?? "") ?? [];
@@ -104,14 +120,14 @@ export function choosePackageManager({
   signal: PackageManagerSignals;
   pnpmAvailable: boolean;
 }): PackageManagerId {
-  if (signal.yarn) return signal.yarn;
+  if (signal.yarnOrBun) return signal.yarnOrBun;
   if (!appUsesPnpm(signal)) return "npm";
   return signal.olderPnpm ?? (pnpmAvailable ? "pnpm" : "npm");
 }
 
 /** The pin decides, then what is installed, then the lockfiles. */
 export function appUsesPnpm(signal: PackageManagerSignals): boolean {
-  if (signal.yarn) return false;
+  if (signal.yarnOrBun) return false;
   if (signal.packageManagerField?.startsWith("pnpm@")) return true;
   if (signal.packageManagerField?.startsWith("npm@")) return false;
   // The user has gone on with npm where we had installed the packages.

@@ -50,6 +50,17 @@ test("an app runs with the pnpm of its pin, and can be migrated", async () => {
   expect(app.git("show", "--name-only", "--format=")).toBe("package.json\npnpm-lock.yaml");
 });
 
+test("the packages of an app that does not speak of pnpm stay where npm can add to them", async () => {
+  const manifest = files["package.json"]!.replace(
+    '"packageManager":"pnpm@8.15.0"',
+    '"private":true',
+  );
+  const app = addRunnableApp(host, { ...files, "package.json": manifest }, {});
+  await app.start();
+  expect(app.git("status", "--porcelain")).not.toContain("pnpm-");
+  expect(app.read("node_modules/.modules.yaml")).toMatch(/nodeLinker"?: "?hoisted/);
+});
+
 test("own commands that fail on an undecided build are healed once", async () => {
   const app = addRunnableApp(
     host,

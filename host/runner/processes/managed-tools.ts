@@ -30,6 +30,8 @@ export function managedPnpmEnv(env: NodeJS.ProcessEnv = userEnvironment()): Node
     // Its advice on how to update does not apply to the managed pnpm. pnpm 11 reads the second.
     npm_config_update_notifier: "false",
     pnpm_config_update_notifier: "false",
+    // Before each script it would install anew, without the options of the installation before.
+    pnpm_config_verify_deps_before_run: "false",
   };
 }
 

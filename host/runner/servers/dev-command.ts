@@ -12,12 +12,15 @@ import { managedPnpmMajor } from "../pnpm/managed-major.ts";
 import { waitForManagedPnpmInstall } from "../pnpm/managed-pnpm.ts";
 import { needsPnpmMigration } from "../pnpm/migration.ts";
 import {
+  type BunId,
   choosePackageManager,
+  isBun,
   isClassicYarn,
   isYarn,
   npxOptionsFor,
   type PackageManagerId,
   readPackageManagerSignals,
+  type YarnId,
 } from "../pnpm/package-manager.ts";
 import { findPnpm } from "../pnpm/probes.ts";
 import { loopbackAddress } from "./docker.ts";
@@ -38,6 +41,8 @@ export interface Remedies {
   bypassesLock?: boolean;
   /** The port that the app would choose is taken. */
   port?: number;
+  /** pnpm finds a package too young that the lock file names, so somebody has installed it before. */
+  takesLockedPackages?: boolean;
   /** pnpm has refused builds on which the project had not decided. */
   decidesBuilds?: boolean;
 }
@@ -54,6 +59,9 @@ export interface DevCommand {
   /** What we add to the app's script, so that its server listens where we expect it. */
   options?: string;
 }
+
+/** Whatever else is installed later still has to be old enough. */
+const onlyLockedPackages = ["--frozen-lockfile", "--config.minimumReleaseAge=0"];
 
 const hostOptions: Partial<Record<AppFrameworkType, string>> = {
   nextjs: "--hostname",
@@ -110,14 +118,14 @@ export async function resolveDevCommand(
 
   const packageManager = mode === "host" ? await choosePackageManagerFor(start) : "pnpm";
   const ownVersion = npxOptionsFor(packageManager).join(" ");
-  if (isYarn(packageManager)) {
-    const run = `npx ${ownVersion} yarn`;
-    const flags = isClassicYarn(packageManager)
-      ? ` --pure-lockfile --ignore-engines ${classicYarnInTurn}`
-      : "";
-    const serveWithYarn = `${run} run ${program ?? script}`;
+  if (isYarn(packageManager) || isBun(packageManager)) {
+    const run = `npx ${ownVersion} ${isBun(packageManager) ? "bun" : "yarn"}`;
+    const serveWithOwn = `${run} run ${program ?? script}`;
     const lineFor = (remedies: Remedies) =>
-      inOrder(`${run} install${flags}`, serveWithYarn + optionsFor(remedies));
+      inOrder(
+        `${run} install${keepLockFlags(packageManager)}`,
+        serveWithOwn + optionsFor(remedies),
+      );
     return { lineFor, packageManager, options, ...address };
   }
   if (packageManager === "npm") {
@@ -137,15 +145,20 @@ export async function resolveDevCommand(
     return { lineFor, packageManager, options, ...address };
   }
   const pnpm = ownVersion ? `npx ${ownVersion} pnpm` : "pnpm";
-  const pnpmInstall = pnpmInstallAndBuildCommand(
-    await findBuildsToRun(start.appPath),
-    await installFlags(start.appPath, packageManager),
-    pnpm,
-  );
+  const builds = await findBuildsToRun(start.appPath);
+  const flags = await installFlags(start.appPath, packageManager);
+  const installWith = ({ takesLockedPackages }: Remedies) =>
+    pnpmInstallAndBuildCommand(builds, takesLockedPackages ? onlyLockedPackages : flags, pnpm);
   const serveWithPnpm = pnpmRunCommand(program ? `exec ${program}` : `run ${script}`, pnpm);
   const lineFor = (remedies: Remedies) =>
-    inOrder(pnpmInstall, serveWithPnpm + optionsFor(remedies));
+    inOrder(installWith(remedies), serveWithPnpm + optionsFor(remedies));
   return { lineFor, packageManager, options, ...address };
+}
+
+/** Those with which a start leaves the lock file as it is. */
+function keepLockFlags(manager: YarnId | BunId): string {
+  if (isBun(manager)) return " --no-save";
+  return isClassicYarn(manager) ? ` --pure-lockfile --ignore-engines ${classicYarnInTurn}` : "";
 }
 
 /** Also warns the user when the app wants our pnpm and there is only an old one, or none. */

@@ -3,7 +3,7 @@ import { listPorts } from "./follow-listeners.ts";
 import { isInUse } from "./free-port.ts";
 import { runningApps } from "./running-apps.ts";
 
-/** By app: the port that it could not have at its last start, and without which it does not run. */
+/** By app: the port that it could not have since its last start, and without which it, or a part of it, does not run. */
 const missedPorts = new Map<number, number>();
 
 /** Not any port that the output names: it also holds the command with our own. */
@@ -13,6 +13,10 @@ const takenPort =
 export function notePortConflict(appId: number, output: string): void {
   const port = takenPort.exec(output)?.slice(1).find(Boolean);
   if (port) missedPorts.set(appId, Number(port));
+}
+
+export function forgetPortConflict(appId: number): void {
+  missedPorts.delete(appId);
 }
 
 export interface PortConflict {
@@ -26,10 +30,11 @@ export async function findPortConflict(appId: number): Promise<PortConflict | nu
   const port = missedPorts.get(appId);
   if (port === undefined || !(await isInUse(port))) return null;
   for (const run of runningApps.values()) {
-    if (run.mode === "cloud" || run.appId === appId) continue;
     const name = findApp(run.appId)?.name;
-    if (name !== undefined && (await listPorts(run)).includes(port))
-      return { port, holder: { appId: run.appId, name } };
+    if (run.mode === "cloud" || name === undefined) continue;
+    if (!(await listPorts(run)).includes(port)) continue;
+    // A part of the app may have tried again with success.
+    return run.appId === appId ? null : { port, holder: { appId: run.appId, name } };
   }
   return { port, holder: null };
 }

@@ -1,8 +1,10 @@
 import type { Readable } from "node:stream";
+import { missedPort } from "#bridge/shared/machines/app-run.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
 import { listPorts, rankOf } from "./follow-listeners.ts";
+import { notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { ensurePreviewProxy } from "./preview-proxy.ts";
 import type { AppStart, LocalRun } from "./running-apps.ts";
@@ -26,12 +28,17 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
   const findAddresses = createAddressFinder();
   const followAddress = createAddressFollower(run, start);
   let tail = "";
+  const keep = (message: string) => {
+    tail = (tail + message).slice(-keptOutputLength);
+    // Of several programs that the app consists of, the others may go on.
+    if (message.includes(missedPort)) notePortConflict(run.appId, message);
+  };
 
   readText(child.stdout, (message) => {
     log.debug(`${name} stdout: ${message.slice(0, loggedLength)}`);
     // pnpm reports the end that we asked for as "ELIFECYCLE Command failed".
     if (run.isStopping && message.includes("ELIFECYCLE")) return;
-    tail = (tail + message).slice(-keptOutputLength);
+    keep(message);
     run.isInstalled ||= tail.includes(installedLine);
     if (start.isNeon && message.includes("created or renamed from another")) {
       child.stdin.write("\r\n");
@@ -47,7 +54,7 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
   readText(child.stderr, (message) => {
     // Not as an error: that would be printed in the terminal in which the host was started.
     log.info(`${name} stderr: ${message.slice(0, loggedLength)}`);
-    tail = (tail + message).slice(-keptOutputLength);
+    keep(message);
     run.output.enqueue({ type: "stderr", message });
   });
   return () => tail;

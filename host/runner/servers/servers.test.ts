@@ -332,6 +332,18 @@ test.each([
   expect(await find()).toBeNull();
 });
 
+test("an app whose API alone misses its port runs, and names the holder until it starts again", async () => {
+  const first = addRunnableApp(host);
+  await first.start();
+  const startCommand = `(node server.cjs ${first.port} || true) && node server.cjs $(cat port)`;
+  const second = addRunnableApp(host, {}, { installCommand: "true", startCommand });
+  await second.start();
+  const find = () => second.window.request(appContracts.findPortConflict, { appId: second.appId });
+  expect(await find()).toMatchObject({ port: first.port, holder: { appId: first.appId } });
+  await first.stop();
+  expect(await find()).toBeNull();
+});
+
 test("the address of an API does not replace that of the page, even one that is slow", async () => {
   const servers = `const { createServer } = require("node:http");
     let isCompiled = false;

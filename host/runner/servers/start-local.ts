@@ -13,7 +13,7 @@ import { type DevCommand, type Remedies, resolveDevCommand } from "./dev-command
 import { dockerRunArgs, prepareContainer } from "./docker.ts";
 import { followListeners } from "./follow-listeners.ts";
 import { followRestarts } from "./follow-restarts.ts";
-import { notePortConflict } from "./port-conflicts.ts";
+import { forgetPortConflict, notePortConflict } from "./port-conflicts.ts";
 import { getAppPort } from "./ports.ts";
 import { closePreviewProxy, ensurePreviewProxy } from "./preview-proxy.ts";
 import { attachAppProcessOutput } from "./process-output.ts";
@@ -43,6 +43,7 @@ async function launch(
   remedies: Remedies,
 ): Promise<void> {
   const { appId, output, previewUrl } = start;
+  forgetPortConflict(appId);
   const child = spawnServer(start, mode, dev, remedies);
   if (child.pid === undefined) throw await spawnFailure(child, start, mode);
 
@@ -105,6 +106,8 @@ const portIsTaken = /EADDRINUSE|\balready (?:in use|running on port)\b/;
 const refusesOption =
   /\b(?:invalid|unexpected|unknown|unrecogni[sz]ed|unsupported)\b.{1,40}(?:--|arguments?: )(?:bypass-?lock|host(?:name)?|port)\b/i;
 
+const locksYoungPackage = /MINIMUM_RELEASE_AGE_VIOLATION\W+\d+ lockfile entries/;
+
 /** What another try of a failed start should do differently; null where none makes sense. */
 async function findRemedy(
   { appId, appPath }: AppStart,
@@ -134,6 +137,11 @@ async function findRemedy(
     const message =
       "Some packages ask for other versions of each other. Installing them nevertheless...";
     return { ignoresPeers: true, message };
+  }
+  if (!tried.takesLockedPackages && locksYoungPackage.test(output)) {
+    const message =
+      "The lock file names packages that are younger than a day. Installing exactly these...";
+    return { takesLockedPackages: true, message };
   }
   // Our own pnpm command does not fail on undecided builds.
   if (dev.packageManager !== null || tried.decidesBuilds) return null;

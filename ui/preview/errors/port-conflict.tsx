@@ -1,11 +1,20 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
+import { missedPort } from "#bridge/shared/machines/app-run.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
+import { usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
 import { useRunApp } from "#ui/shared/app-run/use-run-app.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 
-/** Says who holds the port that a stopped app needs, and ends that if it is another app. */
+/** For an app that runs: a part of it, such as its API, may lack its port and have ended. */
+export function PartPortConflict({ appId }: { appId: number }) {
+  const entries = usePreviewConsoleEntries(appId);
+  const missed = entries.findLast(({ message }) => message.includes(missedPort));
+  return <PortConflict key={missed?.timestamp} appId={appId} />;
+}
+
+/** Says who holds the port that an app needs, and ends that if it is another app. */
 export function PortConflict({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   const { restartApp } = useRunApp();
