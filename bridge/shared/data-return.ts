@@ -9,17 +9,18 @@ export const sqlPlaceSchema = z.object({
 });
 export type SqlPlace = z.infer<typeof sqlPlaceSchema>;
 
+export const lostDataSchema = z.object({
+  /** Entered or changed since; null for an unknown number. */
+  rows: z.number().nullable(),
+  /** Tables, types and functions that were created or changed since. */
+  objects: z.array(z.string()),
+});
+export type LostData = z.infer<typeof lostDataSchema>;
+
 /** What becomes of an app's data when its code goes back to an earlier moment. */
 export const dataReturnSchema = z.object({
   /** What is lost when the database goes back, too; null if it stays as it is. */
-  lost: z
-    .object({
-      /** Entered or changed since; null for an unknown number. */
-      rows: z.number().nullable(),
-      /** Tables, types and functions that were created or changed since. */
-      objects: z.array(z.string()),
-    })
-    .nullable(),
+  lost: lostDataSchema.nullable(),
   /** Databases that keep what answers have changed there since. */
   staying: z.array(sqlPlaceSchema),
   /** The data of that moment are not kept. */
@@ -29,6 +30,15 @@ export type DataReturn = z.infer<typeof dataReturnSchema>;
 
 export const losesData = ({ lost }: DataReturn): boolean =>
   lost !== null && (lost.rows !== 0 || lost.objects.length > 0);
+
+/**
+ * Whether the user knows of the loss. He was told that all rows go that come until then: while an app is in
+ * use, there are more each time that anybody counts them.
+ */
+export const isKnownLoss = ({ lost }: DataReturn, told: LostData | null | undefined): boolean =>
+  lost === null ||
+  ((lost.rows === 0 || (told !== null && told !== undefined && told.rows !== 0)) &&
+    lost.objects.every((name) => told?.objects.includes(name)));
 
 /** Whether the user has nothing to decide about. */
 export const isHarmless = (data: DataReturn): boolean =>

@@ -20,6 +20,8 @@ export type AppResource =
   | "packages"
   /** What the running app is configured with: `.env.local` and its database branch. */
   | "runtime-config"
+  /** What the SQL of answers changes. */
+  | "database"
   /** The links to outside services. */
   | "provider"
   /** The messages of the app's chats. */

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { lostDataSchema } from "#bridge/shared/data-return.ts";
 import { gitRefSchema } from "#bridge/shared/git-ref.ts";
 import { remoteProtocolVersion } from "#bridge/shared/remote-protocol/records.ts";
 import type { WindowMachineDefinition } from "./window-machine.ts";
@@ -87,6 +88,8 @@ export type VersionPreviewProjectedState = z.infer<typeof versionPreviewStateSch
 const operation = { operationId: text };
 /** Takes back the files alone, and leaves the database as it is. */
 const keepsData = z.boolean().optional();
+/** What the user was told that he loses; nothing without it. */
+const toldLoss = lostDataSchema.nullable().optional();
 
 export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("CLOSE"), ...operation }),
@@ -98,6 +101,7 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     ...operation,
     versionId: gitRefSchema,
     keepsData,
+    toldLoss,
   }),
   z.strictObject({
     type: z.literal("RESTORE_TO_MESSAGE"),
@@ -106,6 +110,7 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     messageId: id,
     restoreCodebase: z.boolean(),
     keepsData,
+    toldLoss,
   }),
   /** Takes back the last answer of a chat. */
   z.strictObject({
@@ -115,6 +120,7 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     messageId: id,
     overwrite: z.boolean(),
     keepsData,
+    toldLoss,
     /** Leaves texts that somebody else may have written while a command ran. */
     keepsDoubtful: z.boolean().optional(),
   }),

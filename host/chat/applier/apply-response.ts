@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { eq, sql } from "drizzle-orm";
 import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
-import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { errorMessage } from "#bridge/shared/errors.ts";
 import { folderOfApp, markAsBuilt } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { appOperationCoordinator, readResourceClaim } from "#host/apps/operation-coordinator.ts";
@@ -13,8 +13,8 @@ import { type AppRecord, chats, db, type FileNews, messages } from "#host/core/d
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import { announcePreviewProxy } from "#host/runner/servers/preview-proxy.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
-import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
-import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { supabaseProjectOf } from "#host/cloud/app-links.ts";
+import { markDatabaseBeforeChange } from "#host/cloud/neon/timestamps.ts";
 import { packageFiles } from "#host/apps/changed-files.ts";
 import { noteAppliedChanges } from "../known-files/known-files.ts";
 import { findAnswer, titleOfPrompt } from "../records/find-answer.ts";
@@ -90,11 +90,7 @@ export function processFullResponseActions(
 
     const refusal = await refuseUnsafeChanges(response, resolveAppDirectory(app));
     if (refusal) return { error: refusal };
-    if (neonBranchOf(app))
-      await recordDatabaseVersion(app.id).catch((error: unknown) => {
-        // An answer that only talks needs no database.
-        if (tags.summarizeResponseActions(response) !== "") throw error;
-      });
+    await markDatabaseBeforeChange(app);
 
     const shownTexts = message.knownFiles?.texts ?? {};
     // Messages of earlier versions have no name for their turn.
@@ -128,18 +124,6 @@ async function refuseUnsafeChanges(response: string, appPath: string): Promise<s
   }
 }
 
-async function recordDatabaseVersion(appId: number): Promise<void> {
-  try {
-    await storeDbTimestampAtCurrentVersion({ appId });
-  } catch (error) {
-    logger.error("Error creating Neon branch at current version:", error);
-    throw new VelkrinStudioError(
-      `Could not create Neon branch; database versioning functionality is not working: ${errorMessage(error)}`,
-      ErrorKind.External,
-    );
-  }
-}
-
 async function apply(application: Application, storedText: string): Promise<ResponseActionsResult> {
   const { response, app, messageId, requestId, report, signal } = application;
   let outcome: FilesOutcome = { updatedFiles: false };
@@ -151,8 +135,7 @@ async function apply(application: Application, storedText: string): Promise<Resp
 
   const sqlTags =
     app.neonProjectId || app.supabaseProjectId ? tags.parseExecuteSqlTags(response) : [];
-  if (sqlTags.length > 0) begin();
-  const executed = await runSqlTags(sqlTags, application);
+  const executed = await runSql(sqlTags, application, begin);
 
   // An answer that only talks must not wait for whatever else is working on the repository.
   if (tags.summarizeResponseActions(response) !== "") {
@@ -180,6 +163,20 @@ async function apply(application: Application, storedText: string): Promise<Resp
   logger.log("mark as approved: hasChanges", result.updatedFiles);
   if (!commitHash) markApproved(messageId);
   return result;
+}
+
+/**
+ * The SQL of one answer at a time, and none while the data go back: so whatever has changed after its moment
+ * is its own, or that of others who know of no answer.
+ */
+async function runSql(sqlTags: tags.SqlTag[], application: Application, begin: () => void) {
+  if (sqlTags.length === 0) return runSqlTags([], application);
+  const appId = application.app.id;
+  const request = { appId, operation: "run-sql", resources: ["database" as const] };
+  return appOperationCoordinator.run(request, () => {
+    begin();
+    return runSqlTags(sqlTags, application);
+  });
 }
 
 function markApproved(messageId: number, commitHash?: string): void {

@@ -1,5 +1,7 @@
 import { eq } from "drizzle-orm";
+import { z } from "zod";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
+import { parseJson } from "#bridge/shared/json.ts";
 import { writeForTurn } from "#host/apps/changes/write-for-turn.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -8,7 +10,7 @@ import { readSettings } from "#host/core/settings/index.ts";
 import { neonBranchOf, supabaseProjectOf } from "#host/cloud/app-links.ts";
 import { readNeonTransaction } from "#host/cloud/neon/changed-since.ts";
 import { executeNeonSql } from "#host/cloud/neon/sql.ts";
-import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { markCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { judgeSql } from "#host/cloud/sql/judge-sql.ts";
 import { withLabelsFirst } from "#host/cloud/sql/new-labels.ts";
 import { canTakeBack, sqlPlaceOf } from "#host/cloud/sql-place.ts";
@@ -42,8 +44,12 @@ export async function runSqlTags(
   const path = resolveAppDirectory(app);
   const version = place && (await gitResolveRef({ path }).catch(() => null));
   let databaseTime = earlier?.databaseTime ?? null;
-  if (isUndoable && !databaseTime)
-    databaseTime = (await storeDbTimestampAtCurrentVersion({ appId: app.id })).timestamp;
+  let transactions = databaseTime ? earlier?.sqlRun?.transactions : undefined;
+  if (isUndoable && !databaseTime) {
+    const moment = await markCurrentVersion(app);
+    databaseTime = moment.time;
+    transactions = { before: moment.transaction, own: [] };
+  }
   for (const [index, { content: query, description }] of tags.entries()) {
     if (executed.includes(index)) continue;
     await report.attempt("error", `Failed to execute SQL query: ${query}`, async () => {
@@ -52,13 +58,15 @@ export async function runSqlTags(
       const guard = verdict.guard ? [verdict.guard] : [];
       const remember = () => {
         executed.push(index);
-        const sqlRun = !readOnly && place && { ...place, at: Date.now(), version };
+        const sqlRun = !readOnly && place && { ...place, at: Date.now(), version, transactions };
         note({ executedSql: executed, ...(sqlRun && { databaseTime, sqlRun }) });
       };
       if (app.neonProjectId || !project) {
-        await withLabelsFirst(verdict.statements, (statements) =>
-          runOnNeon([...guard, ...statements], readOnly, app),
-        );
+        await withLabelsFirst(verdict.statements, async (statements) => {
+          const run = [...guard, ...statements];
+          if (readOnly || !transactions) await runOnNeon(run, readOnly, app);
+          else transactions.own.push(...(await runNamed(run, app)));
+        });
         remember();
         return;
       }
@@ -88,13 +96,32 @@ export async function runSqlTags(
 }
 
 function readEarlierRun(messageId: number) {
-  const { executedSql, databaseTime } = messages;
+  const { executedSql, databaseTime, sqlRun } = messages;
   return db
-    .select({ executedSql, databaseTime })
+    .select({ executedSql, databaseTime, sqlRun })
     .from(messages)
     .where(eq(messages.id, messageId))
     .get();
 }
+
+/** Returns the transaction in which the statements have run, if that can be told. */
+async function runNamed(statements: string[], app: AppRecord): Promise<string[]> {
+  const name = "SELECT pg_current_xact_id()::xid::text AS transaction";
+  try {
+    const [row] = transactionSchema.parse(
+      parseJson(await runOnNeon([...statements, name], false, app)),
+    );
+    return row ? [row.transaction] : [];
+  } catch (error) {
+    // Some, such as CREATE INDEX CONCURRENTLY, only run alone.
+    if (statements.length > 1 || !/transaction (block|termination)/.test(errorMessage(error)))
+      throw error;
+    await runOnNeon(statements, false, app);
+    return [];
+  }
+}
+
+const transactionSchema = z.array(z.object({ transaction: z.string() })).catch([]);
 
 async function runOnNeon(statements: string[], readOnly: boolean, app: AppRecord): Promise<string> {
   const branch = neonBranchOf(app);

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { migrationContracts } from "#bridge/contracts/migration.ts";
 import { neonContracts } from "#bridge/contracts/neon.ts";
-import { updateApp } from "#host/apps/app-records.ts";
+import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
@@ -9,7 +9,7 @@ import { NeonService } from "#testing/services/neon.ts";
 import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { ensureNeonAuth } from "../neon/auth.ts";
 import { restoreNeonBranch } from "../neon/branches.ts";
-import { storeDbTimestampAtCurrentVersion } from "../neon/timestamps.ts";
+import { markCurrentVersion } from "../neon/timestamps.ts";
 
 const neon = new NeonService();
 serveForTests(neon);
@@ -94,7 +94,7 @@ test("renamed columns keep their values, also after development went back in tim
     `ALTER TABLE notes RENAME ${from} TO ${to}; ALTER TABLE notes ADD ${from} text`;
   expect(await develop(reuse("body", "title"))).toEqual([{ id: 1, title: "text", body: null }]);
 
-  const { timestamp } = await storeDbTimestampAtCurrentVersion({ appId: app.appId });
+  const { time: timestamp } = await markCurrentVersion(loadApp(app.appId));
   expect(await develop(reuse("title", "name"))).toMatchObject([{ name: "text", title: null }]);
   const branch = { projectId: app.development.project_id, branchId: app.development.id };
   await restoreNeonBranch({

@@ -23,13 +23,28 @@ const partsOfTables = {
   pg_trigger: "tgrelid",
 };
 
-/** How many rows were entered or changed after a transaction, and what was created or changed beside them. */
+/** The answer's own SQL: what it has made is no loss. */
+export interface OwnTransactions {
+  /** The latest one before. */
+  before: string;
+  own: string[];
+}
+
+const ageOf = (transaction: string) => `age('${BigInt(transaction)}'::xid)`;
+
+/**
+ * How many rows were entered or changed after a transaction, or meanwhile by others, and what was created or
+ * changed beside them.
+ */
 export async function findNeonChangesSince(
   branch: NeonBranch,
   transaction: string,
+  { before, own }: OwnTransactions = { before: transaction, own: [] },
 ): Promise<{ rows: number; objects: string[] }> {
-  const start = `age('${BigInt(transaction)}'::xid)`;
-  const count = `format('SELECT count(*) FROM %s WHERE age(xmin) < ${start.replaceAll("'", "''")}', oid::regclass)`;
+  const start = ageOf(transaction);
+  const isOfOthers = own.map((one) => ` AND age(xmin) <> ${ageOf(one)}`).join("");
+  const condition = `age(xmin) < ${ageOf(before)}${isOfOthers}`;
+  const count = `format('SELECT count(*) FROM %s WHERE ${condition.replaceAll("'", "''")}', oid::regclass)`;
   const rows = `
     SELECT sum((xpath('//count/text()', query_to_xml(${count}, false, true, '')))[1]::text::bigint)
     FROM pg_class

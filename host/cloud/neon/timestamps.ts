@@ -1,31 +1,34 @@
-import { externalError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { withTimeLimit } from "#host/base/time-limit.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
-import { type NeonBranch, neonBranchOf, requireApp } from "../app-links.ts";
+import type { NeonBranch } from "../app-links.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 import { failWith, queryNeon } from "./sql.ts";
 
 const logger = createLogger("neon_timestamp_utils");
 
-/** The time has a fixed width: two of them have the same order as texts. */
+/**
+ * The time has a fixed width: two of them have the same order as texts. It is the first millisecond that
+ * has all that is committed by now. What is not, belongs to later transactions than the one that is named.
+ */
 const momentQuery = `
-  SELECT TO_CHAR(NOW() AT TIME ZONE 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS"Z"') AS current_timestamp,
-    pg_current_xact_id()::xid::text AS transaction`;
+  SELECT TO_CHAR((clock_timestamp() + '1 ms') AT TIME ZONE 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS.MS"Z"') AS current_timestamp,
+    ((txid_snapshot_xmin(txid_current_snapshot()) - 1) % (1::bigint << 32))::text AS transaction`;
 
 /** A point in the history of a branch. */
 export interface NeonMoment extends NeonBranch {
   time: string;
-  /** The latest transaction at that time. */
+  /** All changes by later ones are newer. */
   transaction: string;
 }
 
 export async function readNeonMoment(branch: NeonBranch): Promise<NeonMoment> {
   const connectionUri = await getNeonConnectionUri(branch);
-  if (isEndToEndBuild())
-    return { ...branch, time: new Date().toISOString().replace(/\.\d+/, ""), transaction: "0" };
+  if (isEndToEndBuild()) return { ...branch, time: new Date().toISOString(), transaction: "0" };
   const [row] = await queryNeon(connectionUri, [momentQuery]).catch(
     failWith("Failed to retrieve timestamp from Neon"),
   );
@@ -36,13 +39,16 @@ export async function readNeonMoment(branch: NeonBranch): Promise<NeonMoment> {
   };
 }
 
-/** Lets a later restore of the app's current version bring back the data of the moment. */
-export async function storeMomentOfCurrentVersion(
+const readCurrentVersion = (app: AppRecord) => gitResolveRef({ path: resolveAppDirectory(app) });
+
+/** Lets a later restore of a version of the app, the current one by default, bring back the data of the moment. */
+export async function storeMomentOfVersion(
   app: AppRecord,
   { time, ...neonDbOrigin }: NeonMoment,
+  version?: string,
 ): Promise<void> {
   const { id: appId } = app;
-  const commitHash = await gitResolveRef({ path: resolveAppDirectory(app) });
+  const commitHash = version ?? (await readCurrentVersion(app));
   const moment = { neonDbTimestamp: time, neonDbOrigin };
   db.insert(versions)
     .values({ appId, commitHash, ...moment })
@@ -54,30 +60,31 @@ export async function storeMomentOfCurrentVersion(
   logger.info(`Stored timestamp ${time} for commit ${commitHash} in app ${appId}`);
 }
 
-/** Call it before a change: the time marks the data that belong to the current version as it was. */
-export async function storeDbTimestampAtCurrentVersion({
-  appId,
-}: {
-  appId: number;
-}): Promise<{ timestamp: string }> {
-  const app = requireApp(appId);
-  const branch = neonBranchOf(app);
-  if (!branch) throw externalError(`App with ID ${appId} has no Neon project or branch`);
-  const moment = await readNeonMoment(branch);
-  await storeMomentOfCurrentVersion(app, moment);
-  return { timestamp: moment.time };
+/**
+ * Call it before a change: the moment marks the data that belong to the current version as it was. They
+ * are those of the development branch, also while the app works on another one.
+ */
+export async function markCurrentVersion(app: AppRecord): Promise<NeonMoment> {
+  const { neonProjectId: projectId, neonDevelopmentBranchId: branchId } = app;
+  if (!projectId || !branchId)
+    throw externalError(`App with ID ${app.id} has no Neon project or development branch`);
+  // There may be a newer one by the time that Neon responds.
+  const version = await readCurrentVersion(app);
+  const moment = await readNeonMoment({ projectId, branchId });
+  await storeMomentOfVersion(app, moment, version);
+  return moment;
 }
 
-/** Stores the time before a change that the user makes, if there is a development branch. */
+/** A change waits no longer for Neon: it needs none. */
+const patienceMs = 10_000;
+
+/**
+ * Does the same before a change that concerns files alone. It never fails: while Neon is down, the version
+ * keeps no data, or those of an earlier moment, and a restore says so.
+ */
 export async function markDatabaseBeforeChange(app: AppRecord): Promise<void> {
   if (!app.neonProjectId || !app.neonDevelopmentBranchId) return;
-  try {
-    await storeDbTimestampAtCurrentVersion({ appId: app.id });
-  } catch (error) {
-    logger.error("Error storing Neon timestamp at current version:", error);
-    throw new Error(
-      `Could not store Neon timestamp at current version; database versioning functionality is not working: ${String(error)}`,
-      { cause: error },
-    );
-  }
+  await withTimeLimit(markCurrentVersion(app), patienceMs).catch((error: unknown) =>
+    logger.warn(`The current version of app ${app.id} keeps no data:`, errorMessage(error)),
+  );
 }

@@ -15,7 +15,8 @@ export async function withLabelsFirst(
     if (!errorMessage(error).includes("unsafe use of new value")) throw error;
     const others: string[] = [];
     for (const sql of statements) {
-      const isAdded = (await addsLabel(sql)) && (await run([sql]).then(Boolean, () => false));
+      const add = async () => run([sql]).then(() => true);
+      const isAdded = (await addsLabel(sql)) && (await add().catch(() => false));
       if (!isAdded) others.push(sql);
     }
     await run(others);

@@ -3,9 +3,10 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { neonContracts } from "#bridge/contracts/neon.ts";
 import { versionContracts } from "#bridge/contracts/version.ts";
+import type { LostData } from "#bridge/shared/data-return.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { parseEnvFile } from "#host/apps/env-file.ts";
-import { storeDbTimestampAtCurrentVersion } from "#host/cloud/neon/timestamps.ts";
+import { markCurrentVersion } from "#host/cloud/neon/timestamps.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { sqlTag } from "#host/cloud/test-support/answers.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
@@ -26,6 +27,8 @@ const server = serveForTests(neon, supabase);
 const host = startTestHost();
 type Preview = Awaited<ReturnType<typeof openPreview>>;
 
+const orders = { rows: 0, objects: ["orders"] };
+
 /** An app whose second version has added a table. */
 async function setUp() {
   writeSettings({ neon: accountTokens() });
@@ -33,7 +36,7 @@ async function setUp() {
   await host.window.request(neonContracts.createProject, { appId: app.id, name: "shop" });
   const development = found(loadApp(app.id).neonDevelopmentBranchId ?? undefined);
   const first = app.git("rev-parse", "HEAD");
-  await storeDbTimestampAtCurrentVersion({ appId: app.id });
+  await markCurrentVersion(loadApp(app.id));
   await neon.query(development, "CREATE TABLE orders (id int)");
   commit(app, { "page.txt": "2" });
 
@@ -65,7 +68,11 @@ test("the database follows a preview, the return and a restore", async () => {
   expect(await connection()).toEqual(unchanged);
   expect(loadApp(app.id).neonActiveBranchId).toBe(development);
 
-  const { message } = await preview.run({ type: "RESTORE", versionId: first });
+  const { message } = await preview.run({
+    type: "RESTORE",
+    versionId: first,
+    toldLoss: orders,
+  });
   expect(message).toBe("Successfully restored to version (including database)");
   expect(await connection()).toEqual({ ...unchanged, hasOrders: false });
 
@@ -140,7 +147,8 @@ test("a restore takes back the SQL of the later answers, and its redo runs it ag
   }
   const tables = "SELECT FROM pg_tables WHERE tablename LIKE 'page%'";
   const [, answer] = (await chat.load()).messages;
-  await preview.run({ type: "RESTORE", versionId: answer!.commitHash! });
+  const toldLoss = { rows: 0, objects: ["page_5"] };
+  await preview.run({ type: "RESTORE", versionId: answer!.commitHash!, toldLoss });
   expect(await neon.query(development, tables)).toHaveLength(0);
   const undone = await host.window.request(versionContracts.getUndoneTurn, { chatId: chat.id });
   expect(undone?.isDatabaseBehind).toBe(false);
@@ -240,15 +248,15 @@ async function openSqlChat({ id: appId }: TestApp, preview: Preview) {
       const request = { appId, chatId, messageId: await idOf(-1) };
       return (await host.window.request(versionContracts.findLaterChanges, request))?.data;
     },
-    undo: async (overwrite = false) =>
-      preview.run({ type: "UNDO", chatId, messageId: await idOf(-1), overwrite }),
+    undo: async (toldLoss?: LostData) =>
+      preview.run({ type: "UNDO", chatId, messageId: await idOf(-1), overwrite: true, toldLoss }),
     redo: () => preview.run({ type: "REDO", chatId, overwrite: false }),
     async restoreTo(index: number) {
       const point = { chatId, messageId: await idOf(index) };
       const to = { appId, to: point, branch: null };
       const asked = await host.window.request(versionContracts.describeRestoredData, to);
       const intent = { type: "RESTORE_TO_MESSAGE", ...point, restoreCodebase: true } as const;
-      return { asked, message: (await preview.run(intent)).message };
+      return { asked, message: (await preview.run({ ...intent, toldLoss: asked.lost })).message };
     },
   };
 }
@@ -269,7 +277,7 @@ test("an undo names what another chat has made since, whose answer can then be c
   expect(await first.asked()).toEqual({ lost, staying: [], isMissing: false });
 
   expect((await first.undo()).message).toContain("The database was changed a moment ago");
-  await first.undo(true);
+  await first.undo(lost);
   expect(await tablesOf(development)).toEqual(["orders"]);
   expect(await second.chat.answer()).toContain("The database is without the SQL of this answer");
   await second.undo();
@@ -278,6 +286,39 @@ test("an undo names what another chat has made since, whose answer can then be c
   expect(await second.chat.answer()).not.toContain("is without the SQL");
   await first.redo();
   expect(await tablesOf(development)).toEqual(["notes", "orders", "tides"]);
+});
+
+test("an undo names the rows that came while its SQL ran, and none of its own", async () => {
+  const { app, development, preview } = await setUp();
+  const { answer, asked } = await openSqlChat(app, preview);
+  const order = () => neon.query(development, "INSERT INTO orders VALUES (7)");
+  const runBetweenOrders = async (request: Request) => {
+    const isOwn = (await request.clone().text()).includes("CREATE TABLE notes");
+    if (isOwn) await order();
+    const response = await neon.respond(request, "/sql");
+    if (isOwn) await order();
+    return response;
+  };
+  server.script(/ \/neon\/sql$/, runBetweenOrders, { times: Infinity });
+  await answer(sqlTag("CREATE TABLE notes (id int); INSERT INTO notes VALUES (1), (2), (3)"));
+  server.reset();
+  expect((await asked())?.lost).toEqual({ rows: 2, objects: [] });
+});
+
+test("the SQL of one chat waits until another's undo has taken the database back", async () => {
+  const { app, preview, development } = await setUp();
+  const [first, second] = [await openSqlChat(app, preview), await openSqlChat(app, preview)];
+  await first.answer(sqlTag("CREATE TABLE notes (id int)"));
+  let later: Promise<void> | undefined;
+  server.script(/\/restore$/, async (request) => {
+    later = second.answer(sqlTag("CREATE TABLE tides (id int)"));
+    await second.chat.shows("tides");
+    return neon.respond(request, new URL(request.url).pathname.replace("/neon", ""));
+  });
+  await first.undo();
+  await later;
+  expect(await tablesOf(development)).toEqual(["orders", "tides"]);
+  expect(await second.chat.answer()).not.toContain("is without the SQL");
 });
 
 test("a restore names the rows that it costs, and later versions come back without data", async () => {
@@ -292,7 +333,12 @@ test("a restore names the rows that it costs, and later versions come back witho
   expect(await ask(first)).toEqual({ lost, staying: [], isMissing: false });
   await preview.run({ type: "RESTORE", versionId: first, keepsData: true });
   expect(await tablesOf(development)).toEqual(["orders"]);
-  await preview.run({ type: "RESTORE", versionId: first });
+  const restore = (toldLoss?: LostData) =>
+    preview.run({ type: "RESTORE", versionId: first, toldLoss });
+  for (const told of [undefined, { ...lost, rows: 0 }, { ...lost, objects: [] }])
+    expect((await restore(told)).message).toContain("The database was changed a moment ago");
+  await neon.query(development, "INSERT INTO orders VALUES (3)");
+  await restore(lost);
   expect(await tablesOf(development)).toEqual([]);
 
   expect(await ask(newest)).toEqual({ lost: null, staying: [], isMissing: true });
@@ -343,7 +389,7 @@ test("the code is restored even when its data have expired", async () => {
   // Emptied, not removed: the restore's own mark may fall into the same second.
   for (const time of history.keys()) history.set(time, "");
 
-  const { message } = await preview.run({ type: "RESTORE", versionId: first });
+  const { message } = await preview.run({ type: "RESTORE", versionId: first, toldLoss: orders });
   expect(message).toContain("older than your database's restore window (6 hours)");
   expect([app.git("show", "HEAD:page.txt"), await connection()]).toEqual(["1", unchanged]);
 });
@@ -359,7 +405,7 @@ test("a restore makes room for the branch that it adds", async () => {
   await neon.addBranch(parent, "own");
   while (namesOfProject().length < 10) await neon.addBranch(parent, "preserve_of-a-kill");
 
-  const { message } = await preview.run({ type: "RESTORE", versionId: first });
+  const { message } = await preview.run({ type: "RESTORE", versionId: first, toldLoss: orders });
   expect(message).toBe("Successfully restored to version (including database)");
   expect(namesOfProject()).toEqual([...own, expect.stringContaining("preserve_")]);
 

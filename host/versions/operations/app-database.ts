@@ -20,11 +20,11 @@ import {
   neonRetentionWindowText,
 } from "#host/cloud/neon/errors.ts";
 import { createPreviewBranch } from "#host/cloud/neon/link.ts";
-import { findNeonChangesSince } from "#host/cloud/neon/changed-since.ts";
+import { findNeonChangesSince, type OwnTransactions } from "#host/cloud/neon/changed-since.ts";
 import {
   type NeonMoment,
   readNeonMoment,
-  storeMomentOfCurrentVersion,
+  storeMomentOfVersion,
 } from "#host/cloud/neon/timestamps.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
 import { forgetLaterSql } from "./forgotten-sql.ts";
@@ -37,6 +37,7 @@ const checkConnection = "Please check your app's database connection before rely
 export interface DataMoment {
   time: string;
   transaction: string | null;
+  own?: OwnTransactions | undefined;
 }
 
 /** The Neon database of an app, which follows its code to another version. */
@@ -68,14 +69,17 @@ export class AppDatabase {
 
   /** Lets a later restore of the current version bring back the data of the moment. */
   async markCurrentVersion(moment: NeonMoment): Promise<void> {
-    await storeMomentOfCurrentVersion(loadApp(this.#appId), moment);
+    await storeMomentOfVersion(loadApp(this.#appId), moment);
   }
 
   /** What `restore` would lose. */
-  async findChangesSince({ transaction }: DataMoment): Promise<NonNullable<DataReturn["lost"]>> {
+  async findChangesSince({
+    transaction,
+    own,
+  }: DataMoment): Promise<NonNullable<DataReturn["lost"]>> {
     const unknown = { rows: null, objects: [] };
     if (!transaction) return unknown;
-    return findNeonChangesSince(this.#development, transaction).catch(() => unknown);
+    return findNeonChangesSince(this.#development, transaction, own).catch(() => unknown);
   }
 
   /** Brings back the data of a time, if there is one. A failure is returned as a warning. */
@@ -175,7 +179,7 @@ export class AppDatabase {
       .set({ neonDbTimestamp: null })
       .where(and(eq(versions.appId, this.#appId), gt(versions.neonDbTimestamp, timestamp)))
       .run();
-    forgetLaterSql(this.#appId, timestamp);
+    forgetLaterSql(this.#appId, timestamp, this.#development.branchId);
     if (!parentId) throw notFoundError("Preserve branch ID not found");
     // Neon refuses it for a while.
     const retry = { retryBranchWithChildError: true };

@@ -1,6 +1,11 @@
 import { and, asc, eq, isNotNull } from "drizzle-orm";
-import type { DataReturn, SqlPlace } from "#bridge/shared/data-return.ts";
-import { notFoundError } from "#bridge/shared/errors.ts";
+import {
+  type DataReturn,
+  isKnownLoss,
+  type LostData,
+  type SqlPlace,
+} from "#bridge/shared/data-return.ts";
+import { conflictError, notFoundError } from "#bridge/shared/errors.ts";
 import { canTakeBack, changedPlaceOf } from "#host/cloud/sql-place.ts";
 import { type AppRecord, chats, db, type MessageRow, messages } from "#host/core/database/index.ts";
 import { gitLog } from "#host/git/history.ts";
@@ -22,9 +27,9 @@ export const unchangedData: ReturnPlan = { moment: null, staying: [], isMissing:
 export function planUndo(app: AppRecord, answer: MessageRow): ReturnPlan {
   const place = changedPlaceOf(app, answer);
   if (!place) return unchangedData;
-  const { databaseTime: time, databaseTransaction: transaction } = answer;
+  const { databaseTime: time, databaseTransaction: transaction, sqlRun } = answer;
   return time && canTakeBack(app, place)
-    ? { ...unchangedData, moment: { time, transaction } }
+    ? { ...unchangedData, moment: { time, transaction, own: sqlRun?.transactions } }
     : { ...unchangedData, staying: [place] };
 }
 
@@ -105,6 +110,16 @@ export async function describeReturn(app: AppRecord, plan: ReturnPlan): Promise<
   const { moment, staying, isMissing } = plan;
   const lost = moment && ((await AppDatabase.of(app)?.findChangesSince(moment)) ?? null);
   return { lost, staying, isMissing };
+}
+
+/** Rows may have come since he was told, and another chat may have made a table. */
+export async function assertKnownLoss(
+  app: AppRecord,
+  plan: ReturnPlan,
+  told: LostData | null | undefined,
+): Promise<void> {
+  if (isKnownLoss(await describeReturn(app, plan), told)) return;
+  throw conflictError("The database was changed a moment ago. Please try again.");
 }
 
 /** What the user is told afterwards of what did not come back. */

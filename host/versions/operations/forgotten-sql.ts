@@ -30,10 +30,11 @@ export function markForgottenSql(message: MessageRow): MessageRow {
   return { ...message, content: message.content.replace(missingSql, "") + missingSql };
 }
 
-/** To be called once the database of an app is as it was at the time. */
-export function forgetLaterSql(appId: number, time: string): void {
+/** To be called once a database of an app is as it was at the time. */
+export function forgetLaterSql(appId: number, time: string, database: string): void {
+  const isOfDatabase = ({ sqlRun }: MessageRow) => !sqlRun || sqlRun.database === database;
   const forget = (message: MessageRow): MessageRow =>
-    message.databaseTime && message.databaseTime >= time
+    message.databaseTime && message.databaseTime >= time && isOfDatabase(message)
       ? { ...message, executedSql: [], databaseTime: null, databaseTransaction: null }
       : message;
   db.transaction((tx) => {

@@ -1,3 +1,4 @@
+import type { LostData } from "#bridge/shared/data-return.ts";
 import { readResourceClaim as read } from "#host/apps/operation-coordinator.ts";
 import { type FolderOperation, workInFolder } from "#host/apps/work-in-folder.ts";
 import { locateContent } from "#host/apps/changes/contents.ts";
@@ -21,6 +22,7 @@ export interface RestoreToMessageParams {
   restoreCodebase: boolean;
   /** Leaves the database as it is. */
   keepsData?: boolean | undefined;
+  toldLoss?: LostData | null | undefined;
   targetBranch: string | null;
 }
 
@@ -84,10 +86,17 @@ async function restoreAndFork(
   params: RestoreToMessageParams,
   wereRunning: boolean,
 ): Promise<VersionOperationResult> {
-  const { appId, targetBranch } = params;
+  const { appId, targetBranch, toldLoss } = params;
   const request: FolderOperation = {
     operation: "restore-to-message",
-    resources: ["chat-content", "chat-membership", "provider", "repository", "runtime-config"],
+    resources: [
+      "chat-content",
+      "chat-membership",
+      "database",
+      "provider",
+      "repository",
+      "runtime-config",
+    ],
   };
   return changeVersion(appId, request, async (path, app) => {
     const point = readForkPoint(params);
@@ -100,7 +109,7 @@ async function restoreAndFork(
     const isListed = version === point.version;
     const message = isListed ? undefined : describeMoment(params);
     const dataOf = params.keepsData ? null : momentOfMessage(point);
-    const restore = { app, version, dataOf, message, targetBranch, wereRunning };
+    const restore = { app, version, dataOf, toldLoss, message, targetBranch, wereRunning };
     const { completedHead, warning, successMessage } = await restoreVersion(restore);
     const createdChatId = await forkChat(point, isListed ? version : completedHead);
     const result = appliedResult(

@@ -1,3 +1,4 @@
+import type { LostData } from "#bridge/shared/data-return.ts";
 import { revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { replaceFiles } from "#host/apps/changes/kept-files.ts";
 import { writeInFolder } from "#host/apps/work-in-folder.ts";
@@ -10,7 +11,12 @@ import { gitCurrentBranch, gitResolveRef } from "#host/git/refs.ts";
 import { gitCompare } from "#host/git/revert-commit.ts";
 import { listUncommittedPaths } from "#host/git/uncommitted.ts";
 import { AppDatabase } from "./app-database.ts";
-import { describeStayingData, planRestore, type RestoredMoment } from "./data-return.ts";
+import {
+  assertKnownLoss,
+  describeStayingData,
+  planRestore,
+  type RestoredMoment,
+} from "./data-return.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { describeStaying } from "./records.ts";
 import { keepStrayCommits } from "./stray-commits.ts";
@@ -20,6 +26,7 @@ interface Restore {
   version: string;
   /** Whose data it gets; null to leave the database as it is. */
   dataOf: RestoredMoment | null;
+  toldLoss: LostData | null | undefined;
   /** For the history, when what is restored is none of its versions. */
   message?: string | undefined;
   /** The branch to restore on while HEAD is detached. */
@@ -44,16 +51,14 @@ export async function restoreVersion(restore: Restore) {
   const database = AppDatabase.of(app);
   // Without a connection to the database, all stays as it is.
   const now = await database?.readMoment();
-  const { warnings, plan, ...result } = await writeInFolder(
-    app.id,
-    "restore-version",
-    async (path) => {
-      const { head } = await resolveRestoreBranch(path, restore.targetBranch);
-      // The present moment may belong to the same version, and would replace the one that is wanted.
-      const wanted = dataOf && planRestore(app, dataOf, head);
-      const mark = () => now && database?.markCurrentVersion(now);
-      return { plan: wanted, ...(await restoreFiles(path, restore, mark)) };
-    },
+  // The present moment may belong to the same version, and would replace the one that is wanted.
+  const { head } = await writeInFolder(app.id, "restore-version", (path) =>
+    resolveRestoreBranch(path, restore.targetBranch),
+  );
+  const plan = dataOf && planRestore(app, dataOf, head);
+  if (plan) await assertKnownLoss(app, plan, restore.toldLoss);
+  const { warnings, ...result } = await writeInFolder(app.id, "restore-version", (path) =>
+    restoreFiles(path, restore, () => now && database?.markCurrentVersion(now)),
   );
 
   const data = await database?.restore(plan?.moment?.time, result.preRestoreHead);

@@ -1,3 +1,4 @@
+import type { LostData } from "#bridge/shared/data-return.ts";
 import type { FolderOperation } from "#host/apps/work-in-folder.ts";
 import { gitParentCommit } from "#host/git/refs.ts";
 import { changeVersion } from "./change-version.ts";
@@ -12,6 +13,7 @@ export interface RevertVersionParams {
   versionId: string;
   /** Leaves the database as it is. */
   keepsData?: boolean | undefined;
+  toldLoss?: LostData | null | undefined;
   targetBranch: string | null;
 }
 
@@ -23,16 +25,17 @@ export function revertVersion({
   appId,
   versionId,
   keepsData,
+  toldLoss,
   targetBranch,
 }: RevertVersionParams): Promise<VersionOperationResult> {
   const request: FolderOperation = {
     operation: "revert-version",
-    resources: ["chat-content", "provider", "repository", "runtime-config"],
+    resources: ["chat-content", "database", "provider", "repository", "runtime-config"],
   };
   return withTurnsStopped(appId, (wereRunning) =>
     changeVersion(appId, request, async (path, app) => {
       const dataOf = keepsData ? null : await momentOfVersion(appId, path, versionId);
-      const restore = { app, version: versionId, dataOf, targetBranch, wereRunning };
+      const restore = { app, version: versionId, dataOf, toldLoss, targetBranch, wereRunning };
       const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
       const notes = [warning];
       const author = findAuthor(appId, targetHead);

@@ -8,11 +8,17 @@ import type { MessageRow } from "#host/core/database/index.ts";
 import { requireCurrentBranch } from "#host/git/merges.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import { reachPages } from "#host/runner/servers/page-updates.ts";
-import { losesData } from "#bridge/shared/data-return.ts";
+import type { LostData } from "#bridge/shared/data-return.ts";
 import { AppDatabase } from "./app-database.ts";
 import { changeVersion } from "./change-version.ts";
 import { listMessages } from "./chat-fork.ts";
-import { describeReturn, describeStayingData, planUndo, unchangedData } from "./data-return.ts";
+import {
+  assertKnownLoss,
+  describeReturn,
+  describeStayingData,
+  planUndo,
+  unchangedData,
+} from "./data-return.ts";
 import { redeploySupabaseFunctions, syncCloudSandboxAfterVersionOperation } from "./deployments.ts";
 import { markForgottenSql, runForgottenSql } from "./forgotten-sql.ts";
 import { appliedResult, unchangedResult, type VersionOperationResult } from "./records.ts";
@@ -41,6 +47,7 @@ export interface TurnRequest {
 export interface TurnChange extends TurnRequest, FileChoices {
   /** Leaves the database as it is. */
   keepsData?: boolean | undefined;
+  toldLoss?: LostData | null | undefined;
 }
 
 /**
@@ -69,7 +76,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
   const action = messageId === undefined ? "redo" : "undo";
   const operation: FolderOperation = {
     operation: `${action}-turn`,
-    resources: ["chat-content", "provider", "repository", "runtime-config"],
+    resources: ["chat-content", "database", "provider", "repository", "runtime-config"],
     refuseWhenRecording: `${action} an answer`,
   };
   // An answer that is still being applied would go on with it.
@@ -80,9 +87,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       const undone = messageId === undefined ? requireUndoneTurn(chatId) : null;
       const isDataLeft = undone || request.keepsData;
       const plan = isDataLeft ? unchangedData : planUndo(app, findAnswer(request));
-      // Rows may have come since nobody was asked about any, as files may have changed.
-      if (!request.overwrite && losesData(await describeReturn(app, plan)))
-        throw conflictError("The database was changed a moment ago. Please try again.");
+      await assertKnownLoss(app, plan, request.toldLoss);
       if (plan.moment) await database?.markCurrentVersion(await database.readMoment());
       const { head, files, notes } = await writeInFolder(appId, `${action}-turn`, async (path) => {
         if (hasVersions(appId, path)) await requireCurrentBranch({ path }, action);

@@ -23,7 +23,8 @@ export function RestoreVersionButton({ appId, versionId, preview }: RestoreVersi
   const { state, send, projection } = preview;
   const [asked, setAsked] = useState<DataReturn | null>(null);
   const [keepsData, setKeepsData] = useState(false);
-  const restore = () => send({ type: "RESTORE", appId, versionId, keepsData });
+  const restore = ({ lost: toldLoss }: DataReturn) =>
+    send({ type: "RESTORE", appId, versionId, keepsData, toldLoss });
   const { mutate: restoreOrAsk, isPending } = useMutation({
     mutationFn: () =>
       ipcClient.version.describeRestoredData({
@@ -32,7 +33,7 @@ export function RestoreVersionButton({ appId, versionId, preview }: RestoreVersi
         branch: originBranchOf(state),
       }),
     meta: { showErrorToast: true },
-    onSuccess: (data) => (isHarmless(data) ? restore() : setAsked(data)),
+    onSuccess: (data) => (isHarmless(data) ? restore(data) : setAsked(data)),
   });
   const isRestoring = state.type === "restoring";
   const label = t("chat:restoreToVersion");
@@ -66,7 +67,7 @@ export function RestoreVersionButton({ appId, versionId, preview }: RestoreVersi
           onCancel={() => setAsked(null)}
           onConfirm={() => {
             setAsked(null);
-            restore();
+            restore(asked);
           }}
         >
           <DataReturnNotes data={asked} isDataKept={keepsData} onKeepData={setKeepsData} />

@@ -1,5 +1,8 @@
+import type { DataReturn } from "#bridge/shared/data-return.ts";
 import { defaultIdSource } from "#bridge/shared/invocation-ref.ts";
 import type { VersionPreviewIntent } from "#bridge/shared/machines/version-preview.ts";
+
+type ToldLoss = DataReturn["lost"];
 
 /** One file of a version's diff. */
 export interface VersionDiffFile {
@@ -17,7 +20,7 @@ export type VersionPaneEvent =
   | { type: "CLOSE" }
   | { type: "APP_CHANGED"; nextAppId: number | null }
   | { type: "SWITCH_BRANCH"; appId: number; branch: string }
-  | { type: "RESTORE"; appId: number; versionId: string; keepsData?: boolean }
+  | { type: "RESTORE"; appId: number; versionId: string; keepsData?: boolean; toldLoss?: ToldLoss }
   | {
       type: "RESTORE_TO_MESSAGE";
       appId: number;
@@ -25,6 +28,7 @@ export type VersionPaneEvent =
       messageId: number;
       restoreCodebase: boolean;
       keepsData?: boolean;
+      toldLoss?: ToldLoss;
     }
   | {
       type: "UNDO";
@@ -33,6 +37,7 @@ export type VersionPaneEvent =
       messageId: number;
       overwrite: boolean;
       keepsData?: boolean;
+      toldLoss?: ToldLoss;
       keepsDoubtful?: boolean;
     }
   | { type: "REDO"; appId: number; chatId: number; overwrite: boolean }

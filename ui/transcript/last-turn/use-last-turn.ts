@@ -83,14 +83,14 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
 
   const change = async (
     app: number,
-    { action, resend, lastMessageId }: Omit<PendingTurnConfirmation, "files" | "doubtful" | "data">,
+    { action, resend, lastMessageId, data }: Omit<PendingTurnConfirmation, "files" | "doubtful">,
     { overwrite = false, ...kept }: { overwrite?: boolean } & KeptAtUndo = {},
   ) => {
     const turn = { appId: app, chatId, overwrite };
     await preview.sendAndWaitForMutation(
       action === "redo" || lastMessageId === undefined
         ? { type: "REDO", ...turn }
-        : { type: "UNDO", ...turn, messageId: lastMessageId, ...kept },
+        : { type: "UNDO", ...turn, messageId: lastMessageId, toldLoss: data.lost, ...kept },
     );
     if (!resend) return;
     // The undo has removed the prompt. So it is sent again wherever the user is by now, and goes
@@ -109,7 +109,7 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     if (!isStillLastTurn()) return;
     const request = { action, resend, lastMessageId: last?.id };
     const isAlone = later && later.files.length + later.doubtful.length === 0;
-    if (isAlone && isHarmless(later.data)) await change(app, request);
+    if (isAlone && isHarmless(later.data)) await change(app, { ...request, data: later.data });
     else if (later) setAsked({ ...request, ...later });
     else if (resend) streamMessage({ chatId, ...resend, redo: true });
     else showWarning(t("transcript.lastTurn.noSourceCommitHash"));

@@ -49,7 +49,8 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
     if (appId === null || chatId === null) return;
     setOpen(false);
     store.set(forkedChatIdAtom, chatId);
-    send({ type: "RESTORE_TO_MESSAGE", appId, chatId, messageId, restoreCodebase, keepsData });
+    const point = { appId, chatId, messageId, restoreCodebase };
+    send({ type: "RESTORE_TO_MESSAGE", ...point, keepsData, toldLoss: data?.lost });
   };
 
   return (

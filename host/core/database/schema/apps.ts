@@ -142,6 +142,8 @@ interface SqlRun extends SqlPlace {
   at: number;
   /** The app's commit at that time. */
   version: string | null;
+  /** The latest transaction before it, and its own ones, where it can be taken back. */
+  transactions?: { before: string; own: string[] };
 }
 
 /** What an answer has done to a card of the planner, a task or a coworker: rows as JSON keeps them. */
@@ -188,7 +190,7 @@ export const messages = sqliteTable(
     /** The time in the app's Neon database before the first of them. */
     databaseTime: text("database_time"),
     knownFiles: text("known_files", { mode: "json" }).$type<FileNews>(),
-    /** The latest transaction there after the last statement: an undo loses the rows of later ones. */
+    /** The latest transaction there after the last statement: an undo loses what later ones have made. */
     databaseTransaction: text("database_transaction"),
     /** How the answer has changed a database; null if it only read, or is older than this. */
     sqlRun: text("sql_run", { mode: "json" }).$type<SqlRun>(),

@@ -331,9 +331,9 @@ export const chat = {
     onlyStays: "The database stays as it is",
     production: "production",
     losesRows_one:
-      "{{count}} row of the database was entered or changed since. It will be lost, and nothing brings it back.",
+      "{{count}} row of the database was entered or changed since. It will be lost, with any that still come until then, and nothing brings it back.",
     losesRows_other:
-      "{{count}} rows of the database were entered or changed since. They will be lost, and nothing brings them back.",
+      "{{count}} rows of the database were entered or changed since. They will be lost, with any that still come until then, and nothing brings them back.",
     losesUnknownRows:
       "Rows of the database that were entered or changed since will be lost, and nothing brings them back.",
     losesObjects:

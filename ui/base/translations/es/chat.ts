@@ -319,9 +319,9 @@ export const chat: Translation<typeof english> = {
     onlyStays: "La base de datos queda como está",
     production: "producción",
     losesRows_one:
-      "Desde entonces se introdujo o cambió {{count}} fila de la base de datos. Se perderá, y nada la recupera.",
+      "Desde entonces se introdujo o cambió {{count}} fila de la base de datos. Se perderá, junto con las que aún lleguen hasta ese momento, y nada la recupera.",
     losesRows_other:
-      "Desde entonces se introdujeron o cambiaron {{count}} filas de la base de datos. Se perderán, y nada las recupera.",
+      "Desde entonces se introdujeron o cambiaron {{count}} filas de la base de datos. Se perderán, junto con las que aún lleguen hasta ese momento, y nada las recupera.",
     losesUnknownRows:
       "Las filas de la base de datos introducidas o cambiadas desde entonces se perderán, y nada las recupera.",
     losesObjects:

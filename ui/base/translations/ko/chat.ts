@@ -315,9 +315,9 @@ export const chat: Translation<typeof english> = {
     onlyStays: "데이터베이스는 그대로 남습니다",
     production: "프로덕션",
     losesRows_one:
-      "그 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개가 사라지며, 되돌릴 방법이 없습니다.",
+      "그 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개와 그때까지 더 들어오는 행이 사라지며, 되돌릴 방법이 없습니다.",
     losesRows_other:
-      "그 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개가 사라지며, 되돌릴 방법이 없습니다.",
+      "그 이후 데이터베이스에 입력되거나 변경된 행 {{count}}개와 그때까지 더 들어오는 행이 사라지며, 되돌릴 방법이 없습니다.",
     losesUnknownRows:
       "그 이후 데이터베이스에 입력되거나 변경된 행이 사라지며, 되돌릴 방법이 없습니다.",
     losesObjects:

@@ -320,9 +320,9 @@ export const chat: Translation<typeof english> = {
     onlyStays: "O banco de dados fica como está",
     production: "produção",
     losesRows_one:
-      "{{count}} linha do banco de dados foi inserida ou alterada desde então. Ela será perdida, e nada a recupera.",
+      "{{count}} linha do banco de dados foi inserida ou alterada desde então. Ela será perdida, junto com as que ainda chegarem até lá, e nada a recupera.",
     losesRows_other:
-      "{{count}} linhas do banco de dados foram inseridas ou alteradas desde então. Elas serão perdidas, e nada as recupera.",
+      "{{count}} linhas do banco de dados foram inseridas ou alteradas desde então. Elas serão perdidas, junto com as que ainda chegarem até lá, e nada as recupera.",
     losesUnknownRows:
       "As linhas do banco de dados inseridas ou alteradas desde então serão perdidas, e nada as recupera.",
     losesObjects:

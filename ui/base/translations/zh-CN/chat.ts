@@ -312,8 +312,10 @@ export const chat: Translation<typeof english> = {
     question: "代码将回到此版本。对数据而言：",
     onlyStays: "数据库保持不变",
     production: "生产环境",
-    losesRows_one: "此后在数据库中输入或更改的 {{count}} 行将会丢失，且无法恢复。",
-    losesRows_other: "此后在数据库中输入或更改的 {{count}} 行将会丢失，且无法恢复。",
+    losesRows_one:
+      "此后在数据库中输入或更改的 {{count}} 行，以及在回退之前新增的行将会丢失，且无法恢复。",
+    losesRows_other:
+      "此后在数据库中输入或更改的 {{count}} 行，以及在回退之前新增的行将会丢失，且无法恢复。",
     losesUnknownRows: "此后在数据库中输入或更改的行将会丢失，且无法恢复。",
     losesObjects: "此后在数据库中创建或更改的以下内容将回到先前状态，或连同数据一起丢失：{{names}}",
     leaveDatabase: "保持数据库不变",
