@@ -138,20 +138,20 @@ test("a mark survives the highlighting of its code, and a rewritten plan keeps t
   const annotation = {
     id: "a",
     chatId,
-    selectedText: "const a",
+    selectedText: "const a\n\n=",
     startOffset: 0,
-    selectionLength: 7,
+    selectionLength: 10,
     comment: "Rename",
     createdAt: 0,
   };
   chat.store.set(planAnnotationsAtom, new Map([[chatId, [annotation]]]));
   const { screen, button, rewrite } = await openPanel(
-    { content: "```ts\nconst a = 1;\n```" },
+    { content: "```ts\nconst a\n\n= 1;\n```" },
     chat,
   );
   const content = screen.getByTestId("plan-content");
   await vi.waitUntil(() => content.query()?.querySelector("span[style] > mark"), 30_000);
-  expect(content.element().querySelector("code")?.textContent).toBe("const a = 1;");
+  expect(content.element().querySelector("code")?.textContent).toBe("const a\n\n= 1;");
 
   rewrite("Something else");
   await expect.element(content).toHaveTextContent("Something else");
@@ -161,7 +161,7 @@ test("a mark survives the highlighting of its code, and a rewritten plan keeps t
     expect(chat.submitted()).toMatchObject([
       {
         prompt:
-          "I have the following comments on the plan:\n\n**Comment 1:**\n> const a\n\nRename\n\nPlease update the plan based on these comments.",
+          "I have the following comments on the plan:\n\n**Comment 1:**\n> const a\n> \n> =\n\nRename\n\nPlease update the plan based on these comments.",
       },
     ]),
   );

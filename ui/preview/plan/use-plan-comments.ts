@@ -35,11 +35,14 @@ export function usePlanComments(chatId: number) {
   return { annotations, isSending: answering.has(chatId), onSend };
 }
 
+/** Each line: after an empty one, the rest of the passage would read as the comment. */
+const quote = (text: string): string => text.replaceAll(/^/gm, "> ");
+
 const quoteComments = (annotations: readonly PlanAnnotation[]): string =>
   annotations
     .map(
       ({ selectedText, comment }, index) =>
-        `**Comment ${index + 1}:**\n> ${withoutAppMentions(selectedText)}\n\n${comment}`,
+        `**Comment ${index + 1}:**\n${quote(withoutAppMentions(selectedText))}\n\n${comment}`,
     )
     .join("\n\n---\n\n");
 
