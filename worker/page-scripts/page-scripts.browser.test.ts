@@ -357,6 +357,20 @@ test("tells when a picked element has left the page", async () => {
     .toBeNull();
 });
 
+test("the box of a picked image follows the size of another file", async () => {
+  await post({ type: "activate-velkrin-studio-component-selector" });
+  await handled();
+  await page.click("img");
+  await next("velkrin-studio-component-selected");
+  await page.evaluate(`{
+    const [image] = document.images;
+    for (const side of ["width", "height"]) image.removeAttribute(side);
+    image.src = "/photo.svg?large";
+  }`);
+  const box = page.locator(".__velkrin_studio_overlay__").first();
+  await expect.poll(() => box.evaluate(({ style }) => style.width)).toBe("7px");
+});
+
 test("tells the colours that a picked element has without the mouse", async () => {
   const rules = "p { color: rgb(1, 1, 1); transition: color 0.1s } p:hover { color: rgb(2, 2, 2) }";
   await page.addStyleTag({ content: rules });

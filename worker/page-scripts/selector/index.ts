@@ -23,6 +23,8 @@ for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup"] as const
 window.addEventListener("click", (event) => selector.onClick(event), true);
 window.addEventListener("scroll", () => selector.reposition(), true);
 window.addEventListener("resize", () => selector.reposition());
+// A picture gets its size only with its file.
+document.addEventListener("load", () => selector.reposition(), true);
 // The app may render anew at any time, and does so when its code changes.
 new MutationObserver(() => selector.reposition()).observe(document, {
   subtree: true,
