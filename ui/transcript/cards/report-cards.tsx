@@ -13,9 +13,12 @@ import { ToolCardNote, ToolCardOutput, ToolCardTitle } from "./frame/card-texts.
 import { ToolCard, ToolCardBadge, ToolCardBody, ToolCardHeader } from "./frame/tool-card.tsx";
 import { useFold } from "./frame/use-fold.ts";
 
-export function SecurityFindingCard({ properties: { title, level }, content, state }: CardInput) {
+export function SecurityFindingCard({ properties, content, state }: CardInput) {
   const { t } = useTranslator("chat");
   const fold = useFold(true);
+  const { title } = properties;
+  // Some models write it with a capital; the list of findings knows it as well.
+  const level = properties.level?.toLowerCase();
   const hasLevel = isSecurityLevel(level);
   return (
     <ToolCard
