@@ -68,3 +68,20 @@ test("an answer that outgrows the context window goes on without its first steps
     );
   expect(ids("tool")).toEqual(ids("assistant"));
 });
+
+test("of one step whose results are too long together, the last ones stay", () => {
+  const before: ModelMessage[] = [{ role: "user", content: "Tidy up" }];
+  const steps = [1, 2, 3, 4].map(step);
+  const together = (role: string) =>
+    steps.flat().flatMap((one): unknown => (one.role === role ? one.content : []));
+  const all = [
+    ...before,
+    { role: "assistant", content: together("assistant") },
+    { role: "tool", content: together("tool") },
+  ] as ModelMessage[];
+  const call = { system: "", tools: undefined, before, todos: () => [] };
+  const fit = createStepFitter({ ...call, contextWindow: 10_000 });
+  const texts = JSON.stringify(fit(all)).match(/This result is left out|x{7000}/g);
+  expect(texts?.map((text) => text.length > 100)).toEqual([false, false, true, true]);
+  expect(createStepFitter({ ...call, contextWindow: 20_000 })(all)).toEqual(all);
+});

@@ -1,6 +1,6 @@
 import type { ModelMessage } from "ai";
 import type { AgentTodo } from "#bridge/contracts/agent.ts";
-import { estimateCall } from "#host/models/local/window.ts";
+import { charactersPerToken, estimateCall } from "#host/models/local/window.ts";
 import { surround } from "../history/conversation.ts";
 
 /** Each change costs what a provider has in its cache, so it makes room for several steps. */
@@ -46,11 +46,30 @@ export function createStepFitter({ system, tools, before, contextWindow, todos }
         toldCalls.push(...describeCalls(left));
         if (left.role === "user" && typeof left.content === "string") instructions.push(left);
       } while (steps[0]?.role !== "assistant");
-    if (toldCalls.length === 0) return messages;
-    const note = describeBeginning(toldCalls.slice(-maxTold), todos());
-    return [...start, surround(prompt, "", note), ...instructions, ...steps];
+    const note = toldCalls.length > 0 && describeBeginning(toldCalls.slice(-maxTold), todos());
+    const told = [...start, note ? surround(prompt, "", note) : prompt, ...instructions];
+    const excess = estimate([...told, ...steps]) - contextWindow;
+    return [...told, ...leaveOutResults(steps, excess * charactersPerToken)];
   };
 }
+
+/** A model may call for more at once than its window holds. It keeps the last results. */
+function leaveOutResults(steps: readonly ModelMessage[], characters: number): ModelMessage[] {
+  let excess = characters;
+  return steps.map((message) => {
+    if (message.role !== "tool") return message;
+    const content = message.content.map((part) => {
+      const length = JSON.stringify(part).length;
+      if (excess <= 0 || part.type !== "tool-result" || length < 1000) return part;
+      excess -= length;
+      return { ...part, output: { type: "text" as const, value: leftOutResult } };
+    });
+    return { ...message, content };
+  });
+}
+
+const leftOutResult =
+  "This result is left out, because all of them together are too long for you. Call the tool again, with fewer others, when you need it.";
 
 function describeBeginning(calls: readonly string[], todos: readonly AgentTodo[]): string {
   const lines = [

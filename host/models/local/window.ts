@@ -1,5 +1,7 @@
 /** In tokens: room for a turn with tools. More of it takes memory that many computers lack. */
 const usualWindow = 32_768;
+/** Code has fewer than prose. */
+export const charactersPerToken = 3.5;
 /** Kept for the answer. */
 const answerRoom = 4096;
 
@@ -22,7 +24,7 @@ export function fitWindow({
   return Math.min(window, largest);
 }
 
-/** How many tokens a call may take. Code has fewer characters a token than prose. */
+/** How many tokens a call may take. */
 export function estimateCall({
   prompt,
   tools,
@@ -33,5 +35,5 @@ export function estimateCall({
   const text = JSON.stringify([prompt, tools], (key, value: unknown) =>
     key === "data" ? "" : value,
   );
-  return Math.ceil(text.length / 3.5) + answerRoom;
+  return Math.ceil(text.length / charactersPerToken) + answerRoom;
 }
