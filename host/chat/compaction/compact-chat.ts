@@ -35,7 +35,7 @@ const continuePrompt = /^(?:continue|proceed|go on$|keep going$)/i;
 
 /** Such as a refusal, which must not take the place of the history. */
 const summaryHeading =
-  /^## (?:Key Decisions|Code Changes|Current Task|Active Plan|Important Context|Standing)/m;
+  /^[#*\s]*(?:Key Decisions|Code Changes|Current Task|Active Plan|Important Context|Standing)/m;
 
 /** A history that takes less of the threshold is not what fills the requests. */
 const minHistoryShare = 0.1;

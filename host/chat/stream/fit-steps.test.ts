@@ -85,3 +85,15 @@ test("of one step whose results are too long together, the last ones stay", () =
   expect(texts?.map((text) => text.length > 100)).toEqual([false, false, true, true]);
   expect(createStepFitter({ ...call, contextWindow: 20_000 })(all)).toEqual(all);
 });
+
+test("the results of earlier answers go first, and before the answer has begun", () => {
+  const earlier = [{ role: "user", content: "Look" }, ...[1, 2, 3, 4].flatMap(step)];
+  const before = [...earlier, { role: "user", content: "Tidy up" }] as ModelMessage[];
+  const call = { system: "", tools: undefined, before, todos: () => [] };
+  const fit = createStepFitter({ ...call, contextWindow: 12_000 });
+  const count = (messages: ModelMessage[]) => JSON.stringify(messages).match(/x{7000}/g)?.length;
+  const first = fit(before);
+  expect([first.length, count(first)]).toEqual([before.length, 1]);
+  const second = [...first, ...step(5), ...step(6)];
+  expect(fit(second)).toEqual(second);
+});

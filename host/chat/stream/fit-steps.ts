@@ -19,8 +19,9 @@ interface Call {
 }
 
 /**
- * Leaves out the first steps of an answer that grows beyond the model's context window: a local server
- * would cut off the prompt instead, and any other refuse the request. To be called before each step, with
+ * Makes what is sent fit into the model's context window: a local server would cut off the prompt instead,
+ * and any other refuse the request. First go the results of earlier answers, then the first steps of this
+ * one, and of a single step that calls for too much the first results. To be called before each step, with
  * what it has returned for the step before.
  */
 export function createStepFitter({ system, tools, before, contextWindow, todos }: Call) {
@@ -29,16 +30,18 @@ export function createStepFitter({ system, tools, before, contextWindow, todos }
   return (messages: ModelMessage[]): ModelMessage[] => {
     const prompt = before.at(-1);
     const estimate = (all: ModelMessage[]) => estimateCall({ prompt: [system, ...all], tools });
-    if (prompt?.role !== "user" || estimate(messages) <= contextWindow) return messages;
+    const size = estimate(messages);
+    if (prompt?.role !== "user" || size <= contextWindow) return messages;
 
-    const start = messages.slice(0, before.length - 1);
+    const earlier = messages.slice(0, before.length - 1);
+    const start = leaveOutResults(earlier, size - contextWindow * shareAfter);
     const instructions: ModelMessage[] = [];
     const steps = messages.slice(before.length);
     const countSteps = () => steps.filter(({ role }) => role === "assistant").length;
     const isEnough = () => {
-      const size = estimate([...start, prompt, ...instructions, ...steps]);
       const share = countSteps() > usualSteps ? shareAfter : 1;
-      return countSteps() <= 1 || size <= contextWindow * share;
+      const all = [...start, prompt, ...instructions, ...steps];
+      return countSteps() <= 1 || estimate(all) <= contextWindow * share;
     };
     while (!isEnough())
       do {
@@ -49,14 +52,14 @@ export function createStepFitter({ system, tools, before, contextWindow, todos }
     const note = toldCalls.length > 0 && describeBeginning(toldCalls.slice(-maxTold), todos());
     const told = [...start, note ? surround(prompt, "", note) : prompt, ...instructions];
     const excess = estimate([...told, ...steps]) - contextWindow;
-    return [...told, ...leaveOutResults(steps, excess * charactersPerToken)];
+    return [...told, ...leaveOutResults(steps, excess)];
   };
 }
 
-/** A model may call for more at once than its window holds. It keeps the last results. */
-function leaveOutResults(steps: readonly ModelMessage[], characters: number): ModelMessage[] {
-  let excess = characters;
-  return steps.map((message) => {
+/** The first long ones, until there are this many tokens less. */
+function leaveOutResults(messages: readonly ModelMessage[], tokens: number): ModelMessage[] {
+  let excess = tokens * charactersPerToken;
+  return messages.map((message) => {
     if (message.role !== "tool") return message;
     const content = message.content.map((part) => {
       const length = JSON.stringify(part).length;
