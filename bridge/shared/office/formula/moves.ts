@@ -1,3 +1,4 @@
+import type { CellPosition } from "./addresses.ts";
 import { type Reference, rewriteReferences, sheetOfPrefix } from "./references.ts";
 
 /** Rows or columns that were inserted, or deleted when the count is negative. They count from 0. */
@@ -6,15 +7,15 @@ export interface SheetMove {
   at: number;
   count: number;
   /**
-   * Set when rows were sorted, with a count of 0: for each place, which row stands there now. Only
-   * notes and links go with them; the editor moves the cells, and ranges stay.
+   * Set when the rows of a table were sorted, with a count of 0: for each place, which row stands there
+   * now, in these columns. Only notes and links go with them; the editor moves the cells, and ranges stay.
    */
-  order?: readonly number[];
+  sorted?: { order: readonly number[]; cols: Span };
   /**
    * The list that the inserted lines belong to ends right before them, or begins right after them.
-   * Ranges that end or begin there take them in.
+   * Ranges that end or begin there take them in. A new total belongs to none.
    */
-  joins?: "before" | "after";
+  joins?: "before" | "after" | "none";
 }
 
 /** First and last of some rows or columns. */
@@ -39,13 +40,20 @@ export const moveSpan = (
     span,
   );
 
-/** Where the row of a note or link is now, also after a sort; undefined when it was deleted. */
-export const moveOwnRow = (row: number, moves: readonly SheetMove[]): number | undefined =>
-  moves.reduce<number | undefined>((at, move) => {
-    if (at === undefined) return undefined;
-    const place = move.order?.indexOf(at - move.at) ?? -1;
-    return place < 0 ? moveSpan([at, at], "row", [move])?.[0] : move.at + place;
-  }, row);
+/** Where the cell of a note or link is now, also after a sort; undefined when it was deleted. */
+export const moveOwnCell = (
+  cell: CellPosition,
+  moves: readonly SheetMove[],
+): CellPosition | undefined =>
+  moves.reduce<CellPosition | undefined>((at, move) => {
+    if (!at) return undefined;
+    const { axis, sorted } = move;
+    const isSorted = sorted && at.col >= sorted.cols[0] && at.col <= sorted.cols[1];
+    const place = isSorted ? sorted.order.indexOf(at.row - move.at) : -1;
+    if (place >= 0) return { ...at, row: move.at + place };
+    const line = moveSpan([at[axis], at[axis]], axis, [move])?.[0];
+    return line === undefined ? undefined : { ...at, [axis]: line };
+  }, cell);
 
 /** Whether it lies in one row, where rows move, or in one column where columns do. */
 function runsAcross({ from, to = from }: Reference, axis: SheetMove["axis"]): boolean {

@@ -104,7 +104,8 @@ export function sortByColumn(session: Session, col: number, direction: 1 | -1): 
   const order = orderOfRows(session.values, rows, col, direction);
   if (order.every((row, index) => row === index)) return;
   const grid = sortRows(session.grid, rows, order);
-  const sort = { axis: "row", at: rows.from, count: 0, order } as const;
+  const sorted = { order, cols: rows.cols };
+  const sort = { axis: "row", at: rows.from, count: 0, sorted } as const;
   session.commit(
     session.workbook.map((sheet) =>
       sheet === session.sheet ? { ...sheet, grid, moves: [...(sheet.moves ?? []), sort] } : sheet,

@@ -34,7 +34,7 @@ test("a sort leaves titles, totals and other tables where they are", () => {
     ["Other", "7", ""],
   ]);
   // Without a selected cell in a table, the largest one of the column is meant.
-  expect(findTableRows(sheet.grid, { row: 0, col: 1 })).toEqual({ from: 3, to: 5 });
+  expect(findTableRows(sheet.grid, { row: 0, col: 1 })).toMatchObject({ from: 3, to: 5 });
 });
 
 test.each([[["Report", "As of:", "1/31/2026"]], [["As of:", "1/31/2026"]], [["", "Costs", ""]]])(
@@ -47,17 +47,26 @@ test.each([[["Report", "As of:", "1/31/2026"]], [["As of:", "1/31/2026"]], [["",
       ["a", "", "1"],
       ["Sum", "", "=SUM(C3:C4)"],
     ]);
-    expect(findTableRows(sheet.grid, { row: 3, col: 0 })).toEqual({ from: 2, to: 3 });
+    expect(findTableRows(sheet.grid, { row: 3, col: 0 })).toMatchObject({ from: 2, to: 3 });
   },
 );
 
-test("notes beside a table say nothing of its header and totals", () => {
+test("what stands beside a table is no part of it, and stays where it is", () => {
   const sheet = sheetOf([
-    ["Name", "Cost", "", "1/31/2026"],
-    ["b", "2", "", "=SUM(B2:B3)"],
-    ["a", "1", "", "x"],
+    ["Name", "Cost", "Taxed", "", "1/31/2026"],
+    ["b", "2", "=B2*E3", "", "=SUM(B2:B3)"],
+    ["a", "1", "=B3*E$3", "", "1.2"],
+    ["", "", "", "", "x"],
+    ["Other", "7", "", "", "y"],
   ]);
-  expect(findTableRows(sheet.grid, { row: 1, col: 0 })).toEqual({ from: 1, to: 2 });
+  const rows = findTableRows(sheet.grid, { row: 1, col: 0 });
+  expect(textsOf(sortRows(sheet.grid, rows, [1, 0]), 5, 5)).toEqual([
+    ["Name", "Cost", "Taxed", "", "1/31/2026"],
+    ["a", "1", "=B2*E$3", "", "=SUM(B2:B3)"],
+    ["b", "2", "=B3*E3", "", "1.2"],
+    ["", "", "", "", "x"],
+    ["Other", "7", "", "", "y"],
+  ]);
 });
 
 test("years may be the headings, and all data texts", () => {
@@ -66,11 +75,11 @@ test("years may be the headings, and all data texts", () => {
     ["b", "2", "3"],
     ["a", "1", "4"],
   ]);
-  expect(findTableRows(years.grid, { row: 1, col: 0 })).toEqual({ from: 1, to: 2 });
+  expect(findTableRows(years.grid, { row: 1, col: 0 })).toMatchObject({ from: 1, to: 2 });
   const names = sheetOf([
     ["Name", "City"],
     ["b", "x"],
     ["a", "y"],
   ]);
-  expect(findTableRows(names.grid, { row: 1, col: 0 })).toEqual({ from: 1, to: 2 });
+  expect(findTableRows(names.grid, { row: 1, col: 0 })).toMatchObject({ from: 1, to: 2 });
 });

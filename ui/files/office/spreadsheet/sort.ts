@@ -7,29 +7,30 @@ import { orderOf } from "#bridge/shared/office/formula/compare.ts";
 import type { ValueGrid } from "#bridge/shared/office/formula/recalculate.ts";
 import {
   findInputs,
+  type Reference,
   rewriteReferences,
   shiftReference,
 } from "#bridge/shared/office/formula/references.ts";
-import type { CellPosition } from "#bridge/shared/office/formula/addresses.ts";
-import type { Grid, SheetCell } from "#bridge/shared/office/formula/sheet.ts";
+import type { CellPosition, CellRange } from "#bridge/shared/office/formula/addresses.ts";
+import type { Span } from "#bridge/shared/office/formula/moves.ts";
+import {
+  blankCell,
+  cellAt,
+  type Grid,
+  type SheetCell,
+} from "#bridge/shared/office/formula/sheet.ts";
+import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { FormulaError, type FormulaValue } from "#bridge/shared/office/formula/values.ts";
 
-type Rows = { from: number; to: number };
+/** The rows to sort. What stands beside their columns stays where it is. */
+interface TableRows {
+  from: number;
+  to: number;
+  cols: Span;
+}
 
 const isFilled = (cell: SheetCell) => cell.text !== "";
 const filledCells = (cells: readonly SheetCell[] = []) => cells.filter(isFilled).length;
-
-/** The runs of rows without an empty one between them. */
-function findBlocks(grid: Grid): Rows[] {
-  const blocks: Rows[] = [];
-  for (const [row, cells] of grid.entries()) {
-    if (!cells.some(isFilled)) continue;
-    const last = blocks.at(-1);
-    if (last?.to === row - 1) last.to = row;
-    else blocks.push({ from: row, to: row });
-  }
-  return blocks;
-}
 
 const totalLabel =
   /^(?:(?:grand |sub-?)?totals?|summe|gesamt(?:summe)?|suma|somme|soma|合计|总计|합계):?$/i;
@@ -68,33 +69,32 @@ function findHeader(rows: Grid): number {
   return header;
 }
 
-/** What stands behind an empty column says nothing of the table's header and totals. */
-function withoutNeighbours(grid: Grid, { from, to }: Rows, col: number): Grid {
-  const rows = grid.slice(from, to + 1);
-  const isUsed = (at: number) => rows.some((cells) => cells[at] && isFilled(cells[at]));
-  if (!isUsed(col)) return grid;
-  let [first, last] = [col, col];
-  while (isUsed(first - 1)) first--;
-  while (isUsed(last + 1)) last++;
-  return grid.map((cells) => cells.slice(first, last + 1));
+/** The list around a cell, or the largest one of its column for a cell outside of any. */
+function findList(grid: Grid, { row, col }: CellPosition): CellRange | undefined {
+  const around = regionAround(grid, { row, col });
+  if (around.maxRow > around.minRow + 1) return around;
+  let largest: CellRange | undefined;
+  let most = 0;
+  for (let at = 0; at < grid.length; at++) {
+    if (!isFilled(cellAt(grid, { row: at, col }))) continue;
+    const list = regionAround(grid, { row: at, col });
+    const column = grid.slice(list.minRow, list.maxRow + 1).map((cells) => cells[col] ?? blankCell);
+    if (filledCells(column) > most) [largest, most] = [list, filledCells(column)];
+    at = list.maxRow;
+  }
+  return largest;
 }
 
-/**
- * The rows to sort of the table around a cell, without its title, header and totals. A cell outside of
- * any table means the largest one of its column.
- */
-export function findTableRows(grid: Grid, { row, col }: CellPosition): Rows {
-  const blocks = findBlocks(grid);
-  const filledIn = ({ from, to }: Rows) =>
-    grid.slice(from, to + 1).filter((cells) => isFilled(cells[col] ?? { text: "" })).length;
-  const around = blocks.find(({ from, to }) => row >= from && row <= to && to > from + 1);
-  const table = around ?? blocks.toSorted((a, b) => filledIn(b) - filledIn(a))[0];
-  if (!table) return { from: 0, to: -1 };
-  const own = withoutNeighbours(grid, table, col);
-  const from = table.from + findHeader(own.slice(table.from, table.to + 1)) + 1;
+/** The rows to sort of the list around a cell, without its title, header and totals. */
+export function findTableRows(grid: Grid, at: CellPosition): TableRows {
+  const list = findList(grid, at);
+  if (!list) return { from: 0, to: -1, cols: [0, -1] };
+  const { minRow, maxRow, minCol, maxCol } = list;
+  const own = grid.map((cells) => cells.slice(minCol, maxCol + 1));
+  const from = minRow + findHeader(own.slice(minRow, maxRow + 1)) + 1;
   let to = from - 1;
-  while (to < table.to && !(to >= from && isTotal(own, to + 1, from))) to++;
-  return { from, to };
+  while (to < maxRow && !(to >= from && isTotal(own, to + 1, from))) to++;
+  return { from, to, cols: [minCol, maxCol] };
 }
 
 /** Empty cells come last, whatever the direction. */
@@ -108,7 +108,7 @@ function compareForSort(a: FormulaValue, b: FormulaValue, direction: 1 | -1): nu
 /** For each place, which of the rows belongs there. */
 export function orderOfRows(
   values: ValueGrid,
-  { from, to }: Rows,
+  { from, to }: TableRows,
   col: number,
   direction: 1 | -1,
 ): number[] {
@@ -120,22 +120,32 @@ export function orderOfRows(
     .map(({ index }) => index);
 }
 
-export function sortRows(grid: Grid, { from, to }: Rows, order: readonly number[]): Grid {
+export function sortRows(grid: Grid, rows: TableRows, order: readonly number[]): Grid {
+  const { from, cols } = rows;
   const sorted = order.map((row, index) => {
-    const cells = grid[from + row] ?? [];
-    return row === index ? cells : cells.map((cell) => moveWithin(cell, index - row, { from, to }));
+    const cells = grid[from + index] ?? [];
+    if (row === index) return cells;
+    const moved = (grid[from + row] ?? []).slice(cols[0], cols[1] + 1);
+    return cells.toSpliced(
+      cols[0],
+      moved.length,
+      ...moved.map((cell) => moveWithin(cell, index - row, rows)),
+    );
   });
   return grid.toSpliced(from, sorted.length, ...sorted);
 }
 
-/** A formula goes on reading its own row, and what stands outside of the sorted ones. */
-function moveWithin(cell: SheetCell, distance: number, { from, to }: Rows): SheetCell {
+/** A formula goes on reading its own row, and what stands outside of the sorted cells. */
+function moveWithin(cell: SheetCell, distance: number, { from, to, cols }: TableRows): SheetCell {
   if (!isFormula(cell)) return cell;
+  const isSorted = ({ row, col }: Reference["from"]) =>
+    (!row || (row.at >= from && row.at <= to)) &&
+    (!col || (col.at >= cols[0] && col.at <= cols[1]));
   return changeReferences(cell, (formula) =>
-    rewriteReferences(formula, (reference) => {
-      const rows = [reference.from, reference.to].map((corner) => corner?.row?.at ?? from);
-      const isInside = !reference.prefix && rows.every((row) => row >= from && row <= to);
-      return isInside ? shiftReference(reference, distance, 0) : reference;
-    }),
+    rewriteReferences(formula, (reference) =>
+      !reference.prefix && isSorted(reference.from) && isSorted(reference.to ?? reference.from)
+        ? shiftReference(reference, distance, 0)
+        : reference,
+    ),
   );
 }

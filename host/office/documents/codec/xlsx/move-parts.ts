@@ -1,8 +1,9 @@
 // When rows or columns were inserted or deleted, all that a tree does not show has to follow: merges,
 // notes, rules, filters, tables, charts, names. It is done before the tree's sheets are written.
+import { cellAddress, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import {
   moveFormula,
-  moveOwnRow,
+  moveOwnCell,
   moveRanges,
   moveSpan,
   type SheetMove,
@@ -81,12 +82,9 @@ const ownedByCell = new Set(words("comment threadedComment hyperlink"));
 
 /** "" for a deleted cell. */
 function moveCell(reference: string, moves: Moves): string {
-  const column = columnFromOne(reference) - 1;
-  const newColumn = moveSpan([column, column], "col", moves)?.[0];
-  const newRow = moveOwnRow(Number(/\d+$/.exec(reference)?.[0]) - 1, moves);
-  return newColumn === undefined || newRow === undefined
-    ? ""
-    : columnLettersFromOne(newColumn + 1) + (newRow + 1);
+  const position = parseCellAddress(reference);
+  const moved = position && moveOwnCell(position, moves);
+  return moved ? cellAddress(moved) : "";
 }
 
 /** "" for what belonged to deleted cells. */
@@ -205,13 +203,12 @@ function moveNoteBoxes(text: string, moves: Moves): string {
     const lineOf = (name: string) => toNumber(new RegExp(`<x:${name}>(\\d+)`).exec(shape)?.[1]);
     const [row, col] = [lineOf("Row"), lineOf("Column")];
     if (row === undefined || col === undefined) return shape;
-    const newRow = moveOwnRow(row, moves);
-    const newColumn = moveSpan([col, col], "col", moves)?.[0];
-    if (newRow === undefined || newColumn === undefined) return "";
-    const sortedBy = newRow - moveLine(row, "row", moves);
+    const moved = moveOwnCell({ row, col }, moves);
+    if (!moved) return "";
+    const sortedBy = moved.row - moveLine(row, "row", moves);
     return shape
-      .replace(/<x:Row>\d+/, `<x:Row>${newRow}`)
-      .replace(/<x:Column>\d+/, `<x:Column>${newColumn}`)
+      .replace(/<x:Row>\d+/, `<x:Row>${moved.row}`)
+      .replace(/<x:Column>\d+/, `<x:Column>${moved.col}`)
       .replace(/(<x:Anchor>)([^<]+)/, (_, start: string, anchor: string) => {
         const numbers = anchor.split(",").map(Number);
         return (

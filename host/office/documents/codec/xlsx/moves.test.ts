@@ -127,7 +127,7 @@ test("notes and links go with their rows when these are sorted", async () => {
   sheet.getCell("A4").value = { text: "Fun", hyperlink: "https://example.com" };
   const tree = await parseOfficeWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const moves: SheetMove[] = [
-    { axis: "row", at: 1, count: 0, order: [1, 2, 0] },
+    { axis: "row", at: 1, count: 0, sorted: { order: [1, 2, 0], cols: [0, 0] } },
     { axis: "row", at: 0, count: 1 },
   ];
   const [data] = tree.worksheets;
