@@ -24,6 +24,8 @@ export function formatKind(code = ""): FormatKind {
 }
 
 const numberKinds = new Set<FormatKind>(["number", "grouped", "currency", "percent"]);
+/** For amounts and the like: a date would be a number in it. */
+export const isNumberFormat = (code: string): boolean => numberKinds.has(formatKind(code));
 
 /** None for a date, a time, and a number without a format. */
 export const decimalsOf = (code = ""): number =>

@@ -36,7 +36,7 @@ const isClockTooShort = (code: string, typed: string): boolean =>
   readTypedCell(typed).format?.startsWith("[h]") === true;
 
 /** Where percentages are shown, 4 means 4%; only a fraction such as 0.5 means itself. */
-function inPercent(typed: string, code: string): string {
+export function inPercent(typed: string, code: string | undefined): string {
   const { value, format } = readTypedCell(typed);
   const isWhole = typeof value === "number" && !format && Math.abs(value) >= 1;
   return isWhole && formatKind(code) === "percent" ? `${typed.trim()}%` : typed;

@@ -40,7 +40,7 @@ export interface OfficeFormat<Input, Change = never> {
 
 interface ChangedFile {
   bytes: Uint8Array;
-  /** What the changed and deleted rows or slides held. */
+  /** What the changed and deleted rows or slides held, and what the model has to know beside. */
   replaced: string[];
   /** Rows or slides have other numbers now. */
   movesPlaces: boolean;

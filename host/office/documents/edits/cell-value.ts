@@ -1,6 +1,7 @@
 import { constantOf, editTextOf, isFormula } from "#bridge/shared/office/formula/cell-values.ts";
-import { textFormat } from "#bridge/shared/office/formula/number-formats.ts";
+import { isNumberFormat, textFormat } from "#bridge/shared/office/formula/number-formats.ts";
 import type { SheetCell, SheetModel } from "#bridge/shared/office/formula/sheet.ts";
+import { inPercent } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { valueRecord } from "#bridge/shared/office/formula/tree-results.ts";
 import { formsOfNumber, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
 import type { TypedText } from "#bridge/shared/office/typed-text.ts";
@@ -15,13 +16,20 @@ export function withValue(
   { grid }: SheetModel,
   column: number,
 ): SheetCell {
-  const typed = typeof value === "string" ? readText(value, cell, grid, column) : { value };
-  const code = cell.style?.numberFormat ?? typed.format;
+  const typed: TypedText =
+    typeof value === "string" ? readText(value, cell, grid, column) : { value };
+  const code = fitsFormat(typed, cell.style?.numberFormat)
+    ? cell.style?.numberFormat
+    : typed.format;
   const style = code ? { ...cell.style, numberFormat: code } : cell.style;
   const text = editTextOf(typed.value, code);
   const record = { style: cell.loaded?.record?.style, ...valueRecord(typed.value, code) };
   return { text, style, loaded: { text, style: cell.loaded?.style, record } };
 }
+
+/** A new row has the looks of another one, where a date may stand in the place of an amount. */
+const fitsFormat = ({ format }: TypedText, code: string | undefined) =>
+  code !== undefined && !(isNumberFormat(code) && /[yh]/.test(format ?? ""));
 
 function readText(
   text: string,
@@ -29,7 +37,7 @@ function readText(
   grid: SheetModel["grid"],
   column: number,
 ): TypedText {
-  const typed = text.trim();
+  const typed = inPercent(text.trim(), style?.numberFormat);
   // The first is mostly a heading.
   const [, ...others] = grid.flatMap((cells) => {
     const cell = cells[column];

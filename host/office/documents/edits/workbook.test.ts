@@ -46,6 +46,29 @@ test("a first row below the header goes on with the formulas below it, and is su
 });
 
 test.each([
+  ["Zwischensumme", "=SUM(D2:D5)", "A7: Gesamt | D7: =SUM(D2:D5) -> 19415.8"],
+  ["Rabatt", "=-SUM(D2:D5)*0.5", "A7: Gesamt | D7: =SUM(D2:D6) -> 9707.9"],
+])("in the total, %s (%s) counts as it has to", async (name, formula, total) => {
+  const { lines } = await change({ after_row: 5, cells: [name, null, null, formula] });
+  expect(lines.at(-1)).toBe(total);
+});
+
+test("what stands below a total does not go on with its formula, and a date there is one", async () => {
+  const { lines } = await change({ after_row: 6, cells: ["Zahlbar bis", null, "2026-12-05"] });
+  expect(lines.at(-1)).toBe("A7: Zahlbar bis | C7: 2026-12-05");
+});
+
+test("the model is told which formulas have lost their results", async () => {
+  const { replaced } = await change({ cell: "C3", value: "n/a" });
+  expect(replaced).toEqual([
+    'D3 of "Kosten 2026" has lost its result: =B3*C3 -> #VALUE!',
+    'D6 of "Kosten 2026" has lost its result: =SUM(D2:D5) -> #VALUE!',
+    expect.stringMatching(/^Row 3 of "Kosten 2026" was: A3: Strom/),
+  ]);
+});
+
+test.each([
+  [{ cell: "D6", value: "=SUM(D2:D6)" }, /D6 of "Kosten 2026", .* would read itself/],
   [{ cell: "C2", value: 1450.5 }, /Nothing was changed/],
   [{ delete_row: 900 }, /no row 900/],
   [{ sheet: "Kosten", cell: "A1", value: 1 }, /Those of the file: "Kosten 2026", "Hinweise"/],

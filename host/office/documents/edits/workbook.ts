@@ -1,5 +1,9 @@
 // Single changes of a workbook, as its editor makes them. All else stays as the file has it.
-import { type CellPosition, parseCellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import {
+  type CellPosition,
+  isInRange,
+  parseCellAddress,
+} from "#bridge/shared/office/formula/addresses.ts";
 import { constantOf, shiftCell } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveWorkbook } from "#bridge/shared/office/formula/move-workbook.ts";
 import { isTotalAt, moveReference, type Span } from "#bridge/shared/office/formula/moves.ts";
@@ -9,13 +13,14 @@ import {
   openWorkbook,
 } from "#bridge/shared/office/formula/recalculate.ts";
 import {
+  findInputs,
   type Reference,
   rewriteReferences,
   sheetOfPrefix,
 } from "#bridge/shared/office/formula/references.ts";
 import {
-  blankCell,
   cellAt,
+  type Grid,
   isFormulaText,
   type PlacedCell,
   placeCells,
@@ -24,11 +29,13 @@ import {
   type SheetModel,
   type Workbook,
 } from "#bridge/shared/office/formula/sheet.ts";
+import { regionAround } from "#bridge/shared/office/sheets/region.ts";
 import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 import { readSheets, writeSheets } from "#bridge/shared/office/sheets/workbook.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { rowTexts } from "../model/to-markdown.ts";
 import { type Value, withValue } from "./cell-value.ts";
+import { findLostResults } from "./lost-results.ts";
 
 export interface WorkbookChange {
   sheet?: string;
@@ -41,7 +48,7 @@ export interface WorkbookChange {
 
 interface ChangedWorkbook {
   tree: WorkbookTree;
-  /** What the changed and deleted rows held. */
+  /** What the changed and deleted rows held, and which formulas have lost their results. */
   replaced: string[];
   /** Rows have other numbers now. */
   movesPlaces: boolean;
@@ -62,13 +69,14 @@ export function changeWorkbook(tree: WorkbookTree, changes: WorkbookChange[]): C
   const opened = openWorkbook(loaded);
   const steps = toSteps(changes, opened.workbook);
   const rank = (step: Step) => (step.kind === "set" ? Infinity : step.row);
-  const { workbook, values } = steps
+  const changed = steps
     .toSorted((a, b) => (rank(a) === rank(b) ? 0 : rank(b) - rank(a)))
     .reduce(takeStep, opened);
+  const { workbook, values } = changed;
   const movesPlaces = steps.some(({ kind }) => kind !== "set");
   if (!movesPlaces && steps.every((step) => isAsBefore(step, opened, workbook)))
     throw new Error("Nothing was changed: the cells already have these values.");
-  const replaced = describeReplaced(steps, tree);
+  const replaced = [...findLostResults(opened, changed), ...describeReplaced(steps, tree)];
   return { tree: writeSheets(tree, loaded, workbook, values), replaced, movesPlaces };
 }
 
@@ -205,6 +213,17 @@ const changeCell = (cell: SheetCell, value: Value, sheet: SheetModel, column: nu
     ? withTypedText(cell, value, sheet.grid)
     : withValue(cell, value, sheet, column);
 
+/** Whether the formula is one of a column, which each row of the list has, and no total. */
+function isOfColumn(grid: Grid, { row, col }: CellPosition): boolean {
+  const { text } = cellAt(grid, { row, col });
+  const readsOwnRow = findInputs(text).references.some(
+    ({ sheet, range }) => sheet === null && range.minRow === row && range.maxRow === row,
+  );
+  const isLike = (distance: number) =>
+    shiftCell(cellAt(grid, { row: row + distance, col }), -distance, 0).text === text;
+  return isFormulaText(text) && (readsOwnRow || isLike(-1) || isLike(1));
+}
+
 /** A cell that is left out goes on with the formula above it, or below a header with the one below. */
 function insertRow(
   computed: ComputedWorkbook,
@@ -219,17 +238,28 @@ function insertRow(
   // The first row below a header is no header.
   const isFirst = !hasNumber(above) && hasNumber(row);
   const like = isFirst ? row : rowIn(sheet, row);
+  // A sum of the list is no part of it, but a discount on that sum is.
   const isTotal = cells.some(
-    (value) => typeof value === "string" && isFormulaText(value) && isTotalAt(value, "row", row),
+    (value) =>
+      typeof value === "string" && /^=[^-+*/]+$/.test(value) && isTotalAt(value, "row", row),
   );
-  const joins = isFirst || isTotal ? undefined : "before";
+  const joins = isTotal ? "none" : isFirst ? undefined : "before";
+  const model = isFirst ? row : above;
+  const start = cells.findIndex((value) => value !== null);
+  const list = regionAround(sheet.grid, { row: model, col: Math.max(0, start) });
   const moved = moveWorkbook(computed, index, { axis: "row", at: row, count: 1, joins }, like);
   const grid = moved.workbook[index]?.grid ?? [];
   const placed = (grid[row] ?? []).flatMap((cell, col): PlacedCell[] => {
     const value = asMoved(cells[col] ?? null, moved.workbook, index, added);
-    const model = grid[isFirst ? row + 1 : above]?.[col] ?? blankCell;
-    if (value === null && isFormulaText(model.text))
-      return [{ row, col, cell: { ...shiftCell(model, isFirst ? -1 : 1, 0), style: cell.style } }];
+    const isContinued =
+      value === null &&
+      isInRange(list, { row: model, col }) &&
+      isOfColumn(sheet.grid, { row: model, col });
+    const formula = cellAt(grid, { row: isFirst ? row + 1 : above, col });
+    if (isContinued)
+      return [
+        { row, col, cell: { ...shiftCell(formula, isFirst ? -1 : 1, 0), style: cell.style } },
+      ];
     return value === null ? [] : [{ row, col, cell: changeCell(cell, value, sheet, col) }];
   });
   return place(moved, index, placed);

@@ -1,0 +1,39 @@
+import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
+import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
+import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
+import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
+import { cellAt } from "#bridge/shared/office/formula/sheet.ts";
+import { circular, FormulaError, valueToText } from "#bridge/shared/office/formula/values.ts";
+
+const mostLines = 5;
+
+/**
+ * The formulas that an edit has left without a result, with what they show, such as those that read a
+ * deleted row. Throws for one that reads itself, which no program calculates.
+ */
+export function findLostResults(before: ComputedWorkbook, after: ComputedWorkbook): string[] {
+  const lost = after.workbook.flatMap(({ id, name, grid, moves = [] }) => {
+    const hadError = new Set(
+      (before.values.get(id) ?? []).flatMap((values, row) =>
+        values.flatMap((value, col) => {
+          const moved = value instanceof FormulaError && moveSpan([row, row], "row", moves);
+          return moved ? cellAddress({ row: moved[0], col }) : [];
+        }),
+      ),
+    );
+    return (after.values.get(id) ?? []).flatMap((values, row) =>
+      values.flatMap((value, col) => {
+        if (!(value instanceof FormulaError)) return [];
+        const [cell, address] = [cellAt(grid, { row, col }), cellAddress({ row, col })];
+        if (!isFormula(cell) || hadError.has(address)) return [];
+        if (value === circular)
+          throw new Error(
+            `Nothing was changed: in ${address} of ${JSON.stringify(name)}, ${cell.text} would read itself. Rows count as in the file that you have read, and totals take in new rows by themselves.`,
+          );
+        return `${address} of ${JSON.stringify(name)} has lost its result: ${cell.text} -> ${valueToText(value)}`;
+      }),
+    );
+  });
+  const more = lost.length - mostLines;
+  return more > 0 ? [...lost.slice(0, mostLines), `So have ${more} more formulas.`] : lost;
+}
