@@ -73,21 +73,44 @@ export function renameColumnsInFormula(
 
 /** Functions younger than the format. In a file, their names and those with a dot have a prefix. */
 const youngFunctions = new Set(
-  `CHOOSECOLS CHOOSEROWS CONCAT DAYS DROP FILTER FORMULATEXT HSTACK IFNA IFS ISFORMULA ISOWEEKNUM LET
+  `CHOOSECOLS CHOOSEROWS CONCAT DAYS DROP FILTER FORMULATEXT HSTACK IFNA IFS ISFORMULA ISOWEEKNUM LAMBDA LET
   MAXIFS MINIFS NUMBERVALUE RANDARRAY SEQUENCE SORT SORTBY SWITCH TAKE TEXTAFTER TEXTBEFORE TEXTJOIN
   TEXTSPLIT TOCOL TOROW UNICHAR UNICODE UNIQUE VSTACK XLOOKUP XMATCH XOR`.split(/\s+/),
 );
 const withSecondPrefix = new Set(["FILTER", "SORT"]);
 const withoutPrefix = new Set(["ERROR.TYPE", "ISO.CEILING", "NETWORKDAYS.INTL", "WORKDAY.INTL"]);
-const textOrFunction = /"[^"]*"|'[^']*'|(?<![\w.])([a-z][\w.]*)(?=\()/gi;
+const textOrName = /"[^"]*"|'[^']*'|\[[^[\]]*\]|(?<![\w.!$])([a-z_][\w.]*)(?![\w.!])(\()?/gi;
 
 export const readFunctionNames = (formula: string): string =>
-  formula.replaceAll(/_xl(?:fn|ws)\./g, "");
+  formula.replaceAll(/_xl(?:fn|ws|pm)\./g, "");
 
-export const writeFunctionNames = (formula: string): string =>
-  formula.replace(textOrFunction, (whole, name?: string) => {
+export function writeFunctionNames(formula: string): string {
+  const parameters = parametersIn(formula);
+  return formula.replace(textOrName, (whole, name?: string, isCall?: string) => {
     const known = name?.toUpperCase() ?? "";
+    if (!isCall) return parameters.has(known) ? `_xlpm.${whole}` : whole;
     const isYoung = youngFunctions.has(known) || (known.includes(".") && !withoutPrefix.has(known));
     if (!isYoung) return whole;
     return `_xlfn.${withSecondPrefix.has(known) ? "_xlws." : ""}${whole}`;
   });
+}
+
+/** The names that LET and LAMBDA declare, as in LET(x,A1*2,x+1). */
+function parametersIn(formula: string): Set<string> {
+  const names = new Set<string>();
+  if (!/\b(?:LET|LAMBDA)\(/i.test(formula)) return names;
+  const open: { call: string; count: number; from: number }[] = [];
+  for (const { 0: sign, index } of formula.matchAll(/"[^"]*"|'[^']*'|[\w.]*\(|[){},]/g)) {
+    const last = open.at(-1);
+    if (/[({]$/.test(sign))
+      open.push({ call: sign.toUpperCase(), count: 0, from: index + sign.length });
+    else if (/[)}]/.test(sign)) open.pop();
+    else if (sign === "," && last) {
+      const isName = last.call === "LAMBDA(" || (last.call === "LET(" && last.count % 2 === 0);
+      if (isName) names.add(formula.slice(last.from, index).trim().toUpperCase());
+      last.count++;
+      last.from = index + 1;
+    }
+  }
+  return names;
+}

@@ -159,12 +159,17 @@ test.each([
   expect(shiftSharedFormula(formula, 2, 1)).toBe(shifted);
 });
 
-test("functions younger than the file format get the prefixes without which none is known", () => {
-  const formula = 'SUM(SORT(FILTER(A:A,B:B="SORT(")),RANK.EQ(1,C:C),XLOOKUP(1,A:A,B:B))';
-  const written = writeFunctionNames(formula);
-  expect(written).toBe(
-    'SUM(_xlfn._xlws.SORT(_xlfn._xlws.FILTER(A:A,B:B="SORT(")),_xlfn.RANK.EQ(1,C:C),_xlfn.XLOOKUP(1,A:A,B:B))',
-  );
+test.each([
+  [
+    'SUM(SORT(FILTER(A:A,B:B="SORT(")),RANK.EQ(1,C:C))',
+    'SUM(_xlfn._xlws.SORT(_xlfn._xlws.FILTER(A:A,B:B="SORT(")),_xlfn.RANK.EQ(1,C:C))',
+  ],
+  [
+    'LET(sum,SUM(A1,{1,2}),b,sum*2,sum&"b"&b&b!A1&B1&T[b])',
+    '_xlfn.LET(_xlpm.sum,SUM(A1,{1,2}),_xlpm.b,_xlpm.sum*2,_xlpm.sum&"b"&_xlpm.b&b!A1&B1&T[b])',
+  ],
+])("what is younger than the format is marked in %s", (formula, written) => {
+  expect(writeFunctionNames(formula)).toBe(written);
   expect(readFunctionNames(written)).toBe(formula);
 });
 
