@@ -123,3 +123,21 @@ test("a narrowed codebase still shows where the app begins and which files it ha
   expect(formattedOutput).toMatch(/src\/: b.tsx\n/);
   expect(formattedOutput).not.toContain("rules");
 });
+
+test("a model without room for all files gets only the names of the largest", async () => {
+  const files = {
+    "a.ts": "a",
+    "data.ts": "x".repeat(500),
+    "more.ts": "x".repeat(400),
+    "b.ts": "b",
+  };
+  const { folder: appPath } = host.addApp(files);
+  const chatContext = parseChatContext(null);
+  const { shown } = await extractCodebase({ appPath, chatContext, room: 450 });
+  expect(shown.map(({ path, content }) => [path, content === omitted])).toEqual([
+    ["a.ts", false],
+    ["b.ts", false],
+    ["data.ts", true],
+    ["more.ts", false],
+  ]);
+});

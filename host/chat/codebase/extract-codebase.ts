@@ -74,6 +74,8 @@ interface CodebaseRequest {
   withOverview?: boolean;
   /** Leaves files out that hold what they hold here. */
   knownFolder?: string;
+  /** How many characters there may be. Of the largest files beyond that the model reads only the names. */
+  room?: number;
 }
 
 const cache = new Map<string, { content: string; mtimeMs: number; size: number }>();
@@ -89,6 +91,7 @@ export async function extractCodebase({
   chatContext,
   withOverview = false,
   knownFolder,
+  room = Infinity,
 }: CodebaseRequest): Promise<CodebaseExtract> {
   const started = performance.now();
   runningExtractions++;
@@ -118,13 +121,14 @@ export async function extractCodebase({
     const sorted = read.toSorted((a, b) => rank(a) - rank(b));
     const news = knownFolder ? await withoutKnown(sorted, appPath, knownFolder) : sorted;
     const unread = withOverview ? collected.filter((file) => !isShown(file)) : [];
-    const shown = [
+    const all = [
       ...news.map(({ path, content }) => ({
         path,
         content: isBoilerplate(path) ? OMITTED_CONTENT_MARKER : content,
       })),
       ...unread.map(({ path }) => ({ path, content: OMITTED_CONTENT_MARKER })),
     ];
+    const shown = withoutLargest(all, room);
     logger.debug("extractCodebase: time taken", Math.round(performance.now() - started));
     return {
       formattedOutput: formatFiles(shown),
@@ -145,6 +149,19 @@ export async function measureCodebase(
   const isRead = ({ path, isIncluded }: SelectedFile) =>
     isIncluded && showsContents(path) && !isBoilerplate(path);
   return files.filter(isRead).reduce((sum, { size }) => sum + Math.ceil(size / 4), 0);
+}
+
+function withoutLargest(files: ShownFile[], room: number): ShownFile[] {
+  let excess = files.reduce((sum, { content }) => sum + content.length, 0) - room;
+  const omitted = new Set<ShownFile>();
+  for (const file of files.toSorted((a, b) => b.content.length - a.content.length)) {
+    if (excess <= 0) break;
+    omitted.add(file);
+    excess -= file.content.length;
+  }
+  return files.map((file) =>
+    omitted.has(file) ? { ...file, content: OMITTED_CONTENT_MARKER } : file,
+  );
 }
 
 function showsContents(path: string): boolean {

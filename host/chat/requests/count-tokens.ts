@@ -7,7 +7,7 @@ import { type InFolder, workInFolder } from "#host/apps/work-in-folder.ts";
 import { type AppRecord, db, messages } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { isGatewayInUse } from "#host/models/gateway/access.ts";
-import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
+import { estimateTokens, getCodebaseRoom, getModelContextWindow } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
 import { extractCodebase } from "../codebase/extract-codebase.ts";
 import { formatMentionedApps, getMentionedAppCodebases } from "../mentions/apps.ts";
@@ -35,7 +35,8 @@ export function registerCountTokens(): void {
     const modePrompt = buildSystemPrompt({ ...options, chatMode, toolNames: [] });
     const database = await buildDatabasePrompt({ app, chatMode, settings, isEstimate: true });
     const mentioned = isToolCallingMode(mode) ? [] : await getMentionedAppCodebases(input, app.id);
-    const codebase = await readCodebaseText(app, mode, settings);
+    const model = await resolveChatModel(chat, settings);
+    const codebase = await readCodebaseText(app, mode, settings, await getCodebaseRoom(model));
     const inFolder: InFolder = (work) => workInFolder(app.id, "count-tokens", work);
 
     const estimates = {
@@ -49,7 +50,7 @@ export function registerCountTokens(): void {
       ...estimates,
       estimatedTotalTokens: Object.values(estimates).reduce((sum, tokens) => sum + tokens),
       actualMaxTokens: findTokensOfLastAnswer(chatId),
-      contextWindow: await getModelContextWindow(await resolveChatModel(chat, settings)),
+      contextWindow: await getModelContextWindow(model),
     };
   });
 }
@@ -70,12 +71,14 @@ async function readCodebaseText(
   app: AppRecord,
   mode: ChatMode,
   settings: UserSettings,
+  room: number,
 ): Promise<string> {
   const usesGateway = isGatewayInUse(settings);
   if (app.type === "chat" || (isToolCallingMode(mode) && !usesGateway)) return "";
   const { files, formattedOutput } = await extractCodebase({
     appPath: resolveAppDirectory(app),
     chatContext: parseChatContext(app.chatContext),
+    room: usesGateway ? Infinity : room,
   });
   if (!usesGateway || !settings.enableProSmartFilesContextMode) return formattedOutput;
   return files

@@ -5,6 +5,7 @@ import {
   type ModelClient,
   type ModelClientResult,
 } from "#host/models/clients/model-client.ts";
+import { getCodebaseRoom } from "#host/models/limits.ts";
 import { parseChatContext } from "../codebase/chat-context.ts";
 import { type CodebaseFile, extractCodebase } from "../codebase/extract-codebase.ts";
 import { continueCodebase, type SentCodebase } from "../codebase/sent-codebase.ts";
@@ -98,7 +99,7 @@ export async function assembleContext(
 
 /** Selected components narrow the codebase to their files, unless the gateway does the choosing. */
 async function readCodebase(
-  { app, inFolder, chatId, userMessageId, request, settings }: Turn,
+  { app, inFolder, chatId, userMessageId, model, request, settings }: Turn,
   { isEngineEnabled, isSmartContextEnabled = false }: ModelClientResult,
 ): Promise<{ files: CodebaseFile[]; sent?: SentCodebase }> {
   const selected = request.selectedComponents?.map(({ relativePath }) => relativePath) ?? [];
@@ -107,8 +108,10 @@ async function readCodebase(
       ? { contextPaths: selected.map((globPath) => ({ globPath })), smartContextAutoIncludes: [] }
       : app.chatContext,
   );
+  // The gateway does the choosing itself.
+  const choice = isEngineEnabled ? {} : { withOverview: true, room: await getCodebaseRoom(model) };
   const { files, shown } = await inFolder((appPath) =>
-    extractCodebase({ appPath, chatContext, withOverview: !isEngineEnabled }),
+    extractCodebase({ appPath, chatContext, ...choice }),
   );
   if (!isEngineEnabled) {
     const rows = loadMessagesSinceCompaction(chatId);
