@@ -5,6 +5,7 @@ import { noPageFailure, waitingForPage } from "#bridge/shared/machines/app-run.t
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { cn } from "#ui/kit/cn.ts";
+import { objectKey } from "#ui/kit/object-key.ts";
 import { Spinner } from "#ui/kit/spinner.tsx";
 import type { ConsoleEntry } from "#ui/shared/app-run/console-entries.ts";
 import { useAppRunState, usePreviewConsoleEntries } from "#ui/shared/app-run/state-hooks.ts";
@@ -117,8 +118,8 @@ function LogList({ entries }: { entries: readonly ConsoleEntry[] }) {
       {entries.length === 0 && (
         <p className="px-3 text-3">{t("preview.errors.waitingServerLogs")}</p>
       )}
-      {entries.map((entry, index) => (
-        <PreviewLoadingLogRow key={index} entry={entry} />
+      {entries.map((entry) => (
+        <PreviewLoadingLogRow key={objectKey(entry)} entry={entry} />
       ))}
     </div>
   );
