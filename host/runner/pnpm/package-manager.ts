@@ -24,7 +24,13 @@ export function npxOptionsFor(manager: string): string[] {
   if (!/^(?:pnpm|yarn|bun)@[\w.-]+$/.test(manager)) return [];
   const isModernYarn = isYarn(manager) && !isClassicYarn(manager);
   const name = isModernYarn ? manager.replace("yarn", "@yarnpkg/cli-dist") : manager;
-  return ["--yes", "--prefer-offline", "--update-notifier=false", `--package=${name}`];
+  return [
+    "--yes",
+    "--prefer-offline",
+    "--update-notifier=false",
+    "--progress=false",
+    `--package=${name}`,
+  ];
 }
 
 /** What an app's own files say about its package manager. */

@@ -156,6 +156,17 @@ test("npm is not told of pnpm's settings, of each of which it warns", async () =
   expect(variables).not.toContain("npm_config_pm_on_fail");
 });
 
+test("a project keeps its own version of pnpm", async () => {
+  trustCommands();
+  const turn = startTestTurn(host, host.addApp({ "pnpm-lock.yaml": "lockfileVersion: '6.0'" }));
+  writeFiles(host.home, { "bin/npx": '#!/bin/sh\necho "$@"' });
+  chmodSync(join(host.home, "bin/npx"), 0o755);
+  vi.stubEnv("PATH", `${join(host.home, "bin")}:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const printed = await turn.call("execute_command", { command: "pnpm", args: ["test"] });
+  expect(printed).toMatch(/--package=pnpm@8 pnpm test$/);
+});
+
 test.each([
   ["a cancel", 300, "Command was cancelled."],
   ["a time-out", 0, "Command timed out."],

@@ -13,6 +13,7 @@ import { userEnvironment } from "#host/base/user-environment.ts";
 import { scheduleCloudSandboxSync } from "#host/runner/cloud/sync.ts";
 import {
   choosePackageManager,
+  npxOptionsFor,
   readPackageManagerSignals,
 } from "#host/runner/pnpm/package-manager.ts";
 import { managedPnpmEnv } from "#host/runner/processes/managed-tools.ts";
@@ -112,15 +113,18 @@ function runCommand(
       // The app may have been moved while the user was asked.
       const folder = folderOfApp(appId);
       const signal = await readPackageManagerSignals(folder);
-      const isOurPnpm = choosePackageManager({ signal, pnpmAvailable: true }) === "pnpm";
+      const manager = choosePackageManager({ signal, pnpmAvailable: true });
+      // The user may have another version of it, or none: the project keeps its packages and lock file.
+      const ownVersion = manager.startsWith(`${command}@`) ? npxOptionsFor(manager) : [];
       const words = { words: [command, ...args].join(" ") };
       const run = async () => {
         const result = await spawnBuffered({
-          command,
-          args,
+          ...(ownVersion.length > 0
+            ? { command: "npx", args: [...ownVersion, command, ...args] }
+            : { command, args }),
           cwd: folder,
           // With the pnpm that the app was installed with. npm warns of each of its settings.
-          env: isOurPnpm ? managedPnpmEnv() : userEnvironment(),
+          env: manager === "pnpm" ? managedPnpmEnv() : userEnvironment(),
           closeStdin: true,
           signal: abortSignal,
           timeoutMs: toTimeout(timeout_seconds) * 1000,
