@@ -53,19 +53,23 @@ export async function assertSparesIgnored(path: string, range: string): Promise<
   );
 }
 
+/** Without the rules that hold for all projects, ours among them. */
+const byProject = ["-c", "core.excludesFile="];
+
 /**
  * Runs a step that may replace `.gitignore`. What was ignored before stays so: it may be secret.
  * Returns the files and folders that no rule of the project ignores any more.
  */
 export async function keepingIgnored(path: string, step: () => Promise<void>): Promise<string[]> {
   const options = ["--porcelain", "-z", "--ignored=matching", "--untracked-files=normal"];
-  const args = ["--no-optional-locks", "status", ignoreInsideSubmodules, ...options];
+  const status = ["--no-optional-locks", "status", ignoreInsideSubmodules];
+  const args = [...byProject, ...status, ...options];
   const output = await readGit(args, path, "Failed to list ignored files");
   const ignored = output
     .split("\0")
     .flatMap((line) => (line.startsWith("!! ") ? line.slice(3) : []));
   await step();
-  const known = await selectIgnored(path, ignored);
+  const known = await selectIgnored(path, ignored, [...byProject, "check-ignore"]);
   const forgotten = ignored.filter((file) => !known.has(file));
   const excludes = new LocalExcludes(path, "Ignored before another version was checked out");
   await excludes.add(forgotten.map(toExcludeRule));

@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { withKeyedLock } from "#host/base/keyed-lock.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
 import { sharedGitFolderOf } from "./git-folder.ts";
+import { secretRules } from "./ignore-rules.ts";
 import { runGit, runGitChecked } from "./run.ts";
 
 const excludeFile = "info/exclude";
@@ -69,30 +70,30 @@ export function toExcludeRule(filepath: string): string {
 
 const ownTitle = "Packages and secrets";
 const packages = "node_modules/";
-/** Others, such as .env.production, mostly hold settings that a deployment needs. */
-const secrets = [".env", ".env.local", ".env.*.local"];
 /** Such as the ledgers of missions, which no older version may replace, and what containers are built from. */
 const ownData = [".morvint/", ".velkrinStudio/", "/Dockerfile.velkrinStudio"];
 /** What a host that is killed while it writes a file leaves beside that. */
 const unfinishedWrites = ".????????-????-????-????-????????????.tmp";
-const always = [...secrets, ...ownData, unfinishedWrites];
+const always = [...ownData, unfinishedWrites];
 
 /**
- * Keeps packages, secrets and our own data out of every commit, and so of GitHub, in a project that
- * may have no rules for them. What the project itself has committed stays part of it.
+ * Keeps packages and our own data out of every commit, also of the user's own, in a project that may have
+ * no rules for them. What the project itself has committed stays part of it.
  */
-export async function excludePackagesAndSecrets(path: string): Promise<void> {
+export async function excludePackagesAndData(path: string): Promise<void> {
   const excludes = new LocalExcludes(path, ownTitle);
   const known = await excludes.read();
-  if (always.every((rule) => known.includes(rule))) return;
+  // Earlier versions had those against secrets here.
+  const isOld = secretRules.some((rule) => known.includes(rule));
+  if (!isOld && always.every((rule) => known.includes(rule))) return;
   const args = ["ls-files", "-t", "--", `:(glob)**/${packages}**`];
   const hasOwnPackages = /^H /m.test((await runGit(args, path)).stdout);
   await excludes.write([...(hasOwnPackages ? [] : [packages]), ...always]);
 }
 
-/** From now on no commit of ours takes in this file, also if git has tracked it so far. */
+/** From now on no commit takes in this file, into which we write secrets, also if git has tracked it so far. */
 export async function gitKeepPrivate(path: string, filepath: string): Promise<void> {
-  await excludePackagesAndSecrets(path);
+  await new LocalExcludes(path, "Secrets").add([toExcludeRule(filepath)]);
   const { stdout } = await runGit(["ls-files", "-t", "--", filepath], path);
   if (!stdout.startsWith("H ")) return;
   const args = ["update-index", "--force-remove", "--", filepath];

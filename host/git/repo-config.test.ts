@@ -61,11 +61,17 @@ test("packages, secrets and our own data stay out of every commit, whatever the 
   app.write({ "a.txt": "a", "node_modules/b.js": "b", "web/node_modules/c.js": "c" });
   app.write({ ".env.local": "OLD=1", "web/.env": "KEY=1", ".env.production": "MODE=live" });
   app.write({ ".morvint/missions/m/consensus.md": "# Mission", "Dockerfile.velkrinStudio": "" });
+  // The user has rules for all his projects.
+  app.git("config", "--global", "core.excludesFile", "~/rules");
+  writeFileSync(join(app.home, "rules"), "*.bak\n");
+  app.write({ "a.bak": "" });
   app.git("add", "--force", ".env.local");
   await gitKeepPrivate(path, ".env.local");
   await gitStageAll({ path });
   expect(app.git("ls-files")).toBe(".env.production\na.txt");
   expect(app.read(".env.local")).toBe("OLD=1");
+  // His own git would replace what it ignores.
+  expect(app.git("ls-files", "--others", "--exclude-standard")).toBe("web/.env");
 });
 
 test("the same holds in a linked working tree", async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { toGitPath } from "./arguments.ts";
-import { excludePackagesAndSecrets } from "./local-excludes.ts";
+import { excludePackagesAndData } from "./local-excludes.ts";
 import { detailOf, runGit, runGitChecked } from "./run.ts";
 
 const log = createLogger("git_utils");
@@ -24,7 +24,7 @@ const lineEndings = [
   ["core.safecrlf", "warn"],
 ] as const;
 
-/** Keeps packages and secrets out of the commits; does nothing in a folder without a repository. */
+/** Keeps packages and our own data out of the commits; does nothing in a folder without a repository. */
 export async function ensureRepoConfig({
   path,
   isNew = false,
@@ -33,7 +33,7 @@ export async function ensureRepoConfig({
   isNew?: boolean;
 }): Promise<void> {
   if (!(await stat(join(path, ".git")).catch(() => null))) return;
-  await excludePackagesAndSecrets(path);
+  await excludePackagesAndData(path);
   if (!isNew) return;
   await createGitattributes(path);
   for (const [name, value] of lineEndings) {

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { preconditionError } from "#bridge/shared/errors.ts";
 import { largeFileLimit, readProjectFile } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
+import { writeIgnoreRules } from "./ignore-rules.ts";
 import { assertOwnRepository } from "./repository-links.ts";
 
 type Setting = readonly [key: string, value: string];
@@ -59,6 +60,7 @@ interface Override {
   hasOwnWorkTree: boolean;
   signing: Setting[];
   userHooks: string | undefined;
+  ignoreFile: string | undefined;
 }
 
 /** By folder, as long as its configuration stays the same. */
@@ -83,6 +85,7 @@ export async function withoutRepositoryPrograms(
     readInnerSettings(cwd, git),
   ]);
   const settings = [...inEveryRun, ...override.settings, ...override.signing, ...ofInner];
+  settings.push(["core.excludesFile", await writeIgnoreRules(cwd, override.ignoreFile, env)]);
   if (!withHooks) settings.push(["core.hooksPath", devNull]);
   // The hooks of an app that runs in a container would run outside it.
   else if (appsAreIsolated()) settings.push(["core.hooksPath", override.userHooks ?? devNull]);
@@ -233,6 +236,7 @@ function findOverride(entries: Entry[]): Override {
     hasOwnWorkTree: entries.some((entry) => entry.isOfRepository && entry.key === "core.worktree"),
     signing: nameSigner(entries),
     userHooks: ownValues("core.hookspath").at(-1)?.value,
+    ignoreFile: entries.findLast(({ key }) => key === "core.excludesfile")?.value,
   };
 }
 

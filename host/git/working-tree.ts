@@ -9,7 +9,7 @@ import { commitAuthorArgs } from "./commit-author.ts";
 import { GitErrorCode, preconditionGitError } from "./errors.ts";
 import { describeHookOutput } from "./hook-output.ts";
 import { gitResolveRef } from "./refs.ts";
-import { excludePackagesAndSecrets } from "./local-excludes.ts";
+import { excludePackagesAndData } from "./local-excludes.ts";
 import { makeOwnCommit } from "./own-commits.ts";
 import { ensureRepoConfig } from "./repo-config.ts";
 import {
@@ -181,7 +181,7 @@ export async function gitIsStagedInPart({ path, filepath }: FileOfRepository): P
 }
 
 export async function readStatus(path: string, message: string): Promise<StatusEntry[]> {
-  await excludePackagesAndSecrets(path).catch((error: unknown) =>
+  await excludePackagesAndData(path).catch((error: unknown) =>
     log.warn("Could not write ignore rules:", error),
   );
   // Windows poll this: with the lock on the index it would make a commit or a checkout fail.
