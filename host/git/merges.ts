@@ -14,7 +14,7 @@ import {
 } from "./errors.ts";
 import { gitFolderOf } from "./git-folder.ts";
 import { assertSparesIgnored } from "./ignored-files.ts";
-import { couldNotSign, makeOwnCommit, unsigned } from "./own-commits.ts";
+import { couldNotSign, makeOwnCommit, tellUnsigned, unsigned } from "./own-commits.ts";
 import { gitLeaveVersion } from "./older-version.ts";
 import type { KeepFiles } from "./put-back.ts";
 import { assertNothingInTheWay, gitCurrentBranch, gitKeepStrayCommits, tryMove } from "./refs.ts";
@@ -205,6 +205,7 @@ async function rebase(path: string, step: string, message: string): Promise<void
     // There git keeps what the rebase was begun with.
     await removeProjectEntry(gitFolderOf(path), "rebase-merge/gpg_sign_opt");
     await runGitChecked([...unsigned, ...args, "--continue"], path, message);
+    tellUnsigned(path);
   }
 }
 

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
+import { markErrorToastReady } from "#host/core/settings/error-toasts.ts";
 import {
   gitCreateBranch,
   gitDeleteBranch,
@@ -147,8 +148,17 @@ it.each(["merge", "rebase"])("ends a %s that a hook or a lost key would refuse",
     writeFileSync(join(path, ".git/hooks", hook), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   app.git("config", "commit.gpgSign", "true");
   app.git("config", "user.signingKey", "lost");
+  const send = vi.fn();
+  markErrorToastReady({
+    send,
+    isDestroyed: () => false,
+    isCrashed: () => false,
+    on: () => () => {},
+  });
   if (step === "merge") await mergeFetched();
   else await rebase();
+  const message = expect.stringContaining("saved without a signature");
+  expect(send.mock.calls).toEqual([["toast:error", { message }]]);
   expect(isMergeOrRebaseInProgress({ path })).toBe(false);
   expect(app.git("status", "--porcelain")).toBe("");
   expect(app.git("ls-files")).toContain("ours.txt\ntheirs.txt");
