@@ -61,7 +61,7 @@ test("the diff names every change, and shows neither secrets nor generated text"
     "src/new file.ts": "one\ntwo\n",
     "package-lock.json": "{ }\n",
     "moved.txt": "1\n2\n3\n4\n5\n",
-    ".env": "B=secret\n",
+    ".env.production": "B=secret\n",
   });
   rmSync(join(repo.path, "gone.txt"));
   repo.git("mv", ".env.local", "config.txt");
@@ -69,7 +69,7 @@ test("the diff names every change, and shows neither secrets nor generated text"
 
   const files = await readGitDiff(repo);
   expect(namesOf(files)).toEqual([
-    "A  .env +1 -0",
+    "A  .env.production +1 -0",
     "R .env.local config.txt +0 -0",
     "R gone.txt moved.txt +1 -0",
     "M  package-lock.json +1 -1",

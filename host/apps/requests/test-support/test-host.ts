@@ -83,7 +83,7 @@ export function startAppTestHost() {
       const root = projects.folder(".");
       const paths = readdirSync(root, { recursive: true, encoding: "utf8" }).toSorted();
       const files = paths.filter(
-        (path) => !path.includes("user-settings") && lstatSync(join(root, path)).isFile(),
+        (path) => !/user-settings|git-ignore/.test(path) && lstatSync(join(root, path)).isFile(),
       );
       return { apps: db.select().from(apps).all(), files };
     },
