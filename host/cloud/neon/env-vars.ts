@@ -29,8 +29,21 @@ export function setDbPushDisabledEnv(request: { appPath: string; disabled: boole
   });
 }
 
-export function writeDatabaseUrlEnv(request: { appPath: string; connectionUri: string }) {
-  return changeEnvLocal(request.appPath, databaseUrls(request.connectionUri));
+/** The app's own database while it shows an old version: it has to return there also without Neon. */
+const ownDatabase = "MORVINT_OWN_DATABASE_URL";
+
+export function writeDatabaseUrlEnv(request: {
+  appPath: string;
+  connectionUri: string;
+  /** Set if the app leaves it for a while. */
+  ownUri?: string;
+}) {
+  const { appPath, connectionUri, ownUri = null } = request;
+  return changeEnvLocal(appPath, { ...databaseUrls(connectionUri), [ownDatabase]: ownUri });
+}
+
+export async function readOwnDatabaseUrl(appPath: string): Promise<string | undefined> {
+  return (await readEnvEntries({ appPath })).findLast(({ key }) => key === ownDatabase)?.value;
 }
 
 /** Removes the Neon Auth variables that are not given, unless `preserveExistingAuth`. */
@@ -54,7 +67,7 @@ export function writeNeonEnvVars(request: {
 
 /** The address of a database that is not Neon's stays. */
 export async function removeNeonEnvVars({ appPath }: { appPath: string }): Promise<void> {
-  const changes = { ...withoutAuth };
+  const changes: EnvChanges = { ...withoutAuth, [ownDatabase]: null };
   // When a key is assigned several times, the last one counts.
   const values = new Map((await readEnvEntries({ appPath })).map(({ key, value }) => [key, value]));
   for (const key of ["DATABASE_URL", "POSTGRES_URL"])

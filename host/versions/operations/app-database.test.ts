@@ -32,13 +32,13 @@ const orders = { rows: 0, objects: ["orders"] };
 /** An app whose second version has added a table. */
 async function setUp() {
   writeSettings({ neon: accountTokens() });
-  const app = host.addApp({ "next.config.ts": "", ".gitignore": ".env.local\n", "page.txt": "1" });
+  const app = host.addApp({ "next.config.ts": "", ".gitignore": ".env.local\n", "page.ts": "1" });
   await host.window.request(neonContracts.createProject, { appId: app.id, name: "shop" });
   const development = found(loadApp(app.id).neonDevelopmentBranchId ?? undefined);
   const first = app.git("rev-parse", "HEAD");
   await markCurrentVersion(loadApp(app.id));
   await neon.query(development, "CREATE TABLE orders (id int)");
-  commit(app, { "page.txt": "2" });
+  commit(app, { "page.ts": "2" });
 
   /** What the running app would be connected to. */
   async function connection() {
@@ -101,7 +101,7 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
     await preview.run({ type: "UNDO", chatId: chat.id, messageId, overwrite: false });
   };
   const state = async () => [
-    readFileSync(join(app.folder, "page.txt"), "utf8"),
+    readFileSync(join(app.folder, "page.ts"), "utf8"),
     ...(
       await neon.query(
         development,
@@ -109,7 +109,7 @@ test("an undo takes back the SQL of its answer, a redo runs it again, and other 
       )
     ).map(({ tablename }) => tablename),
   ];
-  const page = formatResponseTag("write", { path: "page.txt" }, "3");
+  const page = formatResponseTag("write", { path: "page.ts" }, "3");
   await answer(page, sqlTag("CREATE TABLE notes (id int)"));
   expect(await state()).toEqual(["3", "notes", "orders"]);
   await undo();
@@ -140,7 +140,7 @@ test("a restore takes back the SQL of the later answers, and its redo runs it ag
   writeSettings({ autoApproveChanges: true });
   const chat = await TestChat.open(host.window, host.addChat(app.id));
   for (const [page, table] of ["3", "4", "5"].entries()) {
-    const tags = [formatResponseTag("write", { path: "page.txt" }, table)];
+    const tags = [formatResponseTag("write", { path: "page.ts" }, table)];
     if (page > 0) tags.push(sqlTag(`CREATE TABLE page_${table} (id int)`));
     model.reply(tags.join("\n"));
     await chat.send("Go", { requestedChatMode: "build" });
@@ -359,7 +359,7 @@ test("a restore to a message takes back the SQL that has run since without a new
 test("an undo says that it leaves Supabase as it is, unless the answer has only read", async () => {
   writeSettings({ supabase: { organizations: { [supabase.organizationSlug]: accountTokens() } } });
   const project = await supabase.addProject("Shop");
-  const app = host.addApp({ "page.txt": "1" });
+  const app = host.addApp({ "page.ts": "1" });
   updateApp(app.id, {
     supabaseProjectId: project.id,
     supabaseOrganizationSlug: supabase.organizationSlug,
@@ -377,7 +377,7 @@ test("an undo says that it leaves Supabase as it is, unless the answer has only 
 
 test("a refused checkout leaves the app on its own database", async () => {
   const { app, first, connection, preview } = await setUp();
-  app.write({ "page.txt": "mine" });
+  app.write({ "page.ts": "mine" });
 
   expect((await preview.run({ type: "SELECT_VERSION", versionId: first })).kind).toBe("error");
   expect(await connection()).toEqual(unchanged);
@@ -391,7 +391,7 @@ test("the code is restored even when its data have expired", async () => {
 
   const { message } = await preview.run({ type: "RESTORE", versionId: first, toldLoss: orders });
   expect(message).toContain("older than your database's restore window (6 hours)");
-  expect([app.git("show", "HEAD:page.txt"), await connection()]).toEqual(["1", unchanged]);
+  expect([app.git("show", "HEAD:page.ts"), await connection()]).toEqual(["1", unchanged]);
 });
 
 test("a restore makes room for the branch that it adds", async () => {
@@ -414,15 +414,23 @@ test("a restore makes room for the branch that it adds", async () => {
   expect(warning).toContain("branches limit exceeded. Delete what you no longer need in Neon");
 });
 
-test("while Neon fails, a restore leaves the app at the version that it shows", async () => {
-  const { first, connection, preview } = await setUp();
-  await preview.run({ type: "SELECT_VERSION", versionId: first });
+test("while Neon fails, only the code goes back, and an old version can be left", async () => {
+  const { app, first, connection, preview } = await setUp();
   const fail = () => Response.json({ message: "Down" }, { status: 503 });
+  const restore = async (keepsData: boolean) =>
+    (await preview.run({ type: "RESTORE", versionId: first, keepsData })).message;
+  await preview.run({ type: "SELECT_VERSION", versionId: first });
   server.script(/ \/neon/, fail, { times: Infinity });
-  expect((await preview.run({ type: "RESTORE", versionId: first })).message).toContain("Down");
-  server.reset();
+  expect(await restore(false)).toContain("Down");
   expect(preview.state.type).toBe("previewing");
   expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
+
+  expect((await preview.run({ type: "CLOSE" })).kind).not.toBe("error");
+  expect(preview.state.type).toBe("closed");
+  expect([app.git("show", "HEAD:page.ts"), await connection()]).toEqual(["2", unchanged]);
+  await restore(true);
+  server.reset();
+  expect([app.git("show", "HEAD:page.ts"), await connection()]).toEqual(["1", unchanged]);
 });
 
 test("an app leaves an old version even when its branch is gone from Neon", async () => {
@@ -431,5 +439,5 @@ test("an app leaves an old version even when its branch is gone from Neon", asyn
   neon.branches.delete(development);
   const { kind, message } = await preview.run({ type: "CLOSE" });
   expect([kind, message]).toEqual(["warning", expect.stringContaining("is no longer in Neon")]);
-  expect(app.git("show", "HEAD:page.txt")).toBe("2");
+  expect(app.git("show", "HEAD:page.ts")).toBe("2");
 });

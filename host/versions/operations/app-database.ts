@@ -1,9 +1,15 @@
 import { and, eq, gt } from "drizzle-orm";
 import type { DataReturn } from "#bridge/shared/data-return.ts";
-import { ErrorKind, isVelkrinStudioError, notFoundError } from "#bridge/shared/errors.ts";
+import {
+  ErrorKind,
+  isVelkrinStudioError,
+  notFoundError,
+  type VelkrinStudioError,
+} from "#bridge/shared/errors.ts";
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
+import { withTimeLimit } from "#host/base/time-limit.ts";
 import type { NeonBranch } from "#host/cloud/app-links.ts";
 import {
   deleteNeonBranch,
@@ -13,7 +19,11 @@ import {
   preservedName,
   restoreNeonBranch,
 } from "#host/cloud/neon/branches.ts";
-import { setDbPushDisabledEnv, writeDatabaseUrlEnv } from "#host/cloud/neon/env-vars.ts";
+import {
+  readOwnDatabaseUrl,
+  setDbPushDisabledEnv,
+  writeDatabaseUrlEnv,
+} from "#host/cloud/neon/env-vars.ts";
 import {
   formatNeonError,
   isNeonRetentionWindowError,
@@ -32,6 +42,12 @@ import { forgetLaterSql } from "./forgotten-sql.ts";
 const log = createLogger("version_handlers");
 
 const checkConnection = "Please check your app's database connection before relying on its data.";
+
+/** So long a way back to the branch waits for Neon. */
+const patienceMs = 10_000;
+
+const isGone = (error: unknown): error is VelkrinStudioError =>
+  isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound;
 
 /** A time of the database, with the transaction after which all changes are newer; null if not known. */
 export interface DataMoment {
@@ -92,13 +108,7 @@ export class AppDatabase {
     } catch (error) {
       warnings.push(this.#describeRestoreFailure(error));
     }
-    try {
-      warnings.push(...(await this.leavePreview()));
-    } catch (error) {
-      warnings.push(
-        `Restored your code to this version, but could not switch the app's database connection back to the development branch: ${formatNeonError(error)}. ${checkConnection}`,
-      );
-    }
+    warnings.push(...(await this.leavePreview()));
     return { isRestored, warnings };
   }
 
@@ -109,8 +119,10 @@ export class AppDatabase {
       const timestamp = this.momentOf(version)?.time;
       // Without data of its own, it must not go on showing those of the version before it.
       if (!timestamp) return await this.#fallBackToDevelopmentBranch(null);
+      const ownUri = await getNeonConnectionUri(this.#development);
       const preview = await this.#fillPreviewBranch(timestamp);
-      await this.#connect(preview);
+      const connectionUri = await getNeonConnectionUri(preview);
+      await writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri, ownUri });
       log.info(`App ${this.#appId} uses the preview branch, as of ${timestamp}`);
       return null;
     } catch (error) {
@@ -138,12 +150,16 @@ export class AppDatabase {
     }
   }
 
-  /** Returns a warning when the branch is gone, which keeps nobody from his code. */
+  /** Returns a warning when the branch is gone or out of reach, which keeps nobody from his code. */
   async leavePreview(): Promise<string[]> {
     const warnings: string[] = [];
     await this.#connectDevelopmentBranch().catch((error: unknown) => {
-      if (!isVelkrinStudioError(error) || error.kind !== ErrorKind.NotFound) throw error;
-      warnings.push(error.message);
+      log.error(`App ${this.#appId} could not return to its database:`, error);
+      warnings.push(
+        isGone(error)
+          ? error.message
+          : `Could not switch the app's database connection back to the development branch: ${formatNeonError(error)}. ${checkConnection}`,
+      );
     });
     await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: false });
     return warnings;
@@ -151,13 +167,14 @@ export class AppDatabase {
 
   /** Another branch was active, perhaps production: the chat's SQL must not go on to run there. */
   async #connectDevelopmentBranch(): Promise<void> {
-    await this.#connect(this.#development);
-    updateApp(this.#appId, { neonActiveBranchId: this.#development.branchId });
-  }
-
-  async #connect(branch: NeonBranch): Promise<void> {
-    const connectionUri = await getNeonConnectionUri(branch);
+    const finding = withTimeLimit(getNeonConnectionUri(this.#development), patienceMs);
+    const connectionUri = await finding.catch(async (error: unknown) => {
+      const own = isGone(error) ? undefined : await readOwnDatabaseUrl(this.#appPath);
+      if (!own) throw error;
+      return own;
+    });
     await writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri });
+    updateApp(this.#appId, { neonActiveBranchId: this.#development.branchId });
   }
 
   async #restoreDevelopmentBranch(timestamp: string, preRestoreHead: string): Promise<void> {

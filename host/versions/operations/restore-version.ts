@@ -49,13 +49,15 @@ export async function resolveRestoreBranch(path: string, targetBranch: string | 
 export async function restoreVersion(restore: Restore) {
   const { app, dataOf } = restore;
   const database = AppDatabase.of(app);
-  // Without a connection to the database, all stays as it is.
-  const now = await database?.readMoment();
   // The present moment may belong to the same version, and would replace the one that is wanted.
   const { head } = await writeInFolder(app.id, "restore-version", (path) =>
     resolveRestoreBranch(path, restore.targetBranch),
   );
   const plan = dataOf && planRestore(app, dataOf, head);
+  // Without a connection to a database that goes back, all stays as it is.
+  const now = await database?.readMoment().catch((error: unknown) => {
+    if (plan?.moment) throw error;
+  });
   if (plan) await assertKnownLoss(app, plan, restore.toldLoss);
   const { warnings, ...result } = await writeInFolder(app.id, "restore-version", (path) =>
     restoreFiles(path, restore, () => now && database?.markCurrentVersion(now)),
