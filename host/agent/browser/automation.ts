@@ -223,11 +223,15 @@ function formatReading(result: unknown, maxLength: number): string | undefined {
   );
 }
 
-const sendingKey = /(^|\+)\s*(enter|return|space| )\s*$|[\r\n]/i;
+/** They press what has the focus. */
+const pressingKey = /(^|\+)\s*(enter|return|space| )\s*$|[\r\n]/i;
+/** Pages have shortcuts of their own, such as one that sends a letter. */
+const shortcut =
+  /(^|\+)\s*(alt|option|control|ctrl|meta|cmd|command)\s*\+(?!\s*([acvxyz]|(arrow|page)?(left|right|up|down)|home|end|backspace|delete)\s*$)/i;
 
 /** Whether an operation may press something on the page that sends a form, or do the same by a script. */
 function mayPress(name: string, { keys }: OperationArgs): boolean {
-  if (name === "send_keys") return sendingKey.test(asText(keys));
+  if (name === "send_keys") return [pressingKey, shortcut].some((key) => key.test(asText(keys)));
   return ["click_element", "execute_js", "answer_dialog"].includes(name);
 }
 

@@ -373,7 +373,7 @@ describe("the agent's tool", () => {
         times: 2,
       },
     );
-    const answers = ["rejected", "approved", "rejected", "rejected"];
+    const answers = ["rejected", "approved"];
     const asked: string[] = [];
     const answer = ({ approvalId, command }: MissionApprovalRequest) => {
       asked.push(command);
@@ -391,7 +391,9 @@ describe("the agent's tool", () => {
     expect(await send()).toContain("BLOCKED: Action rejected");
     expect(asked[0]).toMatch(/^submit_to_website.*"element":"a Send".*"To: boss@example.com"/);
     expect(JSON.parse(await send())).toMatchObject({ url: site("letter#sent") });
-    expect(await turn.run("send_keys", { keys: "Thanks\n" })).toContain("BLOCKED");
+    for (const keys of ["Thanks\n", "Alt+s"])
+      expect(await turn.run("send_keys", { keys })).toContain("BLOCKED");
+    expect(await turn.run("send_keys", { keys: "Control+a" })).toContain("sent");
     expect(await turn.run("execute_js", { code: "sent.click()" })).toContain("BLOCKED");
     turn.window.destroy();
   });
