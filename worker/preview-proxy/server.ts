@@ -125,6 +125,9 @@ function forwardRequest(
 const mayLackBackend = ({ statusCode, headers }: IncomingMessage) =>
   statusCode === 500 && headers["content-type"] === "text/plain";
 
+/** For these the browser asks for a password, in a dialog that covers the whole window. */
+const askingSchemes = /\b(basic|digest|ntlm|negotiate)\b/i;
+
 function passOn(
   incoming: IncomingMessage,
   response: ServerResponse,
@@ -139,6 +142,9 @@ function passOn(
     );
     return;
   }
+  // An app that asks its API again and again would lock the user out. After the page it needs no dialog.
+  if (!isPage && askingSchemes.test(incoming.headers["www-authenticate"] ?? ""))
+    delete incoming.headers["www-authenticate"];
   response.writeHead(
     incoming.statusCode ?? 502,
     headersForFrame(incoming.headers, options.panelOrigin),

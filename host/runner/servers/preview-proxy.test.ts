@@ -25,6 +25,7 @@ const app = createServer(({ url = "", headers }, response) => {
     etag: "1",
     "content-security-policy": query.get("csp") ?? "img-src 'self'",
     "set-cookie": ["sid=1; Path=/; SameSite=Lax; Secure; HttpOnly", "a=1;;"],
+    ...(query.has("asks") && { "www-authenticate": query.get("asks") ?? "" }),
   });
   if (query.has("break")) response.write("half", () => response.destroy());
   else response.end(body ?? JSON.stringify({ url, ...headers }));
@@ -126,6 +127,14 @@ test.each([
   expect(String(headers["content-security-policy"]).replace(/, frame-ancestors .*/, "")).toBe(
     changed.replace("OURS", ours),
   );
+});
+
+test("only a page may make the browser ask for a password", async () => {
+  const schemeOf = async (path: string, options?: RequestOptions) =>
+    (await request(path, options)).headers["www-authenticate"];
+  expect(await schemeOf("/?status=401&asks=Basic", asPage)).toBe("Basic");
+  expect(await schemeOf("/?status=401&asks=Basic")).toBeUndefined();
+  expect(await schemeOf("/?status=401&asks=Bearer")).toBe("Bearer");
 });
 
 test("a development server may have signed its certificate itself", async () => {
