@@ -35,8 +35,8 @@ const withProducts = (text: string) =>
     part.startsWith("`") ? part : part.replaceAll("*", String.raw`\*`),
   );
 
-const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
-const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
+export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);
+export const isTableRule = (line = "") => /^\s*\|[\s\-:|]*\|\s*$/.test(line);
 
 const itemNumber = (line = "") => Number(/^\s*(\d+)\.\s/.exec(line)?.[1]);
 const isDate = (line: string) => /^\s*\d{1,2}\.\s(?:\p{L}+|\d{1,2})\.?\s\d{4}(?!\d)/u.test(line);

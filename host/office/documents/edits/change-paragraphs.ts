@@ -15,7 +15,7 @@ export type Models = () => Paragraph[];
 /** The paragraph itself when the new text says what it already has. */
 export function writeParagraph(paragraph: Paragraph, changed: ChangedParagraph): Paragraph {
   const { text, runs = [{ text }], heading = paragraph.heading } = changed;
-  const isListed = paragraph.numbering ?? paragraph.bullet;
+  const isListed = !changed.isOtherList && (paragraph.numbering ?? paragraph.bullet);
   const look = {
     ...(heading !== paragraph.heading && { heading, style: undefined }),
     ...(changed.numbering && !isListed && { numbering: newList(changed.numbering) }),

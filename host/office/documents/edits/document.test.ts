@@ -14,6 +14,9 @@ async function change(file: Uint8Array, ...changes: DocumentChange[]) {
 const words = (text: string, bold = false, look: Paragraph = {}): DocumentBlock => ({
   paragraph: { ...look, children: [{ text, bold }] },
 });
+const rowOf = (...texts: string[]) => ({
+  cells: texts.map((text) => ({ children: [words(text)] })),
+});
 const bullet = { numbering: { reference: "list_1" } };
 const counted = { numbering: { reference: "steps", isOrdered: true } };
 
@@ -25,6 +28,9 @@ test.each([
   ["2. Bake", "2. Bake\n3. Eat", "2. Bake\n3. Eat"],
   ["- Figs", "- Figs\n- *Nuts*\n\nThat is all.", "- Figs\n- *Nuts*\n\nThat is all.\n\n1. Mix"],
   ["  - Salt", "  - Salt\n  - Oil", "1. Mix\n  - Salt\n  - Oil\n2. Bake"],
+  ["- Apples\n- Figs", "1. Apples\n2. Figs\n3. Nuts", "1. Apples\n2. Figs\n3. Nuts"],
+  ["2. Bake", "- Bake", "  - Salt\n- Bake"],
+  ["| Rent | 50 € |\n| Gas | 9 € |", "| Rent | 55 € |\n| Gas | 9 € |", "| Rent | 55 € |"],
   ["2*3*4 m", "2*3*5 m", "Size*: 2*3*5 m."],
   [": 2*3*4", ": - 5, not **2*3**", "Size*: - 5, not **2*3** m."],
   ["**2. Te", "**2. Fi", "**2. Firm**"],
@@ -40,6 +46,7 @@ test.each([
     words("Salt", false, { numbering: { reference: "list_1", level: 1 } }),
     words("Bake", false, counted),
     words("The end."),
+    { table: { rows: [rowOf("Rent", "50 €"), rowOf("Gas", "9 €")] } },
   ];
   const file = await generateOfficeDocument({ sections: [{ children }] });
   expect((await change(file, { find, replace })).text).toContain(expected);

@@ -1,7 +1,9 @@
+import { isTableLine, isTableRule } from "../builders/markdown.ts";
 import { looseMatcher } from "./find-text.ts";
 import { type ChangeParagraphs, replaceInParagraphs } from "./replace-text.ts";
 import {
   isEmphasised,
+  isOrderedList,
   type Quote,
   readLines,
   readReplacement,
@@ -31,6 +33,9 @@ export function replaceOnce<Tree>(
     hasOuterBreaks ? text.replaceAll(outerBreaks, "") : text,
   ) as [string, string];
   if (find.trim() === "") throw new Error('"find" is empty: quote the text to change.');
+  const rows = changesOfTable(find, replace);
+  if (rows.length > 0)
+    return rows.reduce((before, row) => replaceOnce(before, { ...row, all }, change), tree);
   // The paragraphs of a cell are shown with " / " between them.
   const inCells = [find, replace].map((text) => text.replaceAll(" / ", "\n")) as [string, string];
   const attempts = [
@@ -43,13 +48,34 @@ export function replaceOnce<Tree>(
       throw new Error(
         `${JSON.stringify(find)} stands in ${attempt.count} places: quote more around it, as "Rent | monthly | 50 €" in a table, or pass "all": true.`,
       );
-    if (attempt.count > 0 && changed === tree)
+    if (changed === tree && (attempt.count > 0 || find === replace))
       throw new Error(`To replace ${JSON.stringify(find)} by that changes nothing.`);
     if (attempt.count > 0) return changed;
   }
   throw new Error(
     `${JSON.stringify(find)} is not in the file. Quote a text as it stands there, and numbers as a whole.`,
   );
+}
+
+/** The rows of a table that is quoted in Markdown; none of any other text. */
+function tableRows(text: string): string[] {
+  const lines = text.trim().split("\n");
+  return lines.every(isTableLine) ? lines.filter((line) => !isTableRule(line)) : [];
+}
+
+/** The changed rows, where several are quoted: each is looked for by itself. */
+function changesOfTable(find: string, replace: string): Replacement[] {
+  const [old, written] = [tableRows(find), tableRows(replace)];
+  const isOneRow = old.length === 1 && written.length < 2 && replace.trim() !== "";
+  if (old.length === 0 || isOneRow) return [];
+  if (old.length !== written.length)
+    throw new Error(
+      'To replace a text adds no rows to a table and takes none away: "after_row" and "delete_row" do, in documents.',
+    );
+  return old.flatMap((row, at) => {
+    const text = written[at] ?? row;
+    return text === row ? [] : [{ find: row, replace: text }];
+  });
 }
 
 const outerBreaks = /^\s*\n|\n\s*$/g;
@@ -62,9 +88,8 @@ interface Attempt {
 
 function listAttempts(find: string, replace: string): Attempt[] {
   const words = textOf(readWords(find));
-  const text = readLines(find)
-    .map(({ runs }) => textOf(runs))
-    .join("\n");
+  const lines = readLines(find);
+  const text = lines.map(({ runs }) => textOf(runs)).join("\n");
   const isMarked = readWords(find).some(isEmphasised);
   const hasLineMark = withoutSpace(text) !== withoutSpace(words);
   const typed = { isMarked, ...(hasLineMark && { lineMark: "typed" as const }) };
@@ -93,7 +118,7 @@ function listAttempts(find: string, replace: string): Attempt[] {
   return [
     inTexts(find, typed),
     inTexts(words, typed),
-    inTexts(text, { isMarked, lineMark: "sign" }),
+    inTexts(text, { isMarked, lineMark: "sign", isOrdered: isOrderedList(lines) }),
     inRows,
   ];
 }

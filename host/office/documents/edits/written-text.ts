@@ -17,6 +17,8 @@ export type WrittenRun = Emphasis & { text: string };
 export interface LineLook {
   heading?: string;
   numbering?: NonNullable<Paragraph["numbering"]>;
+  /** The item was one of a list with other signs. */
+  isOtherList?: boolean;
   /** It is no item of a list, though it may stand in one. */
   isBody?: boolean;
   /** A table or a rule, which has no text of its own here. */
@@ -84,6 +86,16 @@ export interface Quote {
   isMarked: boolean;
   /** It begins with "2. " or the like, which is a part of the text, or else stands for a list. */
   lineMark?: "typed" | "sign";
+  /** It is a list with numbers, or one with other signs. */
+  isOrdered?: boolean;
+}
+
+/** Undefined where there is no list, or one of each kind. */
+export function isOrderedList(lines: readonly WrittenLine[]): boolean | undefined {
+  const kinds = new Set(
+    lines.flatMap(({ numbering }) => (numbering ? Boolean(numbering.isOrdered) : [])),
+  );
+  return kinds.size === 1 ? kinds.has(true) : undefined;
 }
 
 /**
@@ -92,7 +104,7 @@ export interface Quote {
  */
 export function readReplacement(
   markdown: string,
-  { isMarked, lineMark }: Quote,
+  { isMarked, lineMark, isOrdered }: Quote,
   isInLine: boolean,
 ): WrittenLine[] {
   const content = withoutIndent(markdown).trim();
@@ -104,9 +116,11 @@ export function readReplacement(
     ? [{ runs: readWords(first) }, ...readLines(others.join("\n"), withoutSyntax)]
     : readLines(others.length > 0 ? content : withBothSigns(content), withoutSyntax);
   const hasSigns = lineMark === "sign" || lines.some(({ numbering }) => numbering);
+  const isOtherList = isOrdered === !(isOrderedList(lines) ?? isOrdered);
   const said = lines.map((line) => ({
     ...(isMarked ? withAllSaid(line) : line),
     ...(hasSigns && !line.numbering && { isBody: true }),
+    ...(isOtherList && line.numbering && { isOtherList }),
   }));
 
   const [start = "", end = ""] = [/^\s+/, /\s+$/].map((space) => space.exec(markdown)?.[0]);
