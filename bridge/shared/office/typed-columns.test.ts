@@ -31,3 +31,10 @@ test.each([
   [["12:30", "5"]],
   [["01067", "80333"]],
 ])("%j stay texts", (texts) => expect(read([texts])).toEqual([texts]));
+
+test("a column of figures is one in whatever way its numbers are written", () => {
+  const texts = ["7.5", "8", "0.10"];
+  expect(read([texts], "de-DE")).toEqual([texts]);
+  const [figures] = readTypedColumns([texts], formsOfLocale("de-DE"), new Set([0]));
+  expect(figures?.map(({ value }) => value)).toEqual([7.5, 8, 0.1]);
+});

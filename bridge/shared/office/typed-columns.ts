@@ -82,11 +82,22 @@ export function findForms(texts: Iterable<string>, usual = userForms): CountryFo
   return candidates[votes.indexOf(Math.max(...votes))] ?? usual;
 }
 
-/** The values of a table's columns. One stays texts unless it is clearly of one kind. */
-export function readTypedColumns(columns: string[][], usual = userForms): TypedText[][] {
+/**
+ * The values of a table's columns. One stays texts unless it is clearly of one kind, or one of the
+ * `figures`, which are known to be numbers.
+ */
+export function readTypedColumns(
+  columns: string[][],
+  usual = userForms,
+  figures: ReadonlySet<number> = new Set(),
+): TypedText[][] {
   const table = findForms(columns.flat(), usual);
-  return columns.map((texts) => {
-    const candidates = isNumbering(texts) ? [] : [table, usual, findForms(texts, usual)];
+  return columns.map((texts, column) => {
+    const candidates = [table, usual, findForms(texts, usual)];
+    const isOther = (text: string) => typeof readTypedText(text, usual).value !== "number";
+    if (figures.has(column))
+      candidates.push(formsOfNumber(texts.find((text) => hasDigit(text) && isOther(text)) ?? ""));
+    else if (isNumbering(texts)) candidates.length = 0;
     for (const forms of candidates) {
       const values = readWhole(new Set(texts), forms);
       if (values) return texts.map((text) => values.get(text) ?? { value: null });

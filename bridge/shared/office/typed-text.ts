@@ -80,13 +80,26 @@ function readNumber(text: string, forms: CountryForms): TypedText | undefined {
     .replace(/^(\d.*[.,]\d+)-$/, "-$1")
     .replaceAll(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, (sign) =>
       (/\s/.test(sign) ? /\s/ : /['’]/).test(groupSign) ? groupSign : sign,
-    );
-  const read = codes.test(typed) ? undefined : parseNumber(typed, forms);
+    )
+    // Before a currency stands a blank at which no line breaks.
+    .replaceAll(/\s(?!\d)/g, " ");
+  const isNone = codes.test(typed) || hasLooseGroups(typed, groupSign);
+  const read = isNone ? undefined : parseNumber(typed, forms);
   if (!read) return undefined;
   const [whole = "", decimals = ""] = typed.replaceAll(/[^\d.,]/g, "").split(decimalSign);
   const format = isAmount ? forms.currencyFormat : formatWith(decimals.length, read.formatId);
   // Else spreadsheets shorten it, as in 1.23E+12.
   return { value: read.value, format: format ?? (whole.length > 11 ? "0" : undefined) };
+}
+
+/** As in 50.9271, which is a place on a map in a country that parts thousands by a point. */
+function hasLooseGroups(text: string, sign: string): boolean {
+  if (sign === "") return false;
+  const groups = text.split(sign).slice(1);
+  return groups.some((group, at) => {
+    const isLast = !/^\d/.test(groups[at + 1] ?? "");
+    return /^\d/.test(group) && !(isLast ? /^\d{3}(?!\d)/ : /^\d{2,3}$/).test(group);
+  });
 }
 
 /** The built-in format that the library has found, with all decimals that were typed. */

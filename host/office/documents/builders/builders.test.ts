@@ -278,15 +278,16 @@ describe("workbooks", () => {
     ]);
     expect(totals?.cells.at(-1)?.style).toMatchObject({ numFmt: "[h]:mm" });
 
-    const rows = [
-      ["A", 10],
-      ["B", 20],
-      ["Total costs", "=SUM(B2:B3)"],
-    ];
-    const withTotal = buildXlsxFromToolInput({
-      sheets: [{ headers: ["Item", "Cost"], rows, totals: true }],
-    });
-    expect(withTotal.worksheets[0]!.rows).toHaveLength(4);
+    for (const total of [
+      ["Total costs", 30],
+      ["Office", "=SUM(B2:B3)"],
+    ]) {
+      const rows = [["A", 10], ["B", 20], total, ["C", 30]];
+      const withTotal = buildXlsxFromToolInput({
+        sheets: [{ headers: ["Item", "Cost"], rows, totals: true }],
+      });
+      expect(withTotal.worksheets[0]!.rows).toHaveLength(5);
+    }
   });
 
   test.each([

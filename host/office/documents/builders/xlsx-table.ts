@@ -3,6 +3,7 @@ import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
 import { decimalsOf, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import type { CountryForms } from "#bridge/shared/office/local-forms.ts";
 import { formsOfCsv, readTypedColumns } from "#bridge/shared/office/typed-columns.ts";
@@ -48,10 +49,17 @@ export function readTable(spec: LooseRecord): Table {
     rows.map((row) => row[at]),
   );
   const forms = isFilledText(spec.csv) ? formsOfCsv(findCsvDelimiter(spec.csv)) : undefined;
-  const typed = typedColumns(columns, forms);
+  const totals = textsOf(spec.totals);
+  const figures = new Set(
+    headers.flatMap((header, at) => (totals.some(isSameHeading(header)) ? at : [])),
+  );
+  const typed = typedColumns(columns, forms, figures);
   const values = rows.map((_, row) => typed.flatMap((column) => column[row] ?? []));
   return { above: given.slice(0, start).map(textsOf), headers, rows, values };
 }
+
+export const isSameHeading = (a: string) => (b: string) =>
+  a.trim().toLowerCase() === b.trim().toLowerCase();
 
 function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unknown[] {
   if (isFilledText(csv)) return parseCsvRows(csv).map((row) => row.map((cell) => cell.trim()));
@@ -77,7 +85,7 @@ export const typedNumber = (value: number): TypedValue =>
   Number.isInteger(value) ? { value, numFmt: integerFormat } : { value };
 
 const totalLabel =
-  /^\s*(?:grand |sub-?)?(?:(?:totals?|sum|summe|suma)\b|gesamt)|^(?:合计|总计|합계|총계)/iu;
+  /^\s*(?:grand |sub-?|sous-|zwischen)?(?:(?:totals?|sum|summe|suma|somme)\b|gesamt)|^(?:合计|总计|합계|총계)/iu;
 /** How figures look that are read, not counted: without a thousands separator. */
 const plainFormat = "0";
 
@@ -85,7 +93,11 @@ const plainFormat = "0";
  * Numbers are numbers, and a text that begins with "=" is a formula, as a spreadsheet reads it. What the
  * other texts mean, their column decides. Who passes numbers as such means a text by "3001".
  */
-export function typedColumns(columns: unknown[][], forms?: CountryForms): TypedValue[][] {
+export function typedColumns(
+  columns: unknown[][],
+  forms?: CountryForms,
+  figures?: ReadonlySet<number>,
+): TypedValue[][] {
   const hasNumber = (cells: unknown[]) => cells.some((cell) => typeof cell === "number");
   const passesNumbers = columns.some(hasNumber);
   const texts = columns.map((cells) =>
@@ -94,7 +106,7 @@ export function typedColumns(columns: unknown[][], forms?: CountryForms): TypedV
       return isFormulaText(text) ? "" : text;
     }),
   );
-  const read = readTypedColumns(texts, forms);
+  const read = readTypedColumns(texts, forms, figures);
   return columns.map((cells, column) => {
     const isCode =
       passesNumbers && !hasNumber(cells) && texts[column]?.every((text) => /^\d*$/.test(text));
@@ -149,9 +161,10 @@ function withOneFormat(cells: TypedValue[]): TypedValue[] {
   return cells.map((cell) => (isPlain(cell) ? { ...cell, numFmt } : cell));
 }
 
-/** A further total would count the values once more. */
-export const isTotalRow = ([first]: TypedValue[]): boolean =>
-  totalLabel.test(String(first?.value ?? ""));
+/** A further total would count the values once more. Rows count from 0. */
+export const isTotalRow = (cells: TypedValue[], row: number): boolean =>
+  totalLabel.test(String(cells[0]?.value ?? "")) ||
+  cells.some(({ formula = "" }) => isTotalAt(formula, "row", row));
 
 const amountInText = /[$€£¥]\s?\d|\d\s?[$€£¥]|\d[.,]\d\d(?!\d|\.)/;
 

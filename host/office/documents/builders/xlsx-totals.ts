@@ -2,7 +2,7 @@
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { isDateFormat } from "../codec/xlsx/dates.ts";
 import { isFilledList, textsOf } from "./loose-input.ts";
-import type { TypedValue } from "./xlsx-table.ts";
+import { isSameHeading, type TypedValue } from "./xlsx-table.ts";
 
 interface Column {
   header: string;
@@ -19,8 +19,7 @@ export function findTotals(headers: string[], rows: TypedValue[][], totals: unkn
       rows.flatMap((row) => row[at] ?? []),
     ),
   );
-  const isNamed = ({ header }: Column) =>
-    textsOf(totals).some((name) => name.trim().toLowerCase() === header.trim().toLowerCase());
+  const isNamed = ({ header }: Column) => textsOf(totals).some(isSameHeading(header));
   const adds = isFilledList(totals)
     ? isNamed
     : (column: Column) => isAmount(column, columns) && !isRate(column, columns);

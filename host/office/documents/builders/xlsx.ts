@@ -75,8 +75,10 @@ function readSheet(spec: LooseRecord, position: number, scheme: OfficeColorSchem
 const plainRow = (texts: string[]) => spreadsheetRow(...texts.map((text) => spreadsheetCell(text)));
 
 const firstRowOf = ({ top }: ReadSheet) => top.length + 2;
-const hasTotals = ({ spec, values }: ReadSheet) =>
-  Boolean(spec.totals) && values.length > 0 && !values.some(isTotalRow);
+const hasTotals = (sheet: ReadSheet) =>
+  Boolean(sheet.spec.totals) &&
+  sheet.values.length > 0 &&
+  !sheet.values.some((cells, index) => isTotalRow(cells, firstRowOf(sheet) - 1 + index));
 
 /** With the addresses that the formulas expect. A share of the total reads the row of totals. */
 function plainSheet(sheet: ReadSheet): Worksheet {
