@@ -12,7 +12,13 @@ export interface AppCommand {
   env?: NodeJS.ProcessEnv;
 }
 
-type PackageManager = "pnpm" | "npm" | `pnpm@${number}` | `yarn@${string}` | `bun@${string}`;
+type PackageManager =
+  | "pnpm"
+  | "npm"
+  | `pnpm@${number}`
+  | `yarn@${string}`
+  | "bun"
+  | `bun@${string}`;
 
 /** What upgrades and mobile builds need of the app runner. */
 export interface AppToolchain {

@@ -89,7 +89,7 @@ test("adds to a project of Bun with Bun, and says that the firewall can't help",
   const { commands, run } = fakeTools({ hasFirewall: true });
   const appPath = host.addApp({ "package.json": "{}", "bun.lock": "{}" }).folder;
   const { warningMessages } = await executeAddDependency({ packages: ["a"], appPath }, run);
-  expect(commands).toEqual(["npx bun add a"]);
+  expect(commands).toEqual([expect.stringMatching(/^(npx )?bun add a$/)]);
   expect(warningMessages).toEqual([expect.stringContaining("firewall does not know Bun")]);
 });
 

@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { parse } from "yaml";
-import { startTestHost } from "#testing/host.ts";
+import { startTestHost, writeFiles } from "#testing/host.ts";
 import { serveForTests } from "#testing/services/for-tests.ts";
 import { findBuildsToRun, recordIgnoredBuilds, workspaceFile } from "./build-policy.ts";
 import { pnpmInstallAndBuildCommand } from "./commands.ts";
@@ -141,10 +141,8 @@ test.each<[Record<string, string>, string, boolean]>([
   [{ ...pin("pnpm@8.15.0"), "package-lock.json": "" }, "pnpm@8", true],
   [{ ...pin("yarn@4.0.0"), ...lock("6.0") }, "pnpm@8", true],
   [{ ...lock("5.4") }, "pnpm@7", true],
-  [{ ...pin("bun@1.2.3"), "yarn.lock": "" }, "bun@1.2.3", false],
   [{ ...lock("9.0"), ...installedBy("pnpm@9.15.9") }, "pnpm@9", false],
   [{ ...lock("9.0"), ...installedBy("pnpm@11.2.0") }, "pnpm", false],
-  [{ "bun.lockb": "", "node_modules/.pnpm/a": "" }, "bun@1", false],
   [{ ...pin("pnpm@9.15.4"), ...lock("9.0") }, "pnpm@9", false],
   [{ "node_modules/.pnpm/a": "", "node_modules/.package-lock.json": "" }, "pnpm", false],
   [
@@ -157,6 +155,17 @@ test.each<[Record<string, string>, string, boolean]>([
   const signal = await readPackageManagerSignals(folder);
   const manager = choosePackageManager({ signal, pnpmAvailable: true });
   expect([manager, await needsPnpmMigration(folder)]).toEqual(expected);
+});
+
+test("a project of Bun runs with the user's Bun; without one, npx fetches the version that it names", async () => {
+  const pinned = host.addApp({ ...pin("bun@1.2.3"), "yarn.lock": "" });
+  const other = host.addApp({ "bun.lockb": "", "node_modules/.pnpm/a": "" });
+  const choose = async ({ folder }: { folder: string }) =>
+    choosePackageManager({ signal: await readPackageManagerSignals(folder), pnpmAvailable: true });
+  vi.stubEnv("PATH", host.home);
+  expect([await choose(pinned), await choose(other)]).toEqual(["bun@1.2.3", "bun@1"]);
+  writeFiles(host.home, { bun: "" });
+  expect([await choose(pinned), await choose(other)]).toEqual(["bun", "bun"]);
 });
 
 test("an installation adds no lock file that the project never had, and leaves room for npm", async () => {

@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { z } from "zod";
 import { parseJson } from "#bridge/shared/json.ts";
 import { readProjectText } from "#host/base/project-folder.ts";
+import { searchPathEntries } from "#host/base/search-path.ts";
+import { userEnvironment } from "#host/base/user-environment.ts";
 import { managedPnpmMajor } from "./managed-major.ts";
 
 /** Of Yarn the version, since each rewrites the lock files of the others. */
@@ -10,13 +12,16 @@ export type YarnId = `yarn@${string}`;
 
 /** Of pnpm the major version, where the project has an older one than ours. */
 export type OlderPnpmId = `pnpm@${number}`;
-/** Alone in reading what its workspaces write into package.json, such as catalogs of versions. */
-export type BunId = `bun@${string}`;
+/**
+ * Alone in reading what its workspaces write into package.json, such as catalogs of versions. With a
+ * version where the user has none of his own.
+ */
+export type BunId = "bun" | `bun@${string}`;
 export type PackageManagerId = "pnpm" | "npm" | OlderPnpmId | YarnId | BunId;
 
 export const isYarn = (manager: string): manager is YarnId => manager.startsWith("yarn@");
 export const isClassicYarn = (manager: YarnId): boolean => manager.startsWith("yarn@1.");
-export const isBun = (manager: string): manager is BunId => manager.startsWith("bun@");
+export const isBun = (manager: string): manager is BunId => /^bun\b/.test(manager);
 export const isPnpm = (manager: string): manager is "pnpm" | OlderPnpmId => /^pnpm\b/.test(manager);
 
 /** A version of the project's own need not be installed: these options have npx fetch it. */
@@ -102,16 +107,23 @@ async function readManifestText(folder: string, field: string): Promise<string |
   return manifest.data?.[field] ?? null;
 }
 
+/** Bun itself does not mind which version a project names. */
+function findBun(version: string): BunId {
+  const name = process.platform === "win32" ? "bun.exe" : "bun";
+  const folders = searchPathEntries(userEnvironment());
+  return folders.some((folder) => existsSync(join(folder, name))) ? "bun" : `bun@${version}`;
+}
+
 /** The one of them that wrote the project's lock file; null where another package manager has a say. */
 async function readYarnOrBun(folder: string, others: OtherSignals): Promise<YarnId | BunId | null> {
   if (others.hasPnpmLockfile || others.hasNpmLockfile) return null;
   if (/^p?npm@/.test(others.packageManagerField ?? "")) return null;
   const [, pinnedBun] = /^bun@(\d+\.\d+\.\d+)/.exec(others.packageManagerField ?? "") ?? [];
-  if (pinnedBun) return `bun@${pinnedBun}`;
+  if (pinnedBun) return findBun(pinnedBun);
   const lock = await readProjectText(folder, "yarn.lock").catch(() => null);
   if (lock === null)
     return ["bun.lock", "bun.lockb"].some((name) => existsSync(join(folder, name)))
-      ? "bun@1"
+      ? findBun("1")
       : null;
   const [, format] = /^__metadata:\s+version: (\d+)/m.exec(lock) ?? [];
   if (!format) return "yarn@1.22.22";

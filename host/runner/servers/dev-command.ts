@@ -119,7 +119,8 @@ export async function resolveDevCommand(
   const packageManager = mode === "host" ? await choosePackageManagerFor(start) : "pnpm";
   const ownVersion = npxOptionsFor(packageManager).join(" ");
   if (isYarn(packageManager) || isBun(packageManager)) {
-    const run = `npx ${ownVersion} ${isBun(packageManager) ? "bun" : "yarn"}`;
+    const name = isBun(packageManager) ? "bun" : "yarn";
+    const run = ownVersion ? `npx ${ownVersion} ${name}` : name;
     const serveWithOwn = `${run} run ${program ?? script}`;
     const lineFor = (remedies: Remedies) =>
       inOrder(
