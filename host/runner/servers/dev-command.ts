@@ -2,6 +2,7 @@ import { shouldWarnPnpmMinimumReleaseAge } from "#bridge/shared/settings-record.
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { ignorePeersFlag } from "#host/base/npm-peers.ts";
+import { removeProjectEntry } from "#host/base/project-folder.ts";
 import { readSettings } from "#host/core/settings/index.ts";
 import { workerFile } from "#host/core/worker-files.ts";
 import { fitsNpmLock } from "../dependencies/npm-lock.ts";
@@ -147,6 +148,8 @@ export async function resolveDevCommand(
   }
   const pnpm = ownVersion ? `npx ${ownVersion} pnpm` : "pnpm";
   const builds = await findBuildsToRun(start.appPath);
+  // Vite would go on with what it has made of these packages before.
+  if (builds.length > 0) await removeProjectEntry(start.appPath, "node_modules/.vite");
   const flags = await installFlags(start.appPath, packageManager);
   const installWith = ({ takesLockedPackages }: Remedies) =>
     pnpmInstallAndBuildCommand(builds, takesLockedPackages ? onlyLockedPackages : flags, pnpm);
