@@ -277,7 +277,7 @@ test("code that is shown beside a change is asked for, unless a file has it", as
   await chat.send("Write the third out");
   expect(model.requests).toHaveLength(1);
 
-  model.reply(searchReplaceTag("src/a.ts", "1", "one") + shown.replaceAll("a.ts", "b.ts"));
+  model.reply(searchReplaceTag("src/a.ts", "1", "one") + "Then `src/b.ts` is:\n\n```ts\n2\n```\n");
   model.reply(writeTag("src/b.ts", "2"));
   await chat.send("Write the first out, and put the rest into another file");
   expect(app.git("show", "HEAD:src/a.ts", "HEAD:src/b.ts")).toBe("one\n2\nthree\n4\n5\n2");

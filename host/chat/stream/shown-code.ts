@@ -2,8 +2,8 @@ import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
 import { parseResponseTags } from "../response-tags/parsers.ts";
 
-/** A code block of some length: its language, and its text. */
-const codeBlock = /(?:^|\n)```([^\n]*)\n((?:(?!```).*\n){5,})```/g;
+/** A code block: its language, and its text. */
+const codeBlock = /(?:^|\n)```([^\n]*)\n((?:(?!```).*\n)+)```/g;
 /** What a user runs or reads, and no file of the project. */
 const otherLanguage =
   /^\s*(?:(?:ba|z|fi|power)?sh(?:ell)?|console|te?xt|plaintext|mermaid|diff)\b/i;
