@@ -354,6 +354,9 @@ test("read_logs tells each error once, and none that was mended", async () => {
     `Failed to resolve import "x" from "${file}".\n  File: ${join(app.folder, file)}:1:2\n  1 | x`;
   print("server", `4:24:59 PM [vite] (client) Pre-transform error: ${fail("a.ts")}`);
   print("client", `Build error report: ${fail("a.ts").split("\n")[0]} from file a.ts:1:2`);
+  const compiler = `x Expected ','\n    ,-[${join(app.folder, "a.ts")}:28:1]\nCaused by:\n    Syntax Error`;
+  print("server", `4:24:59 PM [vite] Internal server error: ${compiler}`);
+  print("client", `Build error report: [plugin:vite:react-swc] ${compiler}`);
   for (const time of ["4:24:59 PM", "4:25:01 PM"]) {
     print("server", `${time} [vite] Internal server error: ${fail("b.ts")}`);
     print("server", `${time} [vite] (client) Pre-transform error: ${fail("b.ts")}\n\n`);
@@ -361,6 +364,7 @@ test("read_logs tells each error once, and none that was mended", async () => {
   const log = await startTestTurn(host, app).call("read_logs");
   expect(log.match(/Failed to resolve .*/g)).toEqual(['Failed to resolve import "x" from "b.ts".']);
   expect(log).toContain("1 | x");
+  expect(log).not.toMatch(/Expected|Syntax Error/);
 });
 
 const loadCode = (appId: number, path: string) =>

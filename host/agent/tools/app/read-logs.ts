@@ -181,7 +181,7 @@ function toBlocks(entries: readonly AppLogEntry[]): Block[] {
       .entries()) {
       if (line.trim() === "" || emptyLine.test(line)) continue;
       const last = blocks.at(-1);
-      const isMore = type === "client" ? index > 0 : /^\s/.test(line);
+      const isMore = type === "client" ? index > 0 : /^(?:\s|Caused by:)/.test(line);
       if (isMore && level === "error" && last?.type === type && last.level === level)
         last.lines.push(line);
       else blocks.push({ type, level, lines: [line] });
@@ -201,10 +201,13 @@ function withoutRepeated(blocks: readonly Block[]): Block[] {
   return blocks.filter((block) => errorOf(block) === "" || last.get(errorOf(block)) === block);
 }
 
+/** As bundlers, their compilers and our preview name it. */
+const fileOfError = /(?:^\s+File: | from file |,-\[)((?:\/|\w:).+?)(?::\d+)*\]?$/;
+
 /** The file that an error names, if it does. */
 function fileOf({ lines }: Block, folder: string): string | undefined {
   const paths = lines.flatMap((line) => {
-    const file = /^\s+File: (.+?)(?::\d+)*$/.exec(line)?.[1];
+    const file = fileOfError.exec(line)?.[1];
     if (file) return isWithin(folder, file) ? relative(folder, file).replaceAll("\\", "/") : [];
     return /\[vite\] Failed to reload \/(\S+)\./.exec(line)?.[1] ?? [];
   });
