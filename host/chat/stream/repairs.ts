@@ -293,6 +293,9 @@ function endsSilently(answer: string): boolean {
   const lastNews = steps.findLastIndex(
     (step) => step.type === "result" && !toolsWithoutNews.has(step.tool),
   );
+  const news = steps[lastNews];
+  // A plan is what the user waits for.
+  if (news?.type === "result" && news.tool === "write_plan" && !news.failure) return false;
   return !steps.slice(lastNews + 1).some(({ type }) => type === "text");
 }
 

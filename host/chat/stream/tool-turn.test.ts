@@ -118,6 +118,14 @@ test.each([
   expect(await chat.answer()).toMatch(end);
 });
 
+test("a plan speaks for itself", async () => {
+  const { chat } = await openChat();
+  const plan = { title: "Shop", summary: "A shop", plan: "Build a shop." };
+  model.reply({ tools: { write_plan: plan } }, "", "Never asked for");
+  const completion = await chat.send("Plan a shop", { requestedChatMode: "plan" });
+  expect([completion.outcome, model.requests.length]).toEqual(["completed", 2]);
+});
+
 test("a turn whose tools changed files says so, and counts every step", async () => {
   const { app, chat } = await openChat();
   model.reply(
