@@ -54,6 +54,12 @@ function addLinkedApp(): TestApp & { outside: string } {
   return { ...app, outside };
 }
 
+test("says that SQL was not run without a database", async () => {
+  const app = host.addApp({});
+  const { outputs } = await apply(app, [sql("SELECT 1")]);
+  expect(outputs).toEqual(["error: The SQL was not run"]);
+});
+
 test("keeps what the user has changed since the answer was begun, or says what it replaces", async () => {
   const app = host.addApp({ "a.ts": "one\n\n\n\n\n\nmine\n", "b.ts": "mine\n", "c.ts": "old\n" });
   const texts = Object.fromEntries(

@@ -133,8 +133,11 @@ async function apply(application: Application, storedText: string): Promise<Resp
     hasBegun = true;
   };
 
-  const sqlTags =
-    app.neonProjectId || app.supabaseProjectId ? tags.parseExecuteSqlTags(response) : [];
+  const hasDatabase = app.neonProjectId || app.supabaseProjectId;
+  const allSql = tags.parseExecuteSqlTags(response);
+  const sqlTags = hasDatabase ? allSql : [];
+  if (allSql.length > sqlTags.length)
+    report.add("error", "The SQL was not run", "No database is connected to this app.");
   const executed = await runSql(sqlTags, application, begin);
 
   // An answer that only talks must not wait for whatever else is working on the repository.
