@@ -288,6 +288,26 @@ test("an undo names what another chat has made since, whose answer can then be c
   expect(await tablesOf(development)).toEqual(["notes", "orders", "tides"]);
 });
 
+test("an undo also tells another app on the same database that its data are gone", async () => {
+  const { app, development, preview } = await setUp();
+  const { neonProjectId } = loadApp(app.id);
+  const link = { neonProjectId, neonDevelopmentBranchId: development };
+  const copy = host.addApp({ "page.ts": "1" }, { ...link, neonActiveBranchId: development });
+  const first = await openSqlChat(app, preview);
+  const second = await openSqlChat(copy, await openPreview(host.window, copy.id));
+  await first.answer(sqlTag("CREATE TABLE notes (id int)"));
+  await second.answer(sqlTag("CREATE TABLE tides (id int)"));
+  await first.undo((await first.asked())!.lost!);
+  expect(await second.chat.answer()).toContain("The database is without the SQL of this answer");
+  const to = { versionId: copy.git("rev-parse", "HEAD") };
+  copy.write({ "page.ts": "2" });
+  copy.git("commit", "-qam", "Change");
+  const request = { appId: copy.id, to, branch: null };
+  expect(await host.window.request(versionContracts.describeRestoredData, request)).toMatchObject({
+    isMissing: true,
+  });
+});
+
 test("an undo names the rows that came while its SQL ran, and none of its own", async () => {
   const { app, development, preview } = await setUp();
   const { answer, asked } = await openSqlChat(app, preview);

@@ -1,4 +1,4 @@
-import { and, eq, gt } from "drizzle-orm";
+import { and, eq, gt, or, sql } from "drizzle-orm";
 import type { DataReturn } from "#bridge/shared/data-return.ts";
 import {
   ErrorKind,
@@ -194,7 +194,15 @@ export class AppDatabase {
     // Later timestamps belong to data that no longer exist.
     db.update(versions)
       .set({ neonDbTimestamp: null })
-      .where(and(eq(versions.appId, this.#appId), gt(versions.neonDbTimestamp, timestamp)))
+      .where(
+        and(
+          or(
+            eq(versions.appId, this.#appId),
+            sql`${versions.neonDbOrigin} ->> 'branchId' = ${this.#development.branchId}`,
+          ),
+          gt(versions.neonDbTimestamp, timestamp),
+        ),
+      )
       .run();
     forgetLaterSql(this.#appId, timestamp, this.#development.branchId);
     if (!parentId) throw notFoundError("Preserve branch ID not found");

@@ -30,13 +30,18 @@ export function markForgottenSql(message: MessageRow): MessageRow {
   return { ...message, content: message.content.replace(missingSql, "") + missingSql };
 }
 
-/** To be called once a database of an app is as it was at the time. */
+/**
+ * To be called once a database of an app is as it was at the time. Another app, such as a copy, may use the
+ * same one.
+ */
 export function forgetLaterSql(appId: number, time: string, database: string): void {
-  const isOfDatabase = ({ sqlRun }: MessageRow) => !sqlRun || sqlRun.database === database;
-  const forget = (message: MessageRow): MessageRow =>
-    message.databaseTime && message.databaseTime >= time && isOfDatabase(message)
+  const forget = (message: MessageRow, itsApp: number): MessageRow => {
+    const { databaseTime, sqlRun } = message;
+    const isOfDatabase = sqlRun ? sqlRun.database === database : itsApp === appId;
+    return databaseTime && databaseTime >= time && isOfDatabase
       ? { ...message, executedSql: [], databaseTime: null, databaseTransaction: null }
       : message;
+  };
   db.transaction((tx) => {
     const later = tx
       .select()
@@ -45,19 +50,19 @@ export function forgetLaterSql(appId: number, time: string, database: string): v
       .where(gte(messages.databaseTime, time))
       .all();
     for (const row of later) {
-      if (row.chats.appId !== appId) continue;
-      const { id, ...message } = markForgottenSql(forget(row.messages));
+      const forgotten = forget(row.messages, row.chats.appId);
+      if (forgotten === row.messages) continue;
+      const { id, ...message } = markForgottenSql(forgotten);
       tx.update(messages).set(message).where(eq(messages.id, id)).run();
     }
     const undone = tx
       .select()
       .from(undoneTurns)
       .innerJoin(chats, eq(chats.id, undoneTurns.chatId))
-      .where(eq(chats.appId, appId))
       .all();
-    for (const { undone_turns: turn } of undone)
+    for (const { undone_turns: turn, chats: chat } of undone)
       tx.update(undoneTurns)
-        .set({ messages: turn.messages.map(forget) })
+        .set({ messages: turn.messages.map((message) => forget(message, chat.appId)) })
         .where(eq(undoneTurns.id, turn.id))
         .run();
   });
