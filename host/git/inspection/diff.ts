@@ -12,7 +12,13 @@ const maxPaths = 500;
 /** The names go onto a command line. */
 const maxNameBytes = 24 * 1024;
 const maxPatchBytes = 1024 * 1024;
-const plainDiff = ["--no-ext-diff", "--no-textconv", "--find-renames", ignoreInsideSubmodules];
+const plainDiff = [
+  "--no-ext-diff",
+  "--no-textconv",
+  "--find-renames",
+  "--submodule=short",
+  ignoreInsideSubmodules,
+];
 
 export interface ChangedFile {
   /** As git writes it: "A", "M", "D", "R" and others. */
@@ -104,7 +110,11 @@ export async function listChangedFiles(
   const texts = patches.stdout.split(/^(?=diff --git )/m);
   // What the limit has cut is no whole patch.
   if (patches.truncated) texts.pop();
-  for (const [index, file] of shown.entries()) file.patch = texts[index]?.trimEnd();
+  for (const file of shown) {
+    // Where a link has taken the place of a file, one text removes the file and one adds the link.
+    const ownTexts = texts.splice(0, file.status === "T" ? 2 : 1);
+    if (ownTexts.length > 0) file.patch = ownTexts.join("").trimEnd();
+  }
   return files;
 }
 

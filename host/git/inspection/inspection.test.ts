@@ -82,6 +82,13 @@ test("the diff names every change, and shows neither secrets nor generated text"
   expect(JSON.stringify(files)).not.toContain("secret");
   expect(namesOf(await readGitDiff({ path: repo.path, filePath: "./src" }))).toHaveLength(2);
   expect(repo.git("status", "--porcelain")).toBe(before);
+
+  // Git writes two texts for this one.
+  rmSync(join(repo.path, "a b.txt"));
+  symlinkSync("moved.txt", join(repo.path, "a b.txt"));
+  const patches = (await readGitDiff(repo)).filter(({ patch }) => patch !== undefined);
+  expect(patches.map(({ path }) => path)).toContain("a b.txt");
+  for (const { path, patch } of patches) expect(patch?.split("\n")[0]).toContain(` b/${path}`);
 });
 
 test("a commit is shown with its changes, and before the first one every file is new", async () => {
