@@ -58,7 +58,7 @@ const places = [/<head(?=[\s>])[^>]*>/i, /<html(?=[\s>])[^>]*>/i, /<!doctype[^>]
 export interface Injector {
   /** The scripts carry it, for apps that allow scripts only by name. */
   nonce: string;
-  /** Puts the page scripts in front of all scripts of a document. */
+  /** Puts the page scripts in front of all scripts of a document, which has a character for each byte. */
   injectHTML(html: string): string;
 }
 
@@ -76,11 +76,10 @@ export function createInjector(
     const attribute = tokenAttribute ? ` ${tokenAttribute}="${escapeAttribute(token)}"` : "";
     return `<script nonce="${nonce}"${attribute}>${text}</script>`;
   };
-  const forAnyPage = scripts.map(element).join("\n");
-  const forLegacyPage = scripts
-    .filter((script) => !script.isInLegacyPage)
-    .map(element)
-    .join("\n");
+  const elementsOf = (chosen: InjectedScript[]) =>
+    Buffer.from(chosen.map(element).join("\n")).toString("latin1");
+  const forAnyPage = elementsOf(scripts);
+  const forLegacyPage = elementsOf(scripts.filter((script) => !script.isInLegacyPage));
 
   const injectHTML = (html: string): string => {
     const isLegacy = html.includes("window-error") && html.includes("unhandled-rejection");

@@ -159,7 +159,9 @@ async function sendInjected(
   response: ServerResponse,
   { injector: { injectHTML, nonce }, panelOrigin }: Pick<ProxyOptions, "injector" | "panelOrigin">,
 ): Promise<void> {
-  const body = Buffer.from(injectHTML((await buffer(incoming)).toString()));
+  // A character for each byte, since a page may have another encoding than UTF-8.
+  const page = (await buffer(incoming)).toString("latin1");
+  const body = Buffer.from(injectHTML(page), "latin1");
   const headers = headersForFrame(incoming.headers, panelOrigin, nonce);
   // The document holds this proxy's token: a copy from the cache would hold that of an earlier one.
   for (const name of ["etag", "last-modified", "expires", "content-encoding", "transfer-encoding"])

@@ -28,6 +28,7 @@ const app = createServer(({ url = "", headers }, response) => {
     ...(query.has("asks") && { "www-authenticate": query.get("asks") ?? "" }),
   });
   if (query.has("break")) response.write("half", () => response.destroy());
+  else if (query.has("latin1")) response.end(body, "latin1");
   else response.end(body ?? JSON.stringify({ url, ...headers }));
 });
 new WebSocketServer({ server: app, path: "/p/hmr" }).on("connection", (socket, { headers }) =>
@@ -101,6 +102,13 @@ test.each([
   ["that brings its own error shim", "<head>window-error unhandled-rejection", 8],
 ])("a document %s", async (_what, html, count) => {
   expect((await page(html)).body.match(/^<script/gm)).toHaveLength(count);
+});
+
+test("a page keeps its own encoding", async () => {
+  const path = `/?latin1&body=${encodeURIComponent("<head>café")}`;
+  const sent = get({ host: "localhost", port: proxy.port, path, ...asPage });
+  const [response] = (await once(sent, "response")) as [IncomingMessage];
+  expect(await text(response.setEncoding("latin1"))).toMatch(/café$/);
 });
 
 test("a page without a head keeps its doctype in front", async () => {
