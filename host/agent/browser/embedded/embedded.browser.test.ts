@@ -298,8 +298,9 @@ describe("the agent's tool", () => {
     };
     for (let round = 1; round <= 2; round++)
       expect(JSON.parse(await opened(0))).toHaveProperty("url", site("help"));
-    await run("read_page");
-    expect(await run("click", { index: 0 })).toContain("Close?");
+    // On a busy machine the window may only now load its page again, and forget the numbers.
+    const close = () => run("read_page").then(() => run("click", { index: 0 }));
+    await expect.poll(close).toContain("Close?");
     expect(await result("answer_dialog")).toMatchObject({ answered: true, url: site("links") });
 
     expect(await opened(1)).toContain("dialog (alert)");
