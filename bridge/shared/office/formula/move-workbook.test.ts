@@ -77,3 +77,14 @@ test.each([
     .flatMap(({ text }) => (text.startsWith("=") ? [text.replace("Sheet1!", "")] : []));
   expect(formulas).toEqual(expected);
 });
+
+test.each([
+  ["below the last one of a list belongs to it", 1, "=SUM(Sheet1!B1:B3)"],
+  ["above the next line does not", 2, "=SUM(Sheet1!B1:B2)"],
+])("a row that was asked for %s", (_, beside, expected) => {
+  const list = sheetOf([["Rent", "900"], ["Food", "400"], ["Checked by Ann"]]);
+  const other = sheetOf([["=SUM(Sheet1!B1:B2)"]], "Other");
+  const move = { axis: "row", at: 2, count: 1 } as const;
+  const { workbook } = moveWorkbook(openWorkbook([list, other]), 0, move, beside);
+  expect(workbook[1]?.grid[0]?.[0]?.text).toBe(expected);
+});

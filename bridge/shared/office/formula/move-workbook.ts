@@ -50,11 +50,15 @@ const sizesOf = (formula: string) =>
     .references.map(({ range }) => [range.maxRow - range.minRow, range.maxCol - range.minCol])
     .join(" ");
 
-/** Which list the inserted lines belong to: that of the total after them, or that of the header before. */
+/**
+ * Which list the inserted lines belong to: that of the total after them, that of the header before, or
+ * that of the line after which they were asked for.
+ */
 function findList(
   sheet: SheetModel | undefined,
   values: WorkbookValues,
   { axis, at, count }: SheetMove,
+  like: number,
 ): SheetMove["joins"] {
   if (!sheet || count <= 0) return undefined;
   const isTotal = sheet.grid.some((cells, row) =>
@@ -72,7 +76,8 @@ function findList(
     hasText: line.some((value) => typeof value === "string" && value !== ""),
     hasNumber: line.some((value) => typeof value === "number"),
   }));
-  return header?.hasText && !header.hasNumber && first?.hasNumber ? "after" : undefined;
+  if (header?.hasText && !header.hasNumber && first?.hasNumber) return "after";
+  return like === at - 1 ? "before" : undefined;
 }
 
 /**
@@ -86,7 +91,7 @@ export function moveWorkbook(
   like: number,
 ): ComputedWorkbook {
   const indexes = sheetIndexes(workbook);
-  const joins = asked.joins ?? findList(workbook[index], values, asked);
+  const joins = asked.joins ?? findList(workbook[index], values, asked, like);
   const move = joins ? { ...asked, joins } : asked;
   const resized = new Set<SheetCell>();
   const moved = workbook.map((sheet, position) => {
