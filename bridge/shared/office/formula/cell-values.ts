@@ -10,7 +10,7 @@ import {
   FormulaError,
   formulaErrors,
   type FormulaValue,
-  valueToText,
+  valueToLocalText,
 } from "./values.ts";
 
 const inLocalOrder = (code: string) =>
@@ -28,12 +28,6 @@ export function readTypedCell(text: string): TypedText {
     typeof (readTypedText(marked).value ?? "") !== "string";
   return isMarked ? { value: marked } : readTypedText(text);
 }
-
-/** A value without a number format, as the user writes it. */
-const plainText = (value: FormulaValue): string =>
-  typeof value === "number"
-    ? valueToText(value).replace(".", userForms.decimalSign)
-    : valueToText(value);
 
 /** A text from a file that begins with "=" is no formula. */
 export function isFormula(cell: SheetCell): boolean {
@@ -61,12 +55,12 @@ export function constantOf(cell: SheetCell): FormulaValue {
 export function editTextOf(value: FormulaValue, code: string | undefined): string {
   if (typeof value === "string" && value !== "" && code !== textFormat)
     return readTypedCell(value).value === value ? value : textMark + value;
-  if (typeof value !== "number") return plainText(value);
+  if (typeof value !== "number") return valueToLocalText(value);
   const kind = formatKind(code);
-  if (kind === "percent") return `${plainText(value * 100)}%`;
+  if (kind === "percent") return `${valueToLocalText(value * 100)}%`;
   // Hours of five digits are not read as a time.
   if (kind === "time" && value >= 0 && value < 416) return formatWithCode("[h]:mm:ss", value);
-  if ((kind !== "date" && kind !== "datetime") || value < 61) return plainText(value);
+  if ((kind !== "date" && kind !== "datetime") || value < 61) return valueToLocalText(value);
   const { dateFormat } = userForms;
   return formatWithCode(value % 1 ? `${dateFormat} hh:mm` : dateFormat, value);
 }
@@ -80,11 +74,11 @@ export function shownText(cell: SheetCell, value: FormulaValue): string {
   const code = cell.style?.numberFormat;
   if (typeof value === "string" && !code) return value;
   if (!code || typeof value === "boolean" || value instanceof FormulaError || value === null)
-    return isFormula(cell) || value instanceof FormulaError ? plainText(value) : cell.text;
+    return isFormula(cell) || value instanceof FormulaError ? valueToLocalText(value) : cell.text;
   try {
     return formatForUser(inLocalOrder(code), value).trim();
   } catch {
-    return plainText(value);
+    return valueToLocalText(value);
   }
 }
 

@@ -13,7 +13,7 @@ import {
   uncalculated,
   valueToBoolean,
   valueToNumber,
-  valueToText,
+  valueToLocalText,
 } from "./values.ts";
 
 type Matrix = FormulaValue[][];
@@ -90,7 +90,7 @@ function operate(
 ): FormulaValue {
   if (type === "unary") return op === "-" ? -valueToNumber(left) : left;
   if (type === "postfix") return valueToNumber(left) / 100;
-  if (op === "&") return valueToText(left) + valueToText(right);
+  if (op === "&") return valueToLocalText(left) + valueToLocalText(right);
   if (isComparison(op)) return compareValues(op, left, right);
   return finite(arithmetic[op](valueToNumber(left), valueToNumber(right)));
 }
@@ -187,7 +187,7 @@ class NodeArguments implements CallArguments {
   }
 
   text(index: number, fallback?: string) {
-    return valueToText(this.value(index, fallback));
+    return valueToLocalText(this.value(index, fallback));
   }
 
   boolean(index: number, fallback?: boolean) {

@@ -1,3 +1,4 @@
+import { userForms } from "../local-forms.ts";
 import { readTypedText } from "../typed-text.ts";
 
 /** Ends the evaluation of a formula, and is then the value of its cell. There is one of each kind. */
@@ -45,6 +46,12 @@ export function valueToText(value: FormulaValue): string {
   if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
   return typeof value === "number" ? numberToText(value) : value.message;
 }
+
+/** As the user writes it: so a formula puts a number into a text, and reads it there again. */
+export const valueToLocalText = (value: FormulaValue): string =>
+  typeof value === "number"
+    ? numberToText(value).replace(".", userForms.decimalSign)
+    : valueToText(value);
 
 function numberToText(number: number): string {
   const text = String(toFifteenDigits(number) + 0);

@@ -60,6 +60,21 @@ test("conditions, formats and marks count as the user writes them", () => {
   expect(column.map((cell) => shownText(cell, constantOf(cell)))).toEqual(["80333", "1.10"]);
 });
 
+/** As LibreOffice calculates them with German settings. */
+test.each([
+  ['=SUMMEWENN(A1:A2;">="&A2)', 21.5],
+  ['=A2&" €"', "21,5 €"],
+  ['=TEXT(A1;"#.##0,00")', "1.020,50"],
+  ['=TEXT(A1;"#,##0.0")', "1.020,5"],
+  ['=TEXT(46096;"TT.MM.JJJJ")', "15.03.2026"],
+  ['=TEXT(46096;"d. mmmm yyyy")', "15. März 2026"],
+])("%s puts numbers into texts as the user writes them", (formula, value) => {
+  const session = openSheet();
+  for (const [row, text] of ["-1.020,5", "21,5", formula.replace("A1;", "-A1;")].entries())
+    session.setText({ row, col: 0 }, text);
+  expect(session.values[2]?.[0]).toBe(value);
+});
+
 test("an amount is found and replaced as it is shown", () => {
   const session = openSheet();
   for (const [row, text] of ["1.450,50", "=A1+A1", "7"].entries())

@@ -4,7 +4,7 @@ import {
   formulaErrors,
   type FormulaValue,
   raise,
-  valueToText,
+  valueToLocalText,
   uncalculated,
 } from "../values.ts";
 import { defineForRanges, type FormulaFunction, type FunctionTable } from "./call.ts";
@@ -100,7 +100,7 @@ const joinTexts = defineForRanges(1, mostArguments, (args) =>
 );
 
 function textOrRaise(value: FormulaValue): string {
-  return value instanceof FormulaError ? raise(value) : valueToText(value);
+  return value instanceof FormulaError ? raise(value) : valueToLocalText(value);
 }
 
 /** Outside of a range, a text such as "5" counts too. */

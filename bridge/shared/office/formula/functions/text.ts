@@ -1,6 +1,6 @@
 import { readTypedText } from "../../typed-text.ts";
 import { wildcardTest } from "../compare.ts";
-import { formatWithCode } from "../number-formats.ts";
+import { formatAsTyped } from "../typed-format.ts";
 import { formulaErrors, raise, valueToText } from "../values.ts";
 import { type CallArguments, define, type FormulaFunction, type FunctionTable } from "./call.ts";
 
@@ -73,6 +73,6 @@ export const textFunctions: FunctionTable = {
     const value = args.value(0) ?? 0;
     if (typeof value === "boolean") return valueToText(value);
     const read = typeof value === "string" ? readTypedText(value).value : value;
-    return formatWithCode(args.text(1), typeof read === "number" ? read : valueToText(value));
+    return formatAsTyped(args.text(1), typeof read === "number" ? read : valueToText(value));
   }),
 };

@@ -1,0 +1,35 @@
+import { userForms } from "../local-forms.ts";
+import { formatForUser } from "./cell-values.ts";
+
+/** For the day and the year, where these are not D and Y. */
+const dateLetters: Record<string, string> = { de: "tj", es: "da", fr: "ja", pt: "da" };
+
+/**
+ * A format as people type it into a formula, such as "TT.MM.JJJJ" and "#.##0,00" in Germany, in the
+ * signs that files have. A model writes those, and both mean the same.
+ */
+function toFileFormat(typed: string): string {
+  const [day = "d", year = "y"] = dateLetters[userForms.locale.slice(0, 2)] ?? "";
+  const change = /[#0?]/.test(typed)
+    ? (text: string) => text.replaceAll(/[#0?](?:[#0?.,\s]*[#0?])?/g, toFileDigits)
+    : (text: string) =>
+        /y/i.test(typed)
+          ? text
+          : text.replaceAll(new RegExp(year, "gi"), "y").replaceAll(new RegExp(day, "gi"), "d");
+  return typed
+    .split(/("[^"]*")/)
+    .map((piece) => (piece.startsWith('"') ? piece : change(piece)))
+    .join("");
+}
+
+/** Where a comma stands before the decimals. "#,##0" and "0.00" can only be of a file. */
+function toFileDigits(digits: string): string {
+  const [, whole = "", decimals = ""] =
+    /^([#0?]{1,3}(?:[.\s][#0?]{3})*|[#0?]+)(,0*[#?]*)?$/.exec(digits) ?? [];
+  if (userForms.decimalSign === "." || !whole) return digits;
+  return whole.replaceAll(/[.\s]/g, ",") + decimals.replace(",", ".");
+}
+
+/** What the function TEXT returns. */
+export const formatAsTyped = (code: string, value: number | string): string =>
+  formatForUser(toFileFormat(code), value);
