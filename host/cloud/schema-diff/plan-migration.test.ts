@@ -240,7 +240,11 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
     test.each(replacedValues)("replaces %s", async (_, before, value, change, after) => {
       await setUp(`${before} INSERT INTO t VALUES (${value})`, before);
       await postgres.query(desired, (await withNotedChanges(change)).join("; "));
-      expect((await expectExactMigration()).notes).toEqual([]);
+      const { notes, effects } = await expectExactMigration();
+      expect(notes).toEqual([]);
+      // The user sees it before.
+      const examples = [[value === "NULL" ? null : value.slice(1, -1), after]];
+      expect(effects).toMatchObject([{ kind: "converts", isKnown: true, examples }]);
       expect(await postgres.query(current, "TABLE t")).toEqual([{ v: after }]);
     });
 

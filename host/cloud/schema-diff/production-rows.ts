@@ -71,6 +71,23 @@ export class ProductionRows {
     return value && `(${value})::${next.type}`;
   }
 
+  /** Shows what the empty rows get: development may have meant only some examples of its own. */
+  fillingOf(old: Column, next: Column): EffectQuery {
+    const column = this.columnNow(old);
+    const value = this.fillerOf(old, next, (one) => this.columnNow(one));
+    return {
+      sql: `SELECT min(value) AS first, max(value) AS last FROM (
+        SELECT left((${value})::text, 200) AS value FROM ${this.tableNow(old.table)} WHERE ${column} IS NULL) AS row`,
+      read({ first, last }) {
+        const values = [...new Set([first, last] as (string | null)[])];
+        const examples = values.map((one): [null, string | null] => [null, one]);
+        return first === null
+          ? undefined
+          : { kind: "converts", object: nameOf(next), isKnown: true, examples };
+      },
+    };
+  }
+
   /** Returns a column with what development has made of the labels that its enum no longer has. */
   relabelled(
     next: Column,

@@ -72,9 +72,9 @@ export const columnRules: KindRules<Column> = {
 function fillColumn(old: Column, next: Column, { production }: Changes): MigrationStatement[] {
   const filler = production.fillerOf(old, next);
   const column = quoteIdentifier(next.name);
-  return filler
-    ? [safe(`UPDATE ${next.table} SET ${column} = ${filler} WHERE ${column} IS NULL`)]
-    : [];
+  if (!filler) return [];
+  const sql = `UPDATE ${next.table} SET ${column} = ${filler} WHERE ${column} IS NULL`;
+  return [{ ...safe(sql), effect: production.fillingOf(old, next) }];
 }
 
 /** The server passes on to partitions what happens to the column of their table. */
