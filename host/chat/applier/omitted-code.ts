@@ -79,12 +79,24 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string): str
   return undefined;
 }
 
+const exports = /^(?:export\b|module\.exports\b)/m;
+
+/** Models write the function that changes in place of its whole file. */
+function describeLostExports(path: string, before: string, after: string): string | undefined {
+  const isModule = /\.[cm]?[jt]sx?$/.test(path) && exports.test(before);
+  return isModule && after.trim() !== "" && !exports.test(after)
+    ? "The new text exports nothing, as if it were only a part of the file. Write all of the file, or replace only the lines that change."
+    : undefined;
+}
+
 /** As `describeOmission`, for what the file holds now, or will by then. */
 export async function findOmission(
   folder: string,
   { path, written, present }: { path: string; written: string; present?: string | undefined },
 ): Promise<{ problem: string; fileText: string } | undefined> {
   const fileText = present ?? (await findTextForPrompt(folder, path)) ?? "";
-  const problem = fileText && describeOmission(path, fileText, written);
+  const problem =
+    fileText &&
+    (describeLostExports(path, fileText, written) ?? describeOmission(path, fileText, written));
   return problem ? { problem, fileText } : undefined;
 }

@@ -31,7 +31,8 @@ export class ShownTexts {
   async lacks(folder: string, path: string): Promise<boolean> {
     if (this.#texts.has(path) || this.#added.has(path) || isDrawing(path)) return false;
     const present = (await readPresentTexts(folder, [path])).get(path);
-    return present !== undefined && !this.#known.hasSeen(present);
+    if (present === undefined || this.#known.hasSeen(present)) return false;
+    return (await readPlainText(present))?.trim() !== "";
   }
 
   /**

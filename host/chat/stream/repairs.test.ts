@@ -112,6 +112,14 @@ test.each([
   expect(await chat.answer()).not.toContain(lazy);
 });
 
+test("a part of a module does not replace all of it", async () => {
+  const { app, chat } = await openChat({ "a.ts": "const a = 1;\nexport { a };\n" });
+  model.reply(writeTag("a.ts", "const a = 2;"), writeTag("a.ts", "export const a = 2;"));
+  await chat.send("Edit");
+  expect(sentText()).toContain("exports nothing");
+  expect(app.git("show", "HEAD:a.ts")).toBe("export const a = 2;");
+});
+
 test("a file that leaves code out again stays as it is, and the user is told", async () => {
   const { app, chat } = await openChat({ "a.ts": "one\ntwo\n" });
   model.reply(lazy, lazy, lazy);
