@@ -100,7 +100,7 @@ export const neonContracts = {
   unsetAppProject: defineContract({
     channel: "neon:unset-app-project",
     input: appRefSchema,
-    output: done,
+    output: doneWithWarning,
     invalidates,
   }),
   setActiveBranch: defineContract({

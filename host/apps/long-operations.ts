@@ -7,6 +7,7 @@ const longOperations: Partial<Record<string, string>> = {
   "app-runtime:start": "the start of its server",
   "app-runtime:restart": "the restart of its server",
   "upgrade-app": "an upgrade",
+  "create-migration-file": "the creation of a migration file",
   "sync-capacitor": "the build of its mobile apps",
   "run-app-tests": "its tests",
   "start-recording": "the recording of a test",

@@ -1,6 +1,6 @@
 // The changes of an app's link to Neon. Each undoes itself when one of its steps fails.
 import type { NeonCreateProjectResult } from "#bridge/contracts/neon.ts";
-import { externalError, preconditionError } from "#bridge/shared/errors.ts";
+import { errorMessage, externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
 import { readEnvLocalIfExists } from "#host/apps/env-file.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
@@ -107,12 +107,17 @@ export async function linkNeonProject(appId: number, projectId: string) {
   });
 }
 
-/** The project itself is kept. */
-export async function unlinkNeonProject(appId: number): Promise<void> {
+/** The project itself is kept. Returns a warning if the app's settings still lead to it. */
+export async function unlinkNeonProject(appId: number): Promise<string | undefined> {
   const app = findApp(appId);
-  if (!app) return;
-  await removeNeonEnvVars({ appPath: resolveAppDirectory(app) });
+  if (!app) return undefined;
+  const warning = await removeNeonEnvVars({ appPath: resolveAppDirectory(app) }).then(
+    () => undefined,
+    (error: unknown) =>
+      `The app's .env.local could not be changed, and may still hold the address of the database: ${errorMessage(error)}`,
+  );
   updateApp(appId, noLink);
+  return warning;
 }
 
 /** Returns a warning, if any. */

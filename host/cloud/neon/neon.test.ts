@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
@@ -104,6 +104,15 @@ test("an app gets a project, moves between its branches, and is left as it was",
   await expect(
     window.request(neonContracts.getProject, { appId, projectId }),
   ).resolves.toMatchObject({ projectId });
+});
+
+test("an app whose .env.local cannot be read is disconnected all the same", async () => {
+  const app = await addLinkedApp();
+  rmSync(join(app.folder, ".env.local"));
+  mkdirSync(join(app.folder, ".env.local"));
+  const unlinked = await window.request(neonContracts.unsetAppProject, { appId: app.id });
+  expect(unlinked.warning).toContain("may still hold the address of the database");
+  expect(loadApp(app.id).neonProjectId).toBeNull();
 });
 
 test.each([/^POST .*\/projects$/, /^POST .*\/auth$/, /^POST .*\/branches$/, /connection_uri/])(

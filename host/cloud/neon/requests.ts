@@ -69,8 +69,8 @@ export function registerNeonHandlers(): void {
     return { success: true, warning };
   });
   handle(neonContracts.unsetAppProject, async (_event, { appId }) => {
-    await changeDatabase(appId, "unset Neon project", () => unlinkNeonProject(appId));
-    return { success: true };
+    const unlink = () => unlinkNeonProject(appId);
+    return { success: true, warning: await changeDatabase(appId, "unset Neon project", unlink) };
   });
   handle(neonContracts.setActiveBranch, async (_event, { appId, branchId }) => {
     const activate = () => setActiveNeonBranch(appId, branchId);

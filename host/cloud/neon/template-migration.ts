@@ -8,7 +8,8 @@ import {
   preconditionError,
 } from "#bridge/shared/errors.ts";
 import { findApp } from "#host/apps/app-records.ts";
-import { resolveAppDirectory } from "#host/apps/names.ts";
+import { appOperationCoordinator } from "#host/apps/operation-coordinator.ts";
+import { workInFolder } from "#host/apps/work-in-folder.ts";
 import { BufferedProcessSpawnError, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { gitService } from "#host/git/git-service.ts";
 import { inProject } from "#host/runner/processes/in-project.ts";
@@ -22,21 +23,22 @@ const questionMarker = "created or renamed from another";
 
 export function registerQuaysideMigrationHandlers(): void {
   const handle = createLoggedContractHandler("quayside_handlers");
-  handle(miscContracts.quaysideMigrateCreate, async (_event, { appId }) => {
-    const app = findApp(appId);
-    if (!app) throw notFoundError(`App with id ${appId} not found`);
-    const path = resolveAppDirectory(app);
-    const output = await runMigrateCreate(path);
-    await markDatabaseBeforeChange(app);
-    await gitService
-      .stageAllAndCommit({ path, message: "Generate database migration file" })
-      .catch((error: unknown) => {
-        throw externalError(
-          `Migration created but failed to commit: ${errorMessage(error)}`,
-          error,
-        );
-      });
-    return { output };
+  handle(miscContracts.quaysideMigrateCreate, (_event, { appId }) => {
+    if (!findApp(appId)) throw notFoundError(`App with id ${appId} not found`);
+    return workInFolder(appId, "create-migration-file", async (path, app) => {
+      const output = await runMigrateCreate(path);
+      await markDatabaseBeforeChange(app);
+      const message = "Generate database migration file";
+      await appOperationCoordinator
+        .claimFiles(() => gitService.stageAllAndCommit({ path, message }))
+        .catch((error: unknown) => {
+          throw externalError(
+            `Migration created but failed to commit: ${errorMessage(error)}`,
+            error,
+          );
+        });
+      return { output };
+    });
   });
 }
 

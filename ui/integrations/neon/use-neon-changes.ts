@@ -80,8 +80,9 @@ export function useNeonChanges(appId: number) {
     }),
     unlinkProject: useMutation({
       async mutationFn({ alsoFromVercel }: { alsoFromVercel: boolean }) {
-        await ipcClient.neon.unsetAppProject({ appId });
-        return alsoFromVercel ? removeFromVercel() : undefined;
+        const { warning } = await ipcClient.neon.unsetAppProject({ appId });
+        const vercelWarning = alsoFromVercel && (await removeFromVercel());
+        return [warning, vercelWarning].filter(Boolean).join(" ");
       },
       onSuccess: (warning) => confirm(t("integrations.neon.projectDisconnected"), warning),
       onError: () => showError(t("integrations.neon.failedDisconnectProject")),
