@@ -19,6 +19,7 @@ test("the menus offer what is not mentioned yet, and Enter picks instead of send
   const host = new ComposerHost();
   const now = new Date();
   host.addApp({ name: "Night Bus" });
+  host.addApp({ name: "Research", type: "chat" });
   host.files = ["src/App.tsx", "README.md"];
   host.prompts = [
     {

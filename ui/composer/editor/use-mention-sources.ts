@@ -22,9 +22,11 @@ export function useMentionSources({ wantsSkills }: { wantsSkills: boolean }) {
 
   const targets = useMemo((): MentionTarget[] => {
     const media = mediaApps.find((entry) => entry.appId === appId)?.files ?? [];
+    // The model reads no files of a chat project that is mentioned.
+    const codingApps = apps.filter(({ type }) => type === "app");
     return [
       ...media.map(({ fileName }) => ({ type: "media", value: fileName }) as const),
-      ...apps.map(({ name }) => ({ type: "app", value: name }) as const),
+      ...codingApps.map(({ name }) => ({ type: "app", value: name }) as const),
       ...prompts.map(({ id, title }) => ({ type: "prompt", value: title, id }) as const),
       ...(app?.files ?? []).map((path) => ({ type: "file", value: path }) as const),
     ];
