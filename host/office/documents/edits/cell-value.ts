@@ -43,7 +43,8 @@ function readText(
     const cell = cells[column];
     return cell && cell.text !== "" && !isFormula(cell) ? [constantOf(cell)] : [];
   });
-  const hasNumbers = others.some((value) => typeof value === "number");
+  const hasNumbers =
+    isNumberFormat(style?.numberFormat ?? "") || others.some((value) => typeof value === "number");
   const hasCodes = others.some((value) => typeof value === "string" && /\d/.test(value));
   const [[read] = []] = readTypedColumns([[typed]], hasNumbers ? formsOfNumber(typed) : undefined);
   const isText =

@@ -1,4 +1,6 @@
+import { valueToLocalText } from "#bridge/shared/office/formula/values.ts";
 import { mapTexts } from "#host/base/map-texts.ts";
+import "../user-country.ts";
 
 /** From placeholders to their texts. They are filled in order, each in the result of those before. */
 export type PlaceholderValues = ReadonlyMap<string, string>;
@@ -24,7 +26,11 @@ export function toPlaceholderValues(record: Record<string, unknown> = {}): Place
   return new Map(
     Object.entries(record).map(([key, value]) => [
       key,
-      typeof value === "string" ? value : JSON.stringify(value),
+      typeof value === "string"
+        ? value
+        : typeof value === "number"
+          ? valueToLocalText(value)
+          : JSON.stringify(value),
     ]),
   );
 }

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { storedValue } from "#bridge/shared/office/formula/cell-values.ts";
 import { formulaOf, withFormulaResults } from "#bridge/shared/office/formula/tree-results.ts";
 import { valueToText } from "#bridge/shared/office/formula/values.ts";
+import { setUserCountry, userForms } from "#bridge/shared/office/local-forms.ts";
 import type { WorkbookTree } from "#bridge/shared/office/workbook-tree.ts";
 import { collectOfficeText } from "#bridge/shared/office/text.ts";
 import {
@@ -15,7 +16,11 @@ import { partsOf, readForeignFile, validationErrors } from "../test-support/offi
 import { describeOfficeTemplate } from "./describe.ts";
 import { docxTemplates } from "./docx/index.ts";
 import { bodyOf, instantiateOfficeTemplate, openFileTemplate } from "./instantiate.ts";
-import { collectBracketPlaceholders, replacePlaceholders } from "./placeholders.ts";
+import {
+  collectBracketPlaceholders,
+  replacePlaceholders,
+  toPlaceholderValues,
+} from "./placeholders.ts";
 import { pptxTemplates } from "./pptx/index.ts";
 import { officeTemplates } from "./registry.ts";
 import { xlsxTemplates } from "./xlsx/index.ts";
@@ -132,4 +137,12 @@ test("the merge fields of an own document are filled, and no longer fields", asy
   const [first] = (await officeParsers.docx(filled)).sections[0]!.children;
   expect(collectOfficeText(first).join("")).toBe("An Ann, Köln");
   expect(partsOf(filled)["word/document.xml"]).not.toContain("MERGEFIELD");
+});
+
+test("a number is filled in as the user's country writes it", () => {
+  const { locale } = userForms;
+  setUserCountry("de-DE");
+  const values = toPlaceholderValues({ Price: 12.5, Pieces: 1500 });
+  setUserCountry(locale);
+  expect([...values.values()]).toEqual(["12,5", "1500"]);
 });
