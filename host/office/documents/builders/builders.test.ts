@@ -338,6 +338,19 @@ describe("workbooks", () => {
     );
   });
 
+  test("what stands under the rate of a tax is an amount", () => {
+    const headers = ["Item", "Net", "VAT 20%"];
+    const rows = [
+      ["Desk", 1250, "=B2*0.2"],
+      ["Lamp", 80, "=B3*0.2"],
+    ];
+    const [sheet] = buildXlsxFromToolInput({
+      sheets: [{ headers, rows, totals: true }],
+    }).worksheets;
+    for (const [at, value] of [250, 16, 266].entries())
+      expect(sheet!.rows[at + 1]!.cells[2]).toMatchObject({ value, style: { numFmt: "#,##0" } });
+  });
+
   test("a share of the total is calculated with the row of totals", () => {
     const rows = [
       ["Rent", "$30", "=B2*2", "=C2/C$4", "=C2/C$4"],

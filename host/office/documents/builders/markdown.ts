@@ -24,15 +24,15 @@ const unwantedSyntax = ["codeIndented", "htmlFlow", "setextUnderline"];
 export const lineMarks = ["headingAtx", "list"];
 
 const parse = (text: string, disabled: string[]) =>
-  fromMarkdown(withProducts(text), {
+  fromMarkdown(withPlainSigns(text), {
     extensions: [gfmSyntax, { disable: { null: disabled } }],
     mdastExtensions: [gfmFromMarkdown()],
   }).children;
 
-/** The signs in "2*3*4" are none of emphasis. */
-const withProducts = (text: string) =>
-  text.replaceAll(/`[^`]*`|(?<=\d)\*+(?=\d)/g, (part) =>
-    part.startsWith("`") ? part : part.replaceAll("*", String.raw`\*`),
+/** The signs in "2*3*4" are none of emphasis, and "> 500 €" is no quote. */
+const withPlainSigns = (text: string) =>
+  text.replaceAll(/`[^`]*`|(?<=\d)\*+(?=\d)|^ *>(?= *\d)/gm, (part) =>
+    part.startsWith("`") ? part : part.replaceAll(/[*>]/g, String.raw`\$&`),
   );
 
 export const isTableLine = (line = "") => /^\s*\|.*\|\s*$/.test(line);

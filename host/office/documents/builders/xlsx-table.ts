@@ -61,6 +61,9 @@ export function readTable(spec: LooseRecord): Table {
 export const isSameHeading = (a: string) => (b: string) =>
   a.trim().toLowerCase() === b.trim().toLowerCase();
 
+/** As "% of sales", but not "VAT 20%", under which amounts stand. */
+export const isHeadingOfShares = (header = ""): boolean => /(?<!\d\s?)%/.test(header);
+
 function rowsWithHeader({ csv, records, data, headers, rows }: LooseRecord): unknown[] {
   if (isFilledText(csv)) return parseCsvRows(csv).map((row) => row.map((cell) => cell.trim()));
   if (isFilledList(records)) {

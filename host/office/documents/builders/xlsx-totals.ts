@@ -2,7 +2,7 @@
 import { formatKind } from "#bridge/shared/office/formula/number-formats.ts";
 import { isDateFormat } from "../codec/xlsx/dates.ts";
 import { isFilledList, textsOf } from "./loose-input.ts";
-import { isSameHeading, type TypedValue } from "./xlsx-table.ts";
+import { isHeadingOfShares, isSameHeading, type TypedValue } from "./xlsx-table.ts";
 
 interface Column {
   header: string;
@@ -71,7 +71,7 @@ const isNear = (a: number, b: number) => Math.abs(a - b) < 0.01;
 function isRate(column: Column, columns: Column[]): boolean {
   const sum = column.numbers.reduce((total, number) => total + number, 0);
   if (column.kind === "percent") return !isNear(sum, 1);
-  if (column.header.includes("%")) return !isNear(sum, 1) && !isNear(sum, 100);
+  if (isHeadingOfShares(column.header)) return !isNear(sum, 1) && !isNear(sum, 100);
   const at = columns.indexOf(column);
   return columns.some((other, otherAt) => {
     const isPrice =

@@ -26,7 +26,13 @@ import {
 } from "../model/xlsx-elements.ts";
 import { listOf, longestRow, type LooseRecord, recordOf, textOf, widthsOf } from "./loose-input.ts";
 import { sheetSpecs, type WorkbookInput } from "./xlsx-input.ts";
-import { isTotalRow, readTable, typedNumber, type TypedValue } from "./xlsx-table.ts";
+import {
+  isHeadingOfShares,
+  isTotalRow,
+  readTable,
+  typedNumber,
+  type TypedValue,
+} from "./xlsx-table.ts";
 import { findTotals } from "./xlsx-totals.ts";
 
 const decimalFormat = "#,##0.00";
@@ -152,7 +158,7 @@ function withFormats(values: TypedValue[][], firstRow: number, headers: string[]
         sheet ? undefined : formatIn(rowLike(row + 1 - firstRow)?.[col]),
       );
       // Under "% of sales", 0.27 would be read as less than one percent.
-      const isShare = headers[column]?.includes("%") && !cell.formula.includes("100");
+      const isShare = isHeadingOfShares(headers[column]) && !cell.formula.includes("100");
       const plainFormat = typedNumber(cell.value).numFmt ?? decimalFormat;
       cells[column] = {
         ...cell,
