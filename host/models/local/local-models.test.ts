@@ -65,6 +65,13 @@ test("a local model that cannot use tools is said to need Build mode", async () 
   );
 });
 
+test("after a prompt to Ollama while it is not running, the chat offers to try again", async () => {
+  vi.stubEnv("OLLAMA_HOST", "127.0.0.1:1");
+  await expect(streamTurn({ provider: "ollama", name: "gemma3" }, {})).rejects.toSatisfy(
+    (error: Error) => remedyFor(error.message) === "retry",
+  );
+});
+
 test.each(["ollama", "lmstudio"])(
   "a chat with %s goes on after turns without an answer",
   async (provider) => {
