@@ -116,7 +116,7 @@ export function fixedTexts(path: string): FixedText[] {
       }
       if (parent.type === "JSXElement" || parent.type === "JSXFragment") return true;
       if (parent.type === "Property") {
-        if (parent["key"] === child) return false;
+        if (parent["key"] === child) return text.includes(" ") && looksWritten(text);
         const key = nameOf(parent["key"] as Node);
         if (/class(Name)?$|^prompt$/i.test(key)) return false;
         return looksWritten(text) || (shown.test(key) && /^[^-]+ /.test(text));

@@ -61,9 +61,9 @@ export function AppCommandsEditor({ appId }: { appId: number }) {
       <>
         <FactList
           facts={{
-            "Install Command": app.installCommand,
-            "Start Command": app.startCommand,
-            "Preview URL": app.previewUrl,
+            [t("integrations.configure.installCommand")]: app.installCommand,
+            [t("integrations.configure.startCommand")]: app.startCommand,
+            [t("integrations.configure.previewUrl")]: app.previewUrl,
           }}
         />
         <div className="flex gap-2">

@@ -17,6 +17,7 @@ export const fontWeightOptions = toOptions({
   900: phrase("home:preview.visualEditor.black900"),
 });
 
+// Not translated: the names of fonts.
 export const fontFamilyOptions = toOptions({
   "Arial, sans-serif": verbatim("Arial"),
   "Inter, sans-serif": verbatim("Inter"),

@@ -555,6 +555,7 @@ export const integrations = {
     pnpmInstall: "pnpm install",
     startCommand: "Start Command",
     pnpmDev: "pnpm dev",
+    previewUrl: "Preview URL",
     previewUrlOptional: "Preview URL (optional)",
     useNonNodeBackends:
       "Use for non-Node backends (e.g. Django, Flask). Overrides the auto-detected dev-server URL.",

@@ -558,6 +558,7 @@ export const integrations: Translation<typeof english> = {
     pnpmInstall: "pnpm install",
     startCommand: "Comando de inicio",
     pnpmDev: "pnpm dev",
+    previewUrl: "URL de vista previa",
     previewUrlOptional: "URL de vista previa (opcional)",
     useNonNodeBackends:
       "Para servidores que no usan Node (p. ej., Django o Flask). Sustituye a la URL del servidor de desarrollo detectada.",

@@ -539,6 +539,7 @@ export const integrations: Translation<typeof english> = {
     pnpmInstall: "pnpm install",
     startCommand: "시작 명령",
     pnpmDev: "pnpm dev",
+    previewUrl: "미리보기 URL",
     previewUrlOptional: "미리보기 URL(선택 사항)",
     useNonNodeBackends:
       "Node가 아닌 백엔드(예: Django, Flask)에 사용합니다. 자동으로 감지한 개발 서버 URL보다 우선합니다.",

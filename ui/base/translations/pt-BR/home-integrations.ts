@@ -551,6 +551,7 @@ export const integrations: Translation<typeof english> = {
     pnpmInstall: "pnpm install",
     startCommand: "Comando de início",
     pnpmDev: "pnpm dev",
+    previewUrl: "URL de prévia",
     previewUrlOptional: "URL de prévia (opcional)",
     useNonNodeBackends:
       "Use para back-ends que não são Node (ex.: Django, Flask). Substitui a URL do servidor de desenvolvimento detectada automaticamente.",

@@ -520,6 +520,7 @@ export const integrations: Translation<typeof english> = {
     pnpmInstall: "pnpm install",
     startCommand: "启动命令",
     pnpmDev: "pnpm dev",
+    previewUrl: "预览 URL",
     previewUrlOptional: "预览 URL（可选）",
     useNonNodeBackends:
       "用于非 Node 后端（例如 Django、Flask）。会覆盖自动检测到的开发服务器 URL。",
