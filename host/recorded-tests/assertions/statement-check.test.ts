@@ -6,6 +6,7 @@ test.each([
   String.raw`await expect(page).toHaveURL(/\/done[/]$/i);`,
   ' await expect(page.getByRole("button", { name: "Go", exact: true })).not.toBeVisible(); ',
   'await expect(page.locator("li").filter({ has: page.getByText("a") }).nth(-1)).toHaveCount(1);',
+  'await expect(page.locator("iframe").contentFrame().getByText("Paid")).toBeVisible();',
   'await expect(page.getByLabel("Size")).toHaveValues(["S", /M/]);',
 ])("accepts %s", async (code) => {
   expect(await isRecordedAssertionStatement(code)).toBe(true);

@@ -8,7 +8,7 @@ const matchers = new Set(
 );
 
 const locatorMethods = new Set(
-  `filter first frameLocator getByAltText getByLabel getByPlaceholder getByRole getByTestId
+  `contentFrame filter first frameLocator getByAltText getByLabel getByPlaceholder getByRole getByTestId
   getByText getByTitle last locator nth`.split(/\s+/),
 );
 
