@@ -404,7 +404,7 @@ test("templates are listed by category, and a name that two kinds have is the do
 
 describe("the mail merge", () => {
   test("a CSV file gives one file a row, and its columns fill only placeholders", async () => {
-    const names = ["Memo", "Memo", "Q3: Final?", "../notes", "???"];
+    const names = ["Memo", "memo", "Q3: Final?", "../notes", "???"];
     const csv = [
       "id,file,Author Name",
       ...names.map((name, index) => `7,${name},Author ${index}`),
@@ -417,18 +417,18 @@ describe("the mail merge", () => {
     ).toContain(
       [
         "Generated 5/5 docx files in out/.",
-        ...["Memo", "Memo-2", "Q3 Final"].map((name) => tag(`out/${name}.docx`)),
+        ...["Memo", "memo-2", "Q3 Final"].map((name) => tag(`out/${name}.docx`)),
         "...and 2 more in out/.",
       ].join("\n"),
     );
     expect(list("out")).toEqual([
       "-notes.docx",
-      "Memo-2.docx",
       "Memo.docx",
       "Q3 Final.docx",
       "document-005.docx",
+      "memo-2.docx",
     ]);
-    expect(await textOf("out/Memo-2.docx")).toContain("Author 1 | **DATE** / May");
+    expect(await textOf("out/memo-2.docx")).toContain("Author 1 | **DATE** / May");
     expect(partsOf(bytesOf("out/Memo.docx"))["word/footer1.xml"]).toContain("Confidential");
   });
 

@@ -16,15 +16,17 @@ export function createBatchFileNamer(kind: OfficeKind, recordCount: number, pref
   const extension = `.${kind}`;
   /** For each name in use, the number to try for its next namesake. */
   const nextNumbers = new Map<string, number>();
+  /** To many disks "Ann" and "ann" are one name, so the second file would replace the first. */
+  const keyOf = (name: string) => name.normalize().toLowerCase();
 
   return (wished: string | undefined, position: number): string => {
     const automatic = `${prefix.trim() || "document"}-${String(position).padStart(digits, "0")}`;
     const cleaned = cleanName(wished ?? "") || cleanName(automatic);
     const first = cleaned.toLowerCase().endsWith(extension) ? cleaned : cleaned + extension;
     let name = first;
-    let number = nextNumbers.get(first) ?? 2;
-    while (nextNumbers.has(name)) name = first.replace(/\.[^.]+$/, `-${number++}$&`);
-    nextNumbers.set(name, 2).set(first, number);
+    let number = nextNumbers.get(keyOf(first)) ?? 2;
+    while (nextNumbers.has(keyOf(name))) name = first.replace(/\.[^.]+$/, `-${number++}$&`);
+    nextNumbers.set(keyOf(name), 2).set(keyOf(first), number);
     return name;
   };
 }
