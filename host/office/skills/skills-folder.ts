@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node
 import { join } from "node:path";
 import type { Skill } from "#bridge/contracts/skill.ts";
 import { errorMessage } from "#bridge/shared/errors.ts";
+import { skillSlug } from "#bridge/shared/skill-slug.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { writeWholeFileSync } from "#host/base/write-whole-file.ts";
 import { db, skills as oldSkillsTable } from "#host/core/database/index.ts";
@@ -13,6 +14,7 @@ import {
   type SkillFields,
   skillFileName,
   skillFileText,
+  storedSkillName,
 } from "./skill-file.ts";
 
 /** A file that was made by hand may have any name, so each skill remembers its own. */
@@ -59,7 +61,7 @@ function writeMissingSkills(skills: readonly SkillFields[]): void {
   }
 }
 
-/** Older versions kept skills in the database. A file never loses to a row. */
+/** Older versions kept skills in the database. A file never loses to a row, nor a row to another. */
 function migrateSkillsTableToFiles(): void {
   if (isMigrationTried) return;
   isMigrationTried = true;
@@ -67,10 +69,21 @@ function migrateSkillsTableToFiles(): void {
     const findTable = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'skills'";
     if (!db.$client.prepare(findTable).get()) return;
     const rows = db.select().from(oldSkillsTable).all();
-    writeMissingSkills(rows);
+    for (const row of rows) writeSkillOfTable(row);
     db.$client.exec("DROP TABLE skills");
     logger.info(`Migrated ${rows.length} skill(s) from DB to files and dropped the skills table.`);
   } catch (error) {
     logger.warn(`Skill migration skipped: ${errorMessage(error)}`);
+  }
+}
+
+/** Names that differ only in signs, or are in other scripts, want the same file. */
+function writeSkillOfTable(skill: SkillFields): void {
+  const base = skillSlug(skill.name) || "skill";
+  for (let number = 1; ; number++) {
+    const fileName = `${base}${number > 1 ? `-${number}` : ""}.md`;
+    const path = join(skillsDir(), fileName);
+    if (!existsSync(path)) return writeWholeFileSync(path, skillFileText(skill));
+    if (readSkill(skillsDir(), fileName)?.skill.name === storedSkillName(skill.name)) return;
   }
 }

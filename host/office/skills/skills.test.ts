@@ -28,11 +28,13 @@ beforeEach(() => {
 
 // It has to be the first: only a process's first listing migrates.
 test("rows of the old table become files, unless the file exists", async () => {
-  const rows = ["Old Way", "kept"].map((name) => ({ name, description: "", instructions: "Row" }));
+  const old = ["Old Way", "old way!", "写作", "翻译", "kept"];
+  const rows = old.map((name) => ({ name, description: "", instructions: "Row" }));
   db.insert(skills).values(rows).run();
   write("kept.md", "---\n---\nFile");
-  expect(await names()).toEqual(expect.arrayContaining(["Old Way", "kept"]));
+  expect(await names()).toEqual(expect.arrayContaining(old));
   expect(read("kept.md")).toContain("File");
+  expect(has("kept-2.md")).toBe(false);
   expect(() => db.select().from(skills).all()).toThrow(/no such table/);
 });
 
