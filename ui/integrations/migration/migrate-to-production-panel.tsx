@@ -28,12 +28,14 @@ export function MigrateToProductionPanel({ app }: { app: AppDetails }) {
       ipcClient.migration.migrate({ appId: app.id, migrationId }),
   });
 
-  const { isSuccess, reset } = migrate;
+  const { data, reset } = migrate;
+  // What asks the user for another migration stays until then.
+  const isDone = data !== undefined && !data.isBehind;
   useEffect(() => {
-    if (!isSuccess) return undefined;
+    if (!isDone) return undefined;
     const timer = setTimeout(reset, resultShownMs);
     return () => clearTimeout(timer);
-  }, [isSuccess, reset]);
+  }, [isDone, reset]);
 
   const startReview = () => {
     migrate.reset();
