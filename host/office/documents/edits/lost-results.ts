@@ -2,8 +2,13 @@ import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isFormula } from "#bridge/shared/office/formula/cell-values.ts";
 import { moveSpan } from "#bridge/shared/office/formula/moves.ts";
 import type { ComputedWorkbook } from "#bridge/shared/office/formula/recalculate.ts";
-import { cellAt } from "#bridge/shared/office/formula/sheet.ts";
-import { circular, FormulaError, valueToText } from "#bridge/shared/office/formula/values.ts";
+import { cellAt, uneditedOrigin } from "#bridge/shared/office/formula/sheet.ts";
+import {
+  circular,
+  FormulaError,
+  uncalculated,
+  valueToText,
+} from "#bridge/shared/office/formula/values.ts";
 
 const mostLines = 5;
 
@@ -25,12 +30,17 @@ export function findLostResults(before: ComputedWorkbook, after: ComputedWorkboo
       values.flatMap((value, col) => {
         if (!(value instanceof FormulaError)) return [];
         const [cell, address] = [cellAt(grid, { row, col }), cellAddress({ row, col })];
-        if (!isFormula(cell) || hadError.has(address)) return [];
+        // What the file had already is calculated by the program that it is from.
+        const isForOthers = value === uncalculated && uneditedOrigin(cell);
+        if (!isFormula(cell) || hadError.has(address) || isForOthers) return [];
         if (value === circular)
           throw new Error(
             `Nothing was changed: in ${address} of ${JSON.stringify(name)}, ${cell.text} would read itself. Rows count as in the file that you have read, and totals take in new rows by themselves.`,
           );
-        return `${address} of ${JSON.stringify(name)} has lost its result: ${cell.text} -> ${valueToText(value)}`;
+        const place = `${address} of ${JSON.stringify(name)}`;
+        return value === uncalculated
+          ? `${place} is not calculated here: ${cell.text}. The names of functions have to be English.`
+          : `${place} has lost its result: ${cell.text} -> ${valueToText(value)}`;
       }),
     );
   });
