@@ -124,7 +124,7 @@ test("formulas may be written as in Germany, and the model hears which have no r
   const { call, textOf } = open();
   const data = [["Preis"], [100], ["=A2*1,19"], ["=WENN(A2>1;2;3)"], ["=FOO(A2)"]];
   expect(await call("create_spreadsheet", { filename: "a", data })).toMatch(
-    /\nNot calculated here: =FOO\(A2\)\. The names/,
+    /\nWithout a result: \w\d: =FOO\(A2\) \(not calculated here\)\. Rows/,
   );
   expect(await textOf("a.xlsx")).toContain("A3: =A2*1.19 -> 119\nA4: =IF(A2>1,2,3) -> 2\n");
 });

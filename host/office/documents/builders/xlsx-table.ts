@@ -3,6 +3,7 @@ import { columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { findCsvDelimiter, parseCsvRows } from "#bridge/shared/csv.ts";
 import { decimalsOf, withDecimals } from "#bridge/shared/office/formula/number-formats.ts";
+import { cellAddress } from "#bridge/shared/office/formula/addresses.ts";
 import { isTotalAt } from "#bridge/shared/office/formula/moves.ts";
 import { isFormulaText } from "#bridge/shared/office/formula/sheet.ts";
 import type { CountryForms } from "#bridge/shared/office/local-forms.ts";
@@ -174,15 +175,16 @@ const amountInText = /[$€£¥]\s?\d|\d\s?[$€£¥]|\d[.,]\d\d(?!\d|\.)/;
 /** For a model: which formulas have no result. Empty when all have one. */
 export function describeOpenFormulas(worksheets: Worksheet[]): string {
   const open = worksheets.flatMap(({ rows }) =>
-    rows.flatMap(({ cells }) =>
-      cells.flatMap(({ formula, value }) =>
-        typeof formula === "string" && (value ?? null) === null ? `=${formula}` : [],
+    rows.flatMap(({ cells }, row) =>
+      cells.flatMap(({ formula, value, error = "not calculated here" }, col) =>
+        typeof formula === "string" && (value ?? null) === null
+          ? `${cellAddress({ row, col })}: =${formula} (${error})`
+          : [],
       ),
     ),
   );
-  return open.length > 0
-    ? `Not calculated here: ${open.slice(0, 3).join(" and ")}. The names of functions have to be English.`
-    : "";
+  if (open.length === 0) return "";
+  return `Without a result: ${open.slice(0, 3).join(" and ")}. Rows count from the first one of the sheet, also above the header. The names of functions have to be English.`;
 }
 
 /** For a model: which columns of amounts no formula can add up. Empty when there are none. */
