@@ -111,7 +111,7 @@ export function describePlannerTasks(appId: number): string {
     );
   const instruction =
     "The user enabled access to this project's Planner for this turn. Use this context when it helps. " +
-    "You can create and update planner cards with the `create_planner_task` and `update_planner_task` tools.";
+    "If you have the tools `create_planner_task` and `update_planner_task`, you can create and change its cards.";
   const tasks = lines.join("\n") || "No planner tasks exist for this project.";
   return `${instruction}\n\n${tasks}`;
 }
