@@ -39,7 +39,9 @@ export class VoiceCall {
 
   constructor() {
     this.#recorder.status.subscribe(() => {
-      if (this.#recorder.status.getSnapshot() === "transcribing") this.#enter("transcribing");
+      const status = this.#recorder.status.getSnapshot();
+      if (status === "transcribing") this.#enter("transcribing");
+      if (status === "recording") speechRuntime.warmUp("synthesizer");
     });
   }
 
@@ -53,7 +55,6 @@ export class VoiceCall {
   start(lastAnswerId: number | undefined): void {
     if (this.#status !== "idle") return;
     this.#handledAnswerId = lastAnswerId;
-    speechRuntime.warmUp("synthesizer");
     this.#listen();
   }
 

@@ -37,7 +37,6 @@ export class VoiceRecorder {
   async start({ autoStopOnSilence = false } = {}): Promise<void> {
     if (this.#endRecording) return;
     const attempt = ++this.#attempt;
-    speechRuntime.warmUp("recognizer");
     let microphone: MediaStream;
     try {
       microphone = await navigator.mediaDevices.getUserMedia({ audio: microphoneConstraints });
@@ -57,6 +56,8 @@ export class VoiceRecorder {
     }
     try {
       this.#record(microphone, autoStopOnSilence);
+      // Not before: the first time it fetches hundreds of megabytes.
+      speechRuntime.warmUp("recognizer");
     } catch {
       release(microphone);
       this.#fail(String(phrase("chat:composer.voice.audioRecordingNotSupported")));

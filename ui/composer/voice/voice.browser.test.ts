@@ -57,11 +57,12 @@ test("a microphone that is granted after the call has ended is released at once"
   await expect.poll(() => stream.active).toBe(false);
 });
 
-test("a refused microphone ends the call", async () => {
+test("a refused microphone ends the call, before any model is fetched", async () => {
   const call = startCall();
   microphones[0]?.reject(new DOMException("", "NotAllowedError"));
   await expect.poll(() => onError.mock.calls).toEqual([["Microphone access was denied."]]);
   expect(statusOf(call)).toBe("idle");
+  expect(speechRuntime.warmUp).not.toHaveBeenCalled();
 });
 
 test("only new answers with prose are spoken, and audio that comes after an interrupt is dropped", async () => {
