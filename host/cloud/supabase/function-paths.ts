@@ -3,12 +3,14 @@ import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 const functionsFolder = "supabase/functions/";
 
 export function isSupabaseSharedModulePath(path: string): boolean {
-  return path.startsWith(`${functionsFolder}_shared/`);
+  return `${path}/`.startsWith(`${functionsFolder}_shared/`);
 }
 
-/** Whether a path of an app is inside an edge function. */
+/** Whether a path of an app is an edge function's folder, or inside it. */
 export function isSupabaseFunctionPath(path: string): boolean {
-  return path.startsWith(functionsFolder) && !isSupabaseSharedModulePath(path);
+  // A file beside the functions, such as `deno.json` or `.env`: no function has a dot in its name.
+  const isBeside = /^[^/]*\.[^/]*$/.test(path.slice(functionsFolder.length));
+  return path.startsWith(functionsFolder) && !isSupabaseSharedModulePath(path) && !isBeside;
 }
 
 export function getSupabaseFunctionName(path: string): string {

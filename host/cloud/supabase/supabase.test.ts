@@ -242,6 +242,15 @@ describe("edge functions", () => {
     expect(project.functions.get("b")).toMatchObject({ "_shared/x.ts": "new" });
   });
 
+  test("have files beside them that belong to none", async () => {
+    const { app } = await addLinkedApp(inFunctions({ "deno.json": "{}", "_shared/x.ts": "" }));
+    const edit = { appId: app.id, filePath: `${folder}/deno.json`, content: '{"imports": {}}' };
+    expect((await window.request(appContracts.editAppFile, edit)).warning).toBeUndefined();
+    const removal = tag("delete", { path: `${folder}/_shared` });
+    expect(await applyAnswer(host, app, [write(".env", "A=1"), removal])).toEqual([]);
+    expect(deploys()).toEqual([]);
+  });
+
   test("never upload a file that a link leads to outside the app", async () => {
     const { app, link } = await addLinkedApp(inFunctions({ "a/index.ts": "" }));
     symlinkSync(import.meta.filename, join(app.folder, folder, "a/leak.ts"));
