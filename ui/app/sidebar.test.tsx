@@ -46,6 +46,9 @@ test.for([
   ["api key", "Model Providers"],
   ["language", "Language"],
   ["phone", "Morvint Cloud Relay Host"],
+  ["supabase integration", "Supabase"],
+  ["plugin catalog", "Add from catalog"],
+  ["image generation model", "Image Model"],
 ])('a search for "%s" finds "%s" first', ([words, label]) => {
   expect(String(settingsSearch(String).search(words!)[0]?.item.label)).toBe(label);
 });

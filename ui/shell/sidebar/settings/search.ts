@@ -20,6 +20,9 @@ export const settingsSearch = (t: Translate) =>
         getFn: ({ sectionId }) => t(settingsSectionLabel(sectionId)),
       },
     ],
+    // Each word anywhere in the entry: "supabase integration" stands nowhere as a whole.
+    useTokenSearch: true,
+    tokenMatch: "all",
     threshold: 0.4,
     ignoreLocation: true,
     includeScore: true,
