@@ -45,9 +45,9 @@ export function findQuotes(prompt: string): (index: number) => boolean {
   return (index) => found.some(({ start, end }) => start <= index && index < end);
 }
 
-/** How the model reads a prompt with quotes. */
-export const markQuotes = (prompt: string): string =>
-  prompt.replaceAll(quotes, (_quote, _fence, text: string) => markOutsideText(text, "a log"));
+/** How the model reads a prompt with quotes. `mask` hides secrets in them. */
+export const markQuotes = (prompt: string, mask: (text: string) => string): string =>
+  prompt.replaceAll(quotes, (_quote, _fence, text: string) => markOutsideText(mask(text), "a log"));
 
 /** Takes the quotes out of a prompt, for whoever looks for what the user mentions in it. */
 export function setQuotesAside(prompt: string) {

@@ -7,7 +7,7 @@ import {
   removeProjectEntry,
   writeProjectFile,
 } from "#host/base/project-folder.ts";
-import { isDotenvName } from "#host/base/secret-files.ts";
+import { isDotenvName, maskPrinted } from "#host/base/secret-files.ts";
 import { gitKeepPrivate } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
 
@@ -115,17 +115,33 @@ const secretKey = /key|secret|token|pass|pwd|credential/i;
 /** A shorter value also stands for other things. */
 const shortestSecret = 8;
 
-/** What an app must not show to a model when it prints its environment. */
-export async function readSecretValues(appPath: string): Promise<string[]> {
+/**
+ * Returns what hides an app's secrets in a text that one of its programs has printed, which a model is to
+ * read.
+ */
+export async function readPrintedMask(appPath: string): Promise<(text: string) => string> {
   const names = (await readdir(appPath).catch(() => [])).filter(isDotenvName);
   const texts = await Promise.all(
     names.map((name) => readProjectText(appPath, name).catch(() => "")),
   );
-  return texts
-    .flatMap((text) => parseEnvFile(text ?? ""))
-    .flatMap(({ key, value }) =>
-      secretKey.test(key) && value.length >= shortestSecret ? value : [],
-    );
+  const entries = texts.flatMap((text) => parseEnvFile(text ?? ""));
+  const isSecret = ({ key }: EnvVar) => secretKey.test(key);
+  // A local database often has "postgres" as its name, its user and its password.
+  const open = entries.flatMap((entry) => (isSecret(entry) ? [] : maskPrinted(entry.value)));
+  const secrets = entries
+    .flatMap((entry) => [...(isSecret(entry) ? [entry.value] : []), ...passwordsOf(entry.value)])
+    .filter((value) => value.length >= shortestSecret && !open.some((one) => one.includes(value)));
+  return (text) => maskPrinted(text, secrets);
+}
+
+/** An address that is taken apart prints its password alone, and decoded by a database's client. */
+function passwordsOf(address: string): string[] {
+  const password = URL.parse(address)?.password ?? "";
+  try {
+    return [password, decodeURIComponent(password)];
+  } catch {
+    return [password];
+  }
 }
 
 /**

@@ -3,6 +3,7 @@ import { CACHE_MARK } from "#host/models/clients/provider-options.ts";
 import { estimateTokens, getModelContextWindow } from "#host/models/limits.ts";
 import { markQuotes, setQuotesAside } from "#bridge/shared/outside-text.ts";
 import type { ChatMode, UserSettings } from "#bridge/shared/settings-record.ts";
+import { readPrintedMask } from "#host/apps/env-file.ts";
 import type { InFolder } from "#host/apps/work-in-folder.ts";
 import type { SentCodebase } from "../codebase/sent-codebase.ts";
 import { loadMessagesSinceCompaction } from "../compaction/messages.ts";
@@ -52,9 +53,9 @@ export async function buildTurnMessages(
     return [{ role: "user", content: `Summarize the following chat: ${transcript}` }];
   }
 
-  const own = await turn.inFolder((folder) =>
+  const own = await turn.inFolder(async (folder) =>
     buildUserMessage(
-      cleanPrompt(input.prompt, mode),
+      cleanPrompt(input.prompt, mode, await readPrintedMask(folder)),
       { folder, attachments: input.attachments },
       mode,
     ),
@@ -85,8 +86,8 @@ export async function buildTurnMessages(
   return codebase === undefined ? history : [...codebaseExchange(codebase.codebase), ...history];
 }
 
-function cleanPrompt(text: string, mode: ChatMode): string {
-  const stripped = markQuotes(stripThinkingAndProblemReports(text));
+function cleanPrompt(text: string, mode: ChatMode, maskPrinted: (text: string) => string): string {
+  const stripped = markQuotes(stripThinkingAndProblemReports(text), maskPrinted);
   const cleaned = mode === "ask" ? stripVelkrinTags(stripped) : stripped;
   const mentionsApp = setQuotesAside(text).words.includes("@app:");
   return mentionsApp && isToolCallingMode(mode) ? `${cleaned}\n\n${appPathsNote(mode)}` : cleaned;
@@ -111,17 +112,18 @@ function buildHistory(
   rows: HistoryRow[],
   { mode, withPictures, changedFiles = () => "", inFolder, ...options }: HistoryOptions,
 ) {
-  return inFolder((folder) =>
-    buildConversation(rows, {
+  return inFolder(async (folder) => {
+    const maskPrinted = await readPrintedMask(folder);
+    return buildConversation(rows, {
       ...options,
       async presentPrompt(stored, id) {
         const { text, attachments } = await readStoredPrompt(stored, folder);
         const files = { folder, attachments, withImages: withPictures };
-        const message = await buildUserMessage(cleanPrompt(text, mode), files, mode);
+        const message = await buildUserMessage(cleanPrompt(text, mode, maskPrinted), files, mode);
         return surround(message, changedFiles(id), "");
       },
-    }),
-  );
+    });
+  });
 }
 
 /** How many tokens the next turn of a chat sends of what was said before. */

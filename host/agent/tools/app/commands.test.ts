@@ -274,13 +274,21 @@ test.each([
   },
 );
 
-test("read_logs hides the secrets that an app prints", async () => {
-  const app = host.addApp({ ".env.local": "STRIPE_KEY=sk_live_1234\nPORT=3000" });
-  const message = "on 3000 with sk_live_1234 at postgresql://ann:p:4ss@db.test/shop";
+test("what a program prints is shown without the app's secrets", async () => {
+  trustCommands();
+  const app = host.addApp({
+    ".env.local":
+      "STRIPE_KEY=sk_live_1234\nPORT=3000\nPGPASSWORD=postgres\nDATABASE_URL=postgres://postgres:postgres@db.test/shop",
+    ".env": "SHOP_URL=postgresql://ann:tide%23table@db.test/shop",
+  });
+  const message =
+    "postgres on 3000 with sk_live_1234 at postgresql://ann:p:4ss@db.test/shop as { password: 'tide#table' }";
+  const shown =
+    "postgres on 3000 with [redacted] at postgresql://ann:[redacted]@db.test/shop as { password: '[redacted]' }";
   appendAppLog({ appId: app.id, type: "server", level: "info", message, timestamp: 0 });
-  expect(await startTestTurn(host, app).call("read_logs")).toContain(
-    "on 3000 with [redacted] at postgresql://ann:[redacted]@db.test/shop",
-  );
+  const { call } = startTestTurn(host, app);
+  expect(await call("read_logs")).toContain(shown);
+  expect(await call("execute_command", { command: "echo", args: [message] })).toContain(shown);
 });
 
 test("read_logs prefers what the app's server and page have printed to its log files", async () => {

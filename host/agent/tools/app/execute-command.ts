@@ -7,6 +7,7 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { folderOfApp } from "#host/apps/app-records.ts";
 import { listUnkept } from "#host/apps/changes/entries.ts";
 import { recordChange, wholeProject } from "#host/apps/changes/record.ts";
+import { readPrintedMask } from "#host/apps/env-file.ts";
 import { appOperationCoordinator, claimsOfUnknownWork } from "#host/apps/operation-coordinator.ts";
 import { type BufferedProcessResult, spawnBuffered } from "#host/base/spawn-buffered.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
@@ -62,9 +63,10 @@ export const executeCommandTool = defineTool({
     announceFileChanges(call);
     // In git's short status, " M" and "M " differ.
     const outputs = [result.stdout, result.stderr].map(stripVTControlCharacters).map(trimLines);
+    const mask = await call.inFolder(readPrintedMask);
     const end = describeEnd(result);
     const shown = fitLastLines(
-      outputs.filter(Boolean).join("\n").split(/\r?\n/),
+      mask(outputs.filter(Boolean).join("\n")).split(/\r?\n/),
       call.maxLength - end.length - 1,
       // Only the end of a very long output was kept, so nobody knows how many lines are missing.
       () =>

@@ -7,10 +7,9 @@ import { clamp } from "#bridge/shared/clamp.ts";
 import { timeOf } from "#bridge/shared/preview-proxy.ts";
 import { isWithin } from "#host/base/safe-paths.ts";
 import { getAppLogs } from "#host/runner/servers/app-logs.ts";
-import { readSecretValues } from "#host/apps/env-file.ts";
+import { readPrintedMask } from "#host/apps/env-file.ts";
 import { findMaskedBytes } from "#host/apps/files/bounded-reader.ts";
 import { openFileWithinRoot, readBytes } from "#host/base/project-folder.ts";
-import { maskPrinted } from "#host/base/secret-files.ts";
 import { isStartMessage } from "#host/runner/app-run/command-runner.ts";
 import { isInPreview } from "#host/runner/servers/idle-collection.ts";
 import { runningApps } from "#host/runner/servers/running-apps.ts";
@@ -49,8 +48,8 @@ export const readLogsTool = defineTool({
       : await inFolder(readFirstLogFile);
     if (log === undefined) return `${address}No recent runtime logs found.`;
     if (log === "") return `${address}Nothing was printed, and no error.`;
-    const secrets = await inFolder(readSecretValues);
-    const all = maskPrinted(log, secrets).trimEnd().split(/\r?\n/);
+    const mask = await inFolder(readPrintedMask);
+    const all = mask(log).trimEnd().split(/\r?\n/);
     const wanted = all.slice(-clamp(lines ?? 100, 10, 500));
     const text = fitLastLines(
       wanted,
