@@ -37,7 +37,9 @@ function outcomeOf(
 ): "running" | Error | null {
   const { lastSettlement, activeInvocationRef, revision, state } = snapshot;
   if (lastSettlement?.operationId === operationId)
-    return lastSettlement.outcome === "succeeded" ? null : failure(lastSettlement.error);
+    return lastSettlement.outcome === "succeeded"
+      ? null
+      : new SettledFailure(lastSettlement.error?.message);
   if (acceptance === null) return "running";
   if (availability.kind === "unavailable") {
     if (connection === "connecting") return "running";
@@ -49,6 +51,9 @@ function outcomeOf(
   if (acceptance === "closing") return state.type === "closed" ? null : "running";
   return activeInvocationRef?.operationId === operationId ? "running" : null;
 }
+
+/** The end of an operation of which the host has told the user. */
+export class SettledFailure extends Error {}
 
 const failure = (error?: { message: string }) =>
   // Not translated: a fault of the program.

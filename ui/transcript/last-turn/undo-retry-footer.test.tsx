@@ -164,6 +164,17 @@ test.each([
   expect([chat.versionIntents().length, chat.submitted().length]).toEqual([restores, 0]);
 });
 
+test("a refused undo is reported by the host alone", async () => {
+  const { chat, screen, press } = await showLastTurn();
+  await press("Undo");
+  await expect.poll(() => chat.versionIntents()).toHaveLength(1);
+  const { operationId } = chat.versionIntents()[0]!;
+  const error = { message: "The chat has gone on." };
+  chat.publishVersions({ lastSettlement: { operationId, outcome: "failed", error } });
+  await expect.element(screen.getByRole("button", { name: "Undo", exact: true })).toBeEnabled();
+  expect(document.body.textContent).not.toContain("Failed to undo");
+});
+
 test("an undo can leave later rows of the database, and what was changed during a command", async () => {
   const { chat, screen, press } = await showLastTurn({
     data: { lost: { rows: 3, objects: ["notes", "orders"] } },

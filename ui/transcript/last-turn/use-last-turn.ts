@@ -6,6 +6,7 @@ import { type DataReturn, isHarmless } from "#bridge/shared/data-return.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { restoreWhenRefused } from "#ui/shared/drafts.ts";
+import { SettledFailure } from "#ui/shared/versions/settlement.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { queryKeys } from "#ui/base/query-keys.ts";
 import { chatMessagesAtom } from "#ui/base/state/chats.ts";
@@ -73,7 +74,7 @@ export function useLastTurn(chatId: number, messages: readonly ChatMessage[]) {
     work(appId)
       .catch((error: unknown) => {
         console.error(`Error during ${action} operation:`, error);
-        showError(failures[action]);
+        if (!(error instanceof SettledFailure)) showError(failures[action]);
       })
       .finally(() => {
         isBusy.current = false;
