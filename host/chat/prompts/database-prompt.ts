@@ -20,7 +20,7 @@ import {
   getSupabaseContext,
 } from "#host/cloud/supabase/prompt-context.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { withTimeLimit } from "#host/base/time-limit.ts";
+import { waitForService } from "#host/cloud/wait-for-service.ts";
 import { composeNeonPrompt } from "./neon-prompt.ts";
 import { joinSections, promptText } from "./text.ts";
 
@@ -74,8 +74,6 @@ async function buildSupabasePrompt(
 const unreachable = (service: string) =>
   `${service} can't be reached now, so the app's tables are not listed here, and no SQL can run. What has nothing to do with the database goes on as usual; for the rest, tell the user.`;
 
-/** A prompt waits no longer for a service: most of them say nothing of the database. */
-const patienceMs = 10_000;
 /** So long an estimate, which is made while the user types, goes without a new answer. */
 const estimateMs = 60_000;
 
@@ -89,7 +87,7 @@ const answers = new Map<string, ServiceAnswer>();
 
 async function askService(
   name: string,
-  { isEstimate }: DatabasePromptRequest,
+  { app, isEstimate }: DatabasePromptRequest,
   ask: () => Promise<string>,
 ): Promise<string | undefined> {
   const answer = answers.get(name) ?? { askedAt: -Infinity };
@@ -97,7 +95,8 @@ async function askService(
   if (isEstimate && performance.now() - answer.askedAt < estimateMs) return answer.text;
   answer.askedAt = performance.now();
   try {
-    answer.text = await withTimeLimit(ask(), patienceMs);
+    // Most prompts say nothing of the database.
+    answer.text = await waitForService(app.neonProjectId ? "neon" : "supabase", ask());
   } catch (error) {
     logger.warn(`A prompt goes on without the ${name}:`, error);
   }

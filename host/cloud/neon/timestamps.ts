@@ -2,10 +2,10 @@ import { errorMessage, externalError } from "#bridge/shared/errors.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { isEndToEndBuild } from "#host/base/build-mode.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { withTimeLimit } from "#host/base/time-limit.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
 import { gitResolveRef } from "#host/git/refs.ts";
 import type { NeonBranch } from "../app-links.ts";
+import { waitForService } from "../wait-for-service.ts";
 import { getNeonConnectionUri } from "./branches.ts";
 import { failWith, queryNeon } from "./sql.ts";
 
@@ -75,16 +75,13 @@ export async function markCurrentVersion(app: AppRecord): Promise<NeonMoment> {
   return moment;
 }
 
-/** A change waits no longer for Neon: it needs none. */
-const patienceMs = 10_000;
-
 /**
  * Does the same before a change that concerns files alone. It never fails: while Neon is down, the version
  * keeps no data, or those of an earlier moment, and a restore says so.
  */
 export async function markDatabaseBeforeChange(app: AppRecord): Promise<void> {
   if (!app.neonProjectId || !app.neonDevelopmentBranchId) return;
-  await withTimeLimit(markCurrentVersion(app), patienceMs).catch((error: unknown) =>
+  await waitForService("neon", markCurrentVersion(app)).catch((error: unknown) =>
     logger.warn(`The current version of app ${app.id} keeps no data:`, errorMessage(error)),
   );
 }

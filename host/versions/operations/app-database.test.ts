@@ -64,7 +64,8 @@ test("the database follows a preview, the return and a restore", async () => {
   updateApp(app.id, { neonActiveBranchId: "br-of-production" });
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
-  await preview.run({ type: "CLOSE" });
+  const closed = await preview.run({ type: "CLOSE" });
+  expect(closed.message).toContain("works on its development database now");
   expect(await connection()).toEqual(unchanged);
   expect(loadApp(app.id).neonActiveBranchId).toBe(development);
 

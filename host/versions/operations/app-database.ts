@@ -9,7 +9,6 @@ import {
 import { loadApp, updateApp } from "#host/apps/app-records.ts";
 import { resolveAppDirectory } from "#host/apps/names.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { withTimeLimit } from "#host/base/time-limit.ts";
 import type { NeonBranch } from "#host/cloud/app-links.ts";
 import {
   deleteNeonBranch,
@@ -36,15 +35,13 @@ import {
   readNeonMoment,
   storeMomentOfVersion,
 } from "#host/cloud/neon/timestamps.ts";
+import { waitForService } from "#host/cloud/wait-for-service.ts";
 import { type AppRecord, db, versions } from "#host/core/database/index.ts";
 import { forgetLaterSql } from "./forgotten-sql.ts";
 
 const log = createLogger("version_handlers");
 
 const checkConnection = "Please check your app's database connection before relying on its data.";
-
-/** So long a way back to the branch waits for Neon. */
-const patienceMs = 10_000;
 
 const isGone = (error: unknown): error is VelkrinStudioError =>
   isVelkrinStudioError(error) && error.kind === ErrorKind.NotFound;
@@ -143,8 +140,8 @@ export class AppDatabase {
 
   async #fallBackToDevelopmentBranch(warning: string | null): Promise<string | null> {
     try {
-      await this.#connectDevelopmentBranch();
-      return warning;
+      const note = await this.#connectDevelopmentBranch();
+      return [warning, note].filter(Boolean).join("\n") || null;
     } catch (error) {
       return `Restored your code to this version, but the database could not be switched and we were unable to confirm which database branch your app is connected to: ${formatNeonError(error)}. ${checkConnection}`;
     }
@@ -152,29 +149,34 @@ export class AppDatabase {
 
   /** Returns a warning when the branch is gone or out of reach, which keeps nobody from his code. */
   async leavePreview(): Promise<string[]> {
-    const warnings: string[] = [];
-    await this.#connectDevelopmentBranch().catch((error: unknown) => {
+    const note = await this.#connectDevelopmentBranch().catch((error: unknown) => {
       log.error(`App ${this.#appId} could not return to its database:`, error);
-      warnings.push(
-        isGone(error)
-          ? error.message
-          : `Could not switch the app's database connection back to the development branch: ${formatNeonError(error)}. ${checkConnection}`,
-      );
+      return isGone(error)
+        ? error.message
+        : `Could not switch the app's database connection back to the development branch: ${formatNeonError(error)}. ${checkConnection}`;
     });
     await setDbPushDisabledEnv({ appPath: this.#appPath, disabled: false });
-    return warnings;
+    return note ? [note] : [];
   }
 
-  /** Another branch was active, perhaps production: the chat's SQL must not go on to run there. */
-  async #connectDevelopmentBranch(): Promise<void> {
-    const finding = withTimeLimit(getNeonConnectionUri(this.#development), patienceMs);
+  /**
+   * Another branch was active, perhaps production: the chat's SQL must not go on to run there. Returns what
+   * the user is told of that.
+   */
+  async #connectDevelopmentBranch(): Promise<string | null> {
+    const finding = waitForService("neon", getNeonConnectionUri(this.#development));
     const connectionUri = await finding.catch(async (error: unknown) => {
       const own = isGone(error) ? undefined : await readOwnDatabaseUrl(this.#appPath);
       if (!own) throw error;
       return own;
     });
     await writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri });
-    updateApp(this.#appId, { neonActiveBranchId: this.#development.branchId });
+    const { neonActiveBranchId: former } = loadApp(this.#appId);
+    const { branchId } = this.#development;
+    updateApp(this.#appId, { neonActiveBranchId: branchId });
+    return former && former !== branchId
+      ? "The app works on its development database now, and no longer on the branch that you had chosen."
+      : null;
   }
 
   async #restoreDevelopmentBranch(timestamp: string, preRestoreHead: string): Promise<void> {
