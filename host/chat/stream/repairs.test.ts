@@ -281,7 +281,8 @@ test("code that is shown beside a change is asked for, unless a file has it", as
   const { app, chat } = await openChat({ "src/a.ts": "1\n2\n3\n4\n5\n" });
   const edit = searchReplaceTag("src/a.ts", "3", "three");
   const tree = "```\nsrc/a.ts\n├ one\n├ two\n├ three\n└ four\n```";
-  model.reply(`${edit}\n${shown.replace("3", "three")}\n${tree}`);
+  const data = '```ts\nthr\n// ...\n```\n\n```json\n{ "three": 3 }\n```';
+  model.reply(`${edit}\n${shown.replace("3", "three")}\n${tree}\n\n${data}`);
   await chat.send("Write the third out");
   expect(model.requests).toHaveLength(1);
 

@@ -8,6 +8,9 @@ const codeBlock = /(?:^|\n)```([^\n]*)\n((?:(?!```).*\n)+)```/g;
 const otherLanguage =
   /^\s*(?:(?:ba|z|fi|power)?sh(?:ell)?|console|te?xt|plaintext|mermaid|diff)\b/i;
 const treeOfFiles = /[├└]/;
+/** Shown as an example of what goes in or out, unless the answer names such a file. */
+const data = /^\s*(json|csv|env|http)\b/i;
+const dots = /^\W*(?:\.{3}|…)\W*$/;
 const filePath = /[\w@.-]+(?:\/[\w@.-]+)+\.[a-z]{2,5}\b/g;
 
 /**
@@ -18,13 +21,21 @@ export async function showsUnwrittenCode(answer: string, folder: string): Promis
   const prose = stripModelMarkup(answer);
   const paths = new Set(prose.match(filePath));
   const blocks = Array.from(prose.matchAll(codeBlock), ([, language = "", code = ""]) =>
-    otherLanguage.test(language) || treeOfFiles.test(code) ? [] : linesOf(code),
+    otherLanguage.test(language) || treeOfFiles.test(code) || isExampleData(language, paths)
+      ? []
+      : linesOf(code),
   );
   if (paths.size === 0 || blocks.every((lines) => lines.length === 0)) return false;
   const texts = await Promise.all(Array.from(paths, (path) => findTextForPrompt(folder, path)));
   const changes = parseResponseTags(answer).map(({ content }) => content);
-  const written = new Set([...texts, ...changes].flatMap((text) => linesOf(text ?? "")));
-  return blocks.some((lines) => lines.some((line) => !written.has(line)));
+  const written = [...texts, ...changes].join("\n");
+  // A quote may have only a part of a line, and dots for what lies between two.
+  return blocks.flat().some((line) => !written.includes(line) && !dots.test(line));
+}
+
+function isExampleData(language: string, paths: ReadonlySet<string>): boolean {
+  const kind = data.exec(language)?.[1]?.toLowerCase();
+  return kind !== undefined && ![...paths].some((path) => path.endsWith(`.${kind}`));
 }
 
 const linesOf = (text: string) => text.split("\n").flatMap((line) => line.trim() || []);
