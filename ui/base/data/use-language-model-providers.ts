@@ -1,10 +1,15 @@
 import { useQuery } from "@tanstack/react-query";
+import type { LanguageModelProvider } from "#bridge/contracts/language-model.ts";
 import { isCustomProviderId } from "#bridge/shared/models/providers.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { queryKeys } from "../query-keys.ts";
 import { isProviderConfigured } from "./provider-configured.ts";
 import { modelsByProviderQuery } from "./use-language-models.ts";
 import { useSettings } from "./use-settings.ts";
+
+/** Not the gateway where it has no address: nobody could set it up, or use its models. */
+export const isOffered = ({ id, apiBaseUrl }: LanguageModelProvider) =>
+  id !== "auto" || apiBaseUrl !== undefined;
 
 /** The model providers, and whether the user has set them up. */
 export function useLanguageModelProviders() {

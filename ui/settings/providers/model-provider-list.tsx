@@ -13,7 +13,10 @@ import { Skeleton } from "#ui/kit/skeleton.tsx";
 import { Tile } from "#ui/kit/tile.tsx";
 import { ModelIcon } from "#ui/shared/models/provider-icon.tsx";
 import { useRunningLocalServers } from "#ui/shared/models/use-local-models.ts";
-import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import {
+  isOffered,
+  useLanguageModelProviders,
+} from "#ui/base/data/use-language-model-providers.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useEditDialog } from "../use-edit-dialog.ts";
 import { CustomProviderDialog } from "./custom-provider-dialog.tsx";
@@ -21,9 +24,9 @@ import { useCustomProviderMutations } from "./use-custom-provider-mutations.ts";
 
 const cardButton = "size-full flex-col items-start justify-start gap-2 p-3 text-left";
 
-/** Local servers need no setup, and the gateway is offered only where it has an address. */
-const canBeSetUp = ({ id, type, apiBaseUrl }: LanguageModelProvider) =>
-  type !== "local" && (id !== "auto" || apiBaseUrl !== undefined);
+/** Local servers need no setup. */
+const canBeSetUp = (provider: LanguageModelProvider) =>
+  provider.type !== "local" && isOffered(provider);
 
 export function ModelProviderList() {
   const { t } = useTranslator("settings");

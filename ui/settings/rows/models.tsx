@@ -8,7 +8,10 @@ import {
   findModelInCatalog,
   useLanguageModelsByProviders,
 } from "#ui/base/data/use-language-models.ts";
-import { useLanguageModelProviders } from "#ui/base/data/use-language-model-providers.ts";
+import {
+  isOffered,
+  useLanguageModelProviders,
+} from "#ui/base/data/use-language-model-providers.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { useSettingWriter } from "./use-setting-writer.ts";
 
@@ -45,7 +48,10 @@ export function RouterCandidateModels() {
   const { settings, change } = useSettingWriter();
   const { data: providers = [] } = useLanguageModelProviders();
   const { data: catalog = {} } = useLanguageModelsByProviders();
-  const groups = Object.entries(catalog).filter(([, models]) => models.length > 0);
+  const hidden = providers.filter((provider) => !isOffered(provider)).map(({ id }) => id);
+  const groups = Object.entries(catalog).filter(
+    ([id, models]) => models.length > 0 && !hidden.includes(id),
+  );
   /** A custom model may have another name than when it was chosen. */
   const keyOf = (stored: ModelSelection) => {
     const name = findModelInCatalog(catalog, stored)?.apiName ?? stored.name;

@@ -69,6 +69,17 @@ test("candidates differ by their custom model's id, and one uncheck removes dupl
     .toEqual([otherTuned, { ...otherTuned, customModelId: 4 }]);
 });
 
+test("the gateway's models are no candidates where it has no address", async () => {
+  const host = new TestModelHost();
+  await render(RouterCandidateModels);
+  await expect.element(page.getByRole("checkbox", { name: "GPT 5" })).toBeVisible();
+  const auto = page.getByRole("checkbox", { name: "Auto", exact: true });
+  expect(auto.elements()).toEqual([]);
+  host.providers = host.providers.map((one) => ({ ...one, apiBaseUrl: "https://gateway.test" }));
+  await render(RouterCandidateModels);
+  await expect.element(auto).toBeVisible();
+});
+
 test("a candidate stays checked when its custom model gets another name", async () => {
   const renamed = { provider: "openai", name: "before", customModelId: 4 };
   const host = new TestModelHost({ autoModelCandidates: [renamed] });
