@@ -268,6 +268,23 @@ test("tells that a box of the browser stops the page, while it is open", async (
   await next("morvint-page-responds");
 });
 
+test("a field that wants the focus gets it in a page that has it, and not from the window", async () => {
+  const focusField = () =>
+    page.evaluate(`(() => {
+      const field = document.querySelector("#field") ?? document.createElement("input");
+      field.id = "field";
+      document.body.append(field);
+      field.focus();
+      return document.hasFocus() && document.activeElement === field;
+    })()`);
+  await panel.evaluate("window.focus()");
+  await page.waitForFunction("!document.hasFocus()");
+  expect(await focusField()).toBe(false);
+  await panel.mouse.click(300, 300);
+  await page.waitForFunction("document.hasFocus()");
+  expect(await focusField()).toBe(true);
+});
+
 test("copies what the app logs, and none of our own lines", async () => {
   await page.evaluate(`console.log("[VelkrinStudio] Registered"); console.log("Sowed", 3)`);
   expect(await next("console-log")).toMatchObject({ level: "log", args: ["Sowed", "3"] });

@@ -3,6 +3,7 @@ import { onPanelMessages, postToPanel } from "../panel.ts";
 import { reportErrorOverlays } from "./error-overlay.ts";
 import { reportErrors } from "./errors.ts";
 import { reportFailedModules } from "./failed-modules.ts";
+import { leaveFocusToWindow } from "./focus.ts";
 import { reportHotUpdates } from "./hot-updates.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
@@ -10,6 +11,7 @@ import { reportNavigation } from "./navigation.ts";
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
   reportNavigation();
+  leaveFocusToWindow();
   reportMessageBoxes();
   reportErrors();
   reportErrorOverlays();
