@@ -37,6 +37,29 @@ export function placeCaret(area: HTMLElement, path?: CaretPath): void {
   if (node && length !== undefined) selection?.collapse(node, Math.min(path.at(-1) ?? 0, length));
 }
 
+/** How many letters stand before the caret. */
+export function readCaretOffset(area: HTMLElement): number {
+  const { focusNode, focusOffset = 0 } = getSelection() ?? {};
+  if (!focusNode || !area.contains(focusNode)) return area.textContent.length;
+  const before = document.createRange();
+  before.setStart(area, 0);
+  before.setEnd(focusNode, focusOffset);
+  return before.toString().length;
+}
+
+export function placeCaretAtOffset(area: HTMLElement, offset: number): void {
+  placeCaret(area);
+  const texts = document.createTreeWalker(area, NodeFilter.SHOW_TEXT);
+  let left = offset;
+  for (let node = texts.nextNode(); node instanceof Text; node = texts.nextNode()) {
+    if (left <= node.length) {
+      getSelection()?.collapse(node, left);
+      return;
+    }
+    left -= node.length;
+  }
+}
+
 /** Whether nothing is selected and nothing stands before the caret. */
 export function isCaretAtStart(area: HTMLElement): boolean {
   const selection = getSelection();

@@ -89,7 +89,9 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
       ),
     [blocks],
   );
-  const wantedPage = pages.find((page) => page.some((block) => holdsArea(block, wantedId)));
+  const wantedPages = [wantedId, session.resumedAreaId].map((id) =>
+    pages.find((page) => page.some((block) => holdsArea(block, id))),
+  );
   const itemNumbers = useMemo(() => itemNumbersOf(blocks), [blocks]);
   const outline = useMemo(() => outlineOf(blocks), [blocks]);
   const { words, minutes } = useMemo(() => statisticsOf(blocks), [blocks]);
@@ -211,7 +213,7 @@ function LoadedDocument({ session, ...file }: SavedFileProps & { session: Docume
                 key={index}
                 estimateHeight={() => page.length * blockHeight}
                 // The last takes what is added to the document.
-                eager={pages.length <= 10 || page === pages.at(-1) || page === wantedPage}
+                eager={pages.length <= 10 || page === pages.at(-1) || wantedPages.includes(page)}
               >
                 <div className="flex flex-col gap-2">
                   {page.map((block) => (

@@ -6,13 +6,17 @@ import { EditSession } from "../edit-session.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import {
   type Caret,
+  type CaretPath,
   copyContent,
   cutBehindCaret,
   placeCaret,
+  placeCaretAtOffset,
   readCaret,
+  readCaretOffset,
   showContent,
 } from "./area-content.ts";
 import {
+  cellId,
   createBlock,
   type DocxBlock,
   type InsertedKind,
@@ -20,8 +24,9 @@ import {
   type ParagraphLook,
   readBlocks,
 } from "./blocks.ts";
+import { followOffset, followParagraph } from "./follow-text.ts";
 import { likeParagraph, readRuns, textOf } from "./runs.ts";
-import { type Areas, writeDocument } from "./write-document.ts";
+import { type Areas, textOfCell, writeDocument } from "./write-document.ts";
 
 interface Snapshot {
   blocks: DocxBlock[];
@@ -45,11 +50,34 @@ interface DocumentState {
 export const holdsArea = ({ id }: DocxBlock, areaId?: string): boolean =>
   areaId === id || (areaId?.startsWith(`${id}-`) ?? false);
 
-/** To find a block in another reading of the file. Breaks of lines are no text in an area. */
-const textIn = (block: DocxBlock, areas?: Areas): string =>
-  isTextBlock(block)
-    ? (areas?.get(block.id)?.textContent ?? textOf(block.paragraph)).replaceAll(/\s/g, "")
-    : block.kind;
+interface AreaText {
+  areaId: string;
+  text: string;
+}
+
+/** All areas with their texts, to find one in another reading of the file. Breaks of lines are no text there. */
+const readAreaTexts = (blocks: DocxBlock[], areas?: Areas): AreaText[] =>
+  blocks.flatMap((block) => {
+    const asText = (areaId: string, read: () => string) => ({
+      areaId,
+      text: (areas?.get(areaId)?.textContent ?? read()).replaceAll(/\s/g, ""),
+    });
+    if (isTextBlock(block)) return asText(block.id, () => textOf(block.paragraph));
+    if (block.kind !== "table") return [];
+    return block.table.rows.flatMap(({ cells }, row) =>
+      cells.map((cell, col) => asText(cellId(block, row, col), () => textOfCell(cell))),
+    );
+  });
+
+/** Where the caret was in the earlier reading of the file. */
+interface ResumedCaret {
+  areaId: string;
+  path?: CaretPath;
+  offset: number;
+  text: string;
+  /** On the screen. */
+  top: number;
+}
 
 export class DocumentSession extends EditSession<DocumentState> {
   readonly areas: Areas = new Map();
@@ -58,8 +86,9 @@ export class DocumentSession extends EditSession<DocumentState> {
   /** What each area showed before it was edited. */
   readonly #originals = new Map<string, Node>();
   #caret: Caret | undefined;
-  /** Where the caret was in the earlier reading of the file. */
-  #resumedCaret: Caret | undefined;
+  #resumedCaret: ResumedCaret | undefined;
+  /** The area that has to be in the page for `restoreCaret`. */
+  resumedAreaId: string | undefined;
 
   constructor(tree: DocumentTree, onSave: (document: DocumentTree) => Promise<unknown>) {
     const opened: Snapshot = { blocks: readBlocks(tree), contents: new Map() };
@@ -80,24 +109,32 @@ export class DocumentSession extends EditSession<DocumentState> {
     return this.state.history.present;
   }
 
-  resume({ areas, blocks: former }: this): void {
-    const [areaId, area] = [...areas].find(([, one]) => one === document.activeElement) ?? [];
-    const index = former.findIndex((block) => holdsArea(block, areaId));
-    const block = former[index];
-    if (!areaId || !area || !block) return;
-    const text = textIn(block, areas);
-    // What was added or deleted stands either behind the caret or before it.
-    const places = [this.blocks[index], this.blocks.at(index - former.length), ...this.blocks];
-    const next = places.find((one) => one && textIn(one) === text) ?? places[0];
-    if (next)
-      this.#resumedCaret = { areaId: areaId.replace(block.id, next.id), path: readCaret(area) };
+  resume({ areas, blocks }: this): void {
+    const [focusedId, area] = [...areas].find(([, one]) => one === document.activeElement) ?? [];
+    if (!area) return;
+    const [before, after] = [readAreaTexts(blocks, areas), readAreaTexts(this.blocks)];
+    const [old, next] = [before, after].map((all) => all.map(({ text }) => text));
+    const index = before.findIndex(({ areaId }) => areaId === focusedId);
+    const areaId = after[followParagraph(old!, next!, index)]?.areaId;
+    if (!areaId) return;
+    const { top } = area.getBoundingClientRect();
+    const offset = readCaretOffset(area);
+    this.#resumedCaret = { areaId, path: readCaret(area), offset, text: area.textContent, top };
+    this.resumedAreaId = areaId;
   }
 
   /** To be called once the areas are in the page. */
   restoreCaret(): void {
-    const area = this.areas.get(this.#resumedCaret?.areaId ?? "");
-    if (area?.isConnected) placeCaret(area, this.#resumedCaret?.path);
+    const caret = this.#resumedCaret;
+    const area = this.areas.get(caret?.areaId ?? "");
     this.#resumedCaret = undefined;
+    if (!caret || !area?.isConnected) return;
+    const text = area.textContent;
+    if (text === caret.text) placeCaret(area, caret.path);
+    else placeCaretAtOffset(area, followOffset(caret.text, text, caret.offset));
+    // What was added or deleted above must not move the text from under his eyes.
+    const moved = area.getBoundingClientRect().top - caret.top;
+    area.closest("article")?.parentElement?.scrollBy({ top: moved, behavior: "instant" });
   }
 
   /** To be called before an area changes. */

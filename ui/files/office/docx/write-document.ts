@@ -5,7 +5,7 @@ import type {
   TableCell,
 } from "#bridge/shared/office/document-tree.ts";
 import { cellId, type DocxBlock, lookOf, type TextBlock } from "./blocks.ts";
-import { paragraphToHtml, readRuns, withRuns } from "./runs.ts";
+import { paragraphToHtml, readRuns, textOf, withRuns } from "./runs.ts";
 
 /** The editable areas, by the ids of their blocks and cells. They hold what the user typed. */
 export type Areas = Map<string, HTMLElement>;
@@ -39,6 +39,9 @@ export const cellToHtml = ({ children }: TableCell): string =>
         : "",
     )
     .join("") || "<br>";
+
+export const textOfCell = ({ children }: TableCell): string =>
+  children.map((child) => ("paragraph" in child ? textOf(child.paragraph) : "")).join("");
 
 function writeCell(cell: TableCell, area?: HTMLElement): TableCell {
   if (!area) return cell;
