@@ -81,6 +81,9 @@ const oneChat = (chatId: number): QueryInvalidationScope => ({ family: "chat", c
 /** The host encrypts what stands in a field whose name begins so. */
 export const secretFieldPrefix = "secret ";
 
+/** The name of a field that each app has of its own. What is begun there goes with the app. */
+export const appFieldName = (field: string, appId: number): string => `${field} ${appId}`;
+
 /** What stands in a composer and was not sent, or in another field and was not saved. */
 const draftSchema = z.object({
   /** Null for the composer of the home screen, and for a field that belongs to no chat. */

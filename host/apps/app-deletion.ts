@@ -1,7 +1,8 @@
-import { eq } from "drizzle-orm";
+import { eq, like } from "drizzle-orm";
+import { appFieldName } from "#bridge/contracts/chat.ts";
 import { entityDisposalPublisher } from "#bridge/host/entity-disposal.ts";
 import { errorMessage, externalError } from "#bridge/shared/errors.ts";
-import { type AppRecord, apps, db } from "#host/core/database/index.ts";
+import { type AppRecord, apps, db, drafts } from "#host/core/database/index.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { runEveryStep } from "#host/machines/disposal.ts";
 import { findApp, listChatIds, loadApp } from "./app-records.ts";
@@ -107,6 +108,9 @@ async function deleteRow(
     }
     db.transaction(() => {
       for (const work of closed) work.deleteRows?.();
+      db.delete(drafts)
+        .where(like(drafts.field, appFieldName("%", appId)))
+        .run();
       db.delete(apps).where(eq(apps.id, appId)).run();
     });
   } catch (error) {

@@ -2,8 +2,9 @@ import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
+import { appFieldName } from "#bridge/contracts/chat.ts";
 import { windowInfrastructureEvents } from "#bridge/contracts/window-infrastructure.ts";
-import { apps, chats, db } from "#host/core/database/index.ts";
+import { apps, chats, db, drafts } from "#host/core/database/index.ts";
 import { getAppsFolder, getWorkspacesFolder } from "#host/core/folders.ts";
 import { ensureDefaultChatProject } from "../default-chat-project.ts";
 import { withLeftoverNote } from "../folders/leftovers.ts";
@@ -31,8 +32,12 @@ test("an app goes with its chats and its folder, and the windows are notified of
   const blog = host.addToAppsFolder("blog");
   const [first, second] = [addChat(shop), addChat(shop)];
   addChat(blog);
+  const fields = [shop, blog].map((appId) => appFieldName("secret env-var", appId));
+  const begun = fields.map((field) => ({ windowSessionId: "window", field, text: "sk-1" }));
+  db.insert(drafts).values(begun).run();
   await deleteApp(shop);
   expect(storedApps()).toEqual([blog]);
+  expect(db.select().from(drafts).all()).toMatchObject([{ field: fields[1] }]);
   expect(db.select().from(chats).all()).toMatchObject([{ appId: blog }]);
   expect(host.appFolders()).toEqual(["blog"]);
   expect(host.window.received(windowInfrastructureEvents.entityDisposed.channel)).toMatchObject([

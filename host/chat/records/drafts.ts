@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { and, asc, eq, isNull, ne, notInArray, notLike } from "drizzle-orm";
+import { and, asc, desc, eq, isNull, ne, notInArray, notLike } from "drizzle-orm";
 import { type Draft, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { EncodedAttachment } from "#bridge/shared/chat-turns/request.ts";
 import { chats, db, drafts } from "#host/core/database/index.ts";
@@ -26,18 +26,34 @@ const isOf = (windowSessionId: string, { chatId, field = "" }: Pick<Draft, "chat
 /** Queued prompts are kept as if a window of their own had written them, which ends with this run. */
 const queueSession = `queue-${randomUUID()}`;
 
-/** Returns what stood in the window's composers, and in those of windows that are closed now. */
+/**
+ * Returns what stood in the window's fields, and in those of windows that are closed now. A field holds one
+ * of them: the others wait until it is free.
+ */
 export function takeDrafts(windowSessionId: string, openWindows: readonly string[]): Draft[] {
-  db.update(drafts)
-    .set({ windowSessionId })
-    .where(
-      and(
-        notInArray(drafts.windowSessionId, [windowSessionId, ...openWindows]),
-        ne(drafts.windowSessionId, hostSession),
-        notLike(drafts.windowSessionId, `${queueSession}%`),
-      ),
-    )
-    .run();
+  const isOwn = eq(drafts.windowSessionId, windowSessionId);
+  const fieldOf = ({ chatId, field }: Pick<Draft, "chatId" | "field">) => `${chatId} ${field}`;
+  db.transaction(() => {
+    const filled = new Set(db.select().from(drafts).where(isOwn).all().map(fieldOf));
+    const left = db
+      .select()
+      .from(drafts)
+      .where(
+        and(
+          notInArray(drafts.windowSessionId, [windowSessionId, ...openWindows]),
+          ne(drafts.windowSessionId, hostSession),
+          notLike(drafts.windowSessionId, `${queueSession}%`),
+        ),
+      )
+      .orderBy(desc(drafts.id))
+      .all();
+    for (const draft of left) {
+      // A composer takes them all, one below the other.
+      if (draft.field !== "" && filled.has(fieldOf(draft))) continue;
+      filled.add(fieldOf(draft));
+      db.update(drafts).set({ windowSessionId }).where(eq(drafts.id, draft.id)).run();
+    }
+  });
   return db
     .select({
       chatId: drafts.chatId,
@@ -46,7 +62,7 @@ export function takeDrafts(windowSessionId: string, openWindows: readonly string
       attachments: drafts.attachments,
     })
     .from(drafts)
-    .where(eq(drafts.windowSessionId, windowSessionId))
+    .where(isOwn)
     .orderBy(asc(drafts.id))
     .all()
     .flatMap(({ chatId, field, text, attachments }) => {

@@ -56,3 +56,20 @@ test("a window gets its drafts back, and those of a window that was closed", asy
   await window.request(saveDraft, { chatId: null, text: "" });
   expect(await window.request(getDrafts, undefined)).toEqual([{ chatId: 2, text: "Elsewhere" }]);
 });
+
+test("the same form, begun in two windows, loses neither text", async () => {
+  const other = new TestWindow();
+  windowRegistry.ensureRegistered(other);
+  const closed = { restorableWindowSessionIds: () => [] };
+  setWindowInfrastructure(closed as unknown as Parameters<typeof setWindowInfrastructure>[0]);
+  const [own, others] = ['"Mine"', '"Theirs"'].map((text) => ({
+    chatId: null,
+    field: "skill",
+    text,
+  }));
+  await window.request(saveDraft, own!);
+  await other.request(saveDraft, others!);
+  expect(await window.request(getDrafts, undefined)).toEqual([own]);
+  await window.request(saveDraft, { ...own!, text: "" });
+  expect(await window.request(getDrafts, undefined)).toEqual([others]);
+});

@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { ArrowRight, Eye, EyeOff, Pencil, Plus, Trash2 } from "lucide-react";
 import { useAtom } from "jotai";
 import { useState } from "react";
-import { secretFieldPrefix } from "#bridge/contracts/chat.ts";
+import { appFieldName, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { EnvVar } from "#bridge/contracts/misc.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -20,7 +20,7 @@ export function LocalEnvVarsEditor({ appId }: { appId: number }) {
   const navigate = useNavigate();
   const { keys, error, change, isSaving } = useEnvVars(appId);
   const [begunAtom] = useState(() =>
-    begunFieldAtom<EnvVar & { from?: string }>(`${secretFieldPrefix}env-var ${appId}`),
+    begunFieldAtom<EnvVar & { from?: string }>(appFieldName(`${secretFieldPrefix}env-var`, appId)),
   );
   const [begun, setBegun] = useAtom(begunAtom);
   const [isAdding, setAdding] = useState(begun !== undefined && begun.from === undefined);

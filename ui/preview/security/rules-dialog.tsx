@@ -1,6 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useAtom } from "jotai";
 import { useState } from "react";
+import { appFieldName } from "#bridge/contracts/chat.ts";
 import { ErrorKind, errorMessage, isVelkrinStudioError } from "#bridge/shared/errors.ts";
 import { sha256Hex } from "#bridge/shared/sha256.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
@@ -32,7 +33,7 @@ export function SecurityRulesDialog({ appId, open, onOpenChange }: SecurityRules
   const query = appFileContentQuery(appId, filePath);
   const file = useQuery({ ...query, enabled: open });
   const [editedAtom] = useState(() =>
-    begunFieldAtom<{ content: string; original: string }>(`security-rules ${appId}`),
+    begunFieldAtom<{ content: string; original: string }>(appFieldName("security-rules", appId)),
   );
   const [edited, setEdited] = useAtom(editedAtom);
   const { content, original } = edited ?? { content: file.data ?? "", original: file.data ?? "" };

@@ -1,5 +1,5 @@
 import { atom } from "jotai";
-import { secretFieldPrefix } from "#bridge/contracts/chat.ts";
+import { appFieldName, secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import type { TestIsolation } from "#bridge/contracts/tests.ts";
 import type {
   RecordedAction,
@@ -63,7 +63,7 @@ export const recordingProgressMessageAtom = atom((get) => {
 
 /** The steps of an app's recording, which a quit would else take along. They may hold a password. */
 export const keptRecordingAtom = (appId: number) =>
-  begunFieldAtom<RecordedTestDraft>(`${secretFieldPrefix}recording ${appId}`);
+  begunFieldAtom<RecordedTestDraft>(appFieldName(`${secretFieldPrefix}recording`, appId));
 
 export const updateRecorderStateAtom = atom(
   null,
