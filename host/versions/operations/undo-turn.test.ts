@@ -250,17 +250,18 @@ test("an undo takes back planner cards, tasks and coworkers, but not what the us
       status,
       dueAt?.getFullYear(),
     ]),
-    tasks: listNewestTasks(9).map(({ title, scheduleMinutes }) => [title, scheduleMinutes]),
+    tasks: listNewestTasks(9).map(({ title, prompt }) => [title, prompt]),
   });
   const before = list();
-  const bot = { title: "Reader", prompt: "Read all mail", schedule_minutes: 60 };
+  // Without times: the host would run them, with the answers that the next tests have scripted.
+  const bot = { title: "Reader", prompt: "Read all mail" };
   const send = async () => {
     model.reply(
       {
         tools: {
           update_planner_task: { taskId: order.id, title: "Pay", status: "done", dueAt: "" },
           create_planner_task: { title: "Pay again", dueAt: "2031-01-02" },
-          create_scheduled_task: { title: "Pay daily", prompt: "Pay", scheduleMinutes: 1440 },
+          create_scheduled_task: { title: "Pay daily", prompt: "Pay" },
           create_coworker_bot: bot,
         },
       },
@@ -275,8 +276,8 @@ test("an undo takes back planner cards, tasks and coworkers, but not what the us
     ["Pay again", "todo", 2031],
   ]);
   expect(after.tasks).toEqual([
-    ["Reader", 60],
-    ["Pay daily", 1440],
+    ["Reader", "Read all mail"],
+    ["Pay daily", "Pay"],
   ]);
   expect((await undo()).message ?? "").toBe("");
   expect(list()).toEqual(before);
@@ -287,7 +288,10 @@ test("an undo takes back planner cards, tasks and coworkers, but not what the us
   updateCard(paid!.id, { title: "Pay the cups" });
   updateTask(listNewestTasks(1)[0]!.id, { prompt: "Read my mail" });
   expect((await undo()).message).toBe('"Reader" stays, because it was changed since.');
-  expect(list()).toEqual({ cards: [["Pay the cups", "todo", 2030]], tasks: [["Reader", 60]] });
+  expect(list()).toEqual({
+    cards: [["Pay the cups", "todo", 2030]],
+    tasks: [["Reader", "Read my mail"]],
+  });
 });
 
 test("an undo brings back the documents of a chat project, which has no versions", async () => {
