@@ -81,14 +81,15 @@ test("only host/base/project-folder.ts opens and changes the files of projects",
   expect(intruders).toEqual([]);
 });
 
-test("each place is known that reads files with their secrets where a model might be shown them", () => {
-  const readers = /^(openFileWithinRoot|readProject(File|Text)(Sync)?|readFileToOpen)$/;
+test("each place is known that reads or writes files with their secrets where a model takes part", () => {
+  const whole = /^(openFileWithinRoot|(read|write)Project(File|Text)(Sync)?|readFileToOpen)$/;
   const found = productFiles.filter(
     (file) =>
       /^host\/(agent|chat)\//.test(file) &&
-      namesFrom(file, /\/(project-folder|bounded-reader)\.ts$/).some((name) => readers.test(name)),
+      namesFrom(file, /\/(project-folder|bounded-reader)\.ts$/).some((name) => whole.test(name)),
   );
-  // Others use `readTextForModel` and its like. A model's edits go through `editShownText`.
+  // Others read by `readTextForModel` and its like, and write by `editText` and
+  // `writeModelText`: a text that a model was shown lacks the secrets of the file.
   expect(found.toSorted()).toEqual([
     "host/agent/code-index/symbol-index.ts",
     "host/agent/missions/guard-ledger.ts",
@@ -96,15 +97,17 @@ test("each place is known that reads files with their secrets where a model migh
     "host/agent/sandbox/host-calls.ts",
     "host/agent/sub-agents/opencode/mask-results.ts",
     "host/agent/tools/app/read-logs.ts",
+    "host/agent/tools/files/edit-text.ts",
     "host/agent/tools/files/office-search.ts",
-    "host/agent/tools/files/search-replace.ts",
     "host/agent/tools/office/office-files.ts",
     "host/agent/tools/own-preview.ts",
     "host/agent/type-checks/preconditions.ts",
+    "host/chat/applier/change-files.ts",
     "host/chat/applier/copy-file.ts",
     "host/chat/applier/dry-run.ts",
     "host/chat/applier/write-text.ts",
     "host/chat/codebase/extract-codebase.ts",
+    "host/chat/compaction/transcript.ts",
     "host/chat/plans/plan-file.ts",
     "host/chat/stream/input/presentation.ts",
   ]);
@@ -119,7 +122,7 @@ test("an agent's tools reach no address but by the ways that are closed to this 
     // Each page that the browser loads asks `mayLoad`.
     "host/agent/browser/embedded/sessions.ts",
     "host/agent/browser/subsystem.ts",
-    // Its address is the application's own.
+    // The address of the catalog is the application's own.
     "host/agent/mcp/catalog/remote-catalog.ts",
     "host/agent/tools/public-page.ts",
   ]);
@@ -158,13 +161,13 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
       "host/agent/tools/app/execute-command.ts",
       // With a compiler that may run.
       "host/agent/type-checks/run-type-check.ts",
-      // It obeys nothing there.
+      // The search obeys nothing there.
       "host/apps/text-search.ts",
       "host/apps/upgrades/toolchain.ts",
       "host/base/processes.ts",
       "host/base/spawn-buffered.ts",
       "host/desktop/browser/app-window.ts",
-      // It leaves out what a repository names.
+      // Leaves out what a repository names.
       "host/git/run.ts",
       "host/recorded-tests/toolchain/streaming-command.ts",
       "host/relay/engine/terminals.ts",
@@ -178,7 +181,7 @@ const places: Record<string, { code: RegExp; files: string[] }> = {
       "host/runner/terminal/session-manager.ts",
     ],
   },
-  // It publishes only what the user has seen, wherever the settings of the project would lead.
+  // `gitPush` publishes only what the user has seen, wherever the settings of the project would lead.
   "pushes versions to a server": {
     code: /\/run\.ts"[^]*\["push",/,
     files: ["host/git/publish.ts"],

@@ -9,7 +9,7 @@ export interface ToolCall extends LocalAgentToolOptions {
   toolCallId: string | undefined;
   /** The work of the call starts. Throws when the turn was stopped while the call waited for that. */
   begin(): void;
-  /** The files and folders that the input names. */
+  /** What the input names: a sub-agent may be denied these files and folders, and an undo restores them. */
   places: string[];
   /** When the turn or the sub-agent run began. */
   startedAt: number;
@@ -57,7 +57,7 @@ export interface AgentTool<Input = unknown> {
   topic?: ToolTopic;
   /** Takes long and leaves alone what other calls read, so several may run at the same time. */
   runsBeside?: true;
-  /** It may wait for minutes for other work on the app, and then calls `begin` itself. */
+  /** The tool may wait for minutes for other work on the app, and then calls `begin` itself. */
   beginsItself?: true;
   /** The tool is of no use in a chat project. */
   needsCode?: boolean;
@@ -68,7 +68,7 @@ export interface AgentTool<Input = unknown> {
   /** For the model. */
   description: string;
   input: z.ZodType<Input>;
-  /** The paths in the input that must be within a sub-agent's allowed files. */
+  /** What the input names: a sub-agent may be denied these files and folders, and an undo restores them. */
   scopedPaths?(input: Input): string[];
   /** Precedes the message of whatever `run` throws, such as "Error reading src/App.tsx". */
   failure(input: Partial<Input>): string;

@@ -69,7 +69,7 @@ async function publicOnly(url: URL): Promise<RequestOptions> {
   if (process.env.NODE_USE_ENV_PROXY !== "1") {
     const blockList = listPrivateAddresses();
     return {
-      // It would not pass the list on for an encrypted connection.
+      // Node itself would not pass the list on for an encrypted connection.
       createConnection: (options) => {
         const socket = connect({ ...(options as TcpNetConnectOpts), blockList });
         if (url.protocol !== "https:") return socket;

@@ -4,11 +4,13 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { z } from "zod";
 import { extractCodebase } from "#host/chat/codebase/extract-codebase.ts";
 import { type RunningApp, runningApps } from "#host/runner/servers/running-apps.ts";
 import { startTestHost } from "#testing/host.ts";
 import { noServices, startTestTurn } from "../test-support/test-turn.ts";
 import { installTypeScript } from "../test-support/test-typescript.ts";
+import type { AgentTool } from "../tool-set/tool.ts";
 import { listCatalogTools } from "./index.ts";
 
 const host = startTestHost();
@@ -27,7 +29,7 @@ const secretFiles = {
 };
 const paths = Object.keys(secretFiles);
 
-/** For each tool that reads files, all that a model could ask of it to get at the secrets. */
+/** All that a model could ask of these tools to get at the secrets. */
 const questions: Record<string, object[]> = {
   list_files: [{}],
   read_file: paths.flatMap((file_path) =>
@@ -56,7 +58,19 @@ const questions: Record<string, object[]> = {
 /** As a development server hands out whatever lies in the project's folder. */
 const addresses = paths.flatMap((path) => [path, `base/${path}?raw`, path.replace("e", "%65")]);
 
-/** These read no files of a project's own choice, or only code. */
+/** Any other tool is asked for each file, in every text that it takes. */
+function questionsFor({ name, input }: AgentTool): object[] {
+  const { properties = {} } = z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
+  const texts = Object.entries(properties).filter(
+    ([, field]) => typeof field === "object" && field.type === "string" && !field.enum,
+  );
+  const inputs = paths.map((path) => Object.fromEntries(texts.map(([field]) => [field, path])));
+  const isAsked = texts.length > 0 && input.safeParse(inputs[0]).success;
+  expect(isAsked, `Add to this file what could get ${name} to show a secret`).toBe(true);
+  return inputs;
+}
+
+/** Tools that read no files of a project's own choice, or only code. */
 const others = [
   "browser_automation",
   "explore_chat_history",
@@ -76,9 +90,10 @@ const others = [
 ];
 
 test("no tool that reads shows a model a secret of the project", async () => {
-  const reading = listCatalogTools(noServices).filter(({ effect }) => effect === "reads");
   const known = [...Object.keys(questions), "web_crawl", "web_fetch", ...others];
-  expect(reading.map(({ name }) => name).filter((name) => !known.includes(name))).toEqual([]);
+  const further = listCatalogTools(noServices)
+    .filter(({ name, effect }) => effect === "reads" && !known.includes(name))
+    .map((tool) => [tool.name, questionsFor(tool)] as const);
 
   const app = host.addApp(secretFiles);
   app.write(
@@ -100,7 +115,12 @@ test("no tool that reads shows a model a secret of the project", async () => {
   expect(await call("web_fetch", { url: `${url}/README.md` })).toContain("A shop");
 
   const leaks: string[] = [];
-  const all = { ...questions, web_fetch: pages, web_crawl: pages };
+  const all = {
+    ...questions,
+    ...Object.fromEntries(further),
+    web_fetch: pages,
+    web_crawl: pages,
+  };
   for (const [name, inputs] of Object.entries(all))
     for (const input of inputs) {
       const answer = await call(name, input);

@@ -1,15 +1,22 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { validationError } from "#bridge/shared/errors.ts";
 import { keepForm } from "#bridge/shared/line-ends.ts";
 import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
+import { describeHiddenValues } from "#host/base/secret-files.ts";
 
-/** Writes what a model gives as the whole text of a file. One that it replaces keeps its form. */
+/**
+ * Writes what a model gives as the whole text of a file. One that it replaces keeps its form. Throws
+ * where the text has the marks of hidden values, which would replace these.
+ */
 export async function writeModelText(
   folder: string,
   path: string,
   text: string,
   options?: Parameters<typeof writeProjectFile>[3],
 ): Promise<void> {
+  const problem = describeHiddenValues(path, text);
+  if (problem) throw validationError(problem);
   const isNew = !existsSync(join(folder, path));
   const original = isNew ? null : await readProjectText(folder, path).catch(() => null);
   await writeProjectFile(folder, path, original ? keepForm(text, original) : text, options);

@@ -55,7 +55,7 @@ export const addDependencyTool = defineTool({
         return { paths: ["package.json"], needsFullSync: true, result: markOutput(result) };
       } catch (error) {
         if (!(error instanceof ExecuteAddDependencyError)) throw error;
-        // Its message only names the command; what the package manager said is in the details.
+        // The error's message only names the command; the details say what the package manager said.
         throw new Error(markOutput(error.displayDetails), { cause: error });
       }
     }),

@@ -32,9 +32,12 @@ export function changeFiles(
   call: ToolCall,
   change: (folder: string) => Promise<FileChange>,
 ): Promise<string> {
+  // An undo would leave the change, and a sub-agent could change any file.
+  if (call.places.length === 0)
+    throw new Error("A tool that changes files names them in its `scopedPaths`");
   return announceChange(call, async () => {
     const write = async (folder: string) => {
-      // It may have waited, and a cancelled turn may be undone next.
+      // The call may have waited, and a cancelled turn may be undone next.
       call.abortSignal?.throwIfAborted();
       const done = await change(folder);
       await unstageMissing(call.appId, folder, done.paths);

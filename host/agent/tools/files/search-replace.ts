@@ -1,11 +1,8 @@
 import { z } from "zod";
 import { applySearchReplaceBlock } from "#bridge/shared/response-tags/search-replace.ts";
-import { editShownText } from "#host/chat/applier/edit-shown-text.ts";
-import { locateFile } from "#host/chat/applier/locate.ts";
-import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
-import { assertKeepsMission } from "../../missions/guard-ledger.ts";
-import { defineTool, ToolFailure } from "../../tool-set/tool.ts";
+import { defineTool } from "../../tool-set/tool.ts";
 import { changeFiles } from "./change-files.ts";
+import { editText } from "./edit-text.ts";
 
 export const searchReplaceTool = defineTool({
   name: "search_replace",
@@ -21,16 +18,8 @@ export const searchReplaceTool = defineTool({
   failure: ({ file_path = "file" }) => `Error editing ${file_path}`,
   run: ({ file_path, search, replace }, call) =>
     changeFiles(call, async (folder) => {
-      const { relativePath } = await locateFile(folder, file_path);
-      const text = await readProjectText(folder, relativePath);
-      if (text === null) throw new ToolFailure(`File does not exist: ${file_path}`);
-      const edit = editShownText(relativePath, text, (shown) =>
-        applySearchReplaceBlock(shown, search, replace),
-      );
-      if (!edit.success) throw new ToolFailure(`search_replace failed: Block 1: ${edit.error}`);
-      await assertKeepsMission(folder, relativePath, edit.content);
-      await writeProjectFile(folder, relativePath, edit.content);
-      const result = `Applied edit to ${relativePath}.`;
-      return { paths: [relativePath], knows: "the change", result };
+      const edit = (shown: string) => applySearchReplaceBlock(shown, search, replace);
+      const path = await editText(folder, file_path, edit, "search_replace failed: Block 1: ");
+      return { paths: [path], knows: "the change", result: `Applied edit to ${path}.` };
     }),
 });

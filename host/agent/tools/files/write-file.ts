@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { describeHiddenValues } from "#host/base/secret-files.ts";
 import { locateFile } from "#host/chat/applier/locate.ts";
 import { findOmission } from "#host/chat/applier/omitted-code.ts";
 import { describeUnseenText } from "#host/chat/known-files/unseen-text.ts";
@@ -26,7 +25,6 @@ export const writeFileTool = defineTool({
       const text = { path: relativePath, written: content };
       const refusal =
         (await describeUnseenText(call.knownFiles, folder, text)) ??
-        describeHiddenValues(relativePath, content) ??
         (await findOmission(folder, text))?.problem;
       if (refusal) throw new ToolFailure(refusal);
       await writeModelText(folder, relativePath, content);

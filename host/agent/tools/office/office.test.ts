@@ -229,7 +229,7 @@ test.each([
       { sheet: "hinweise", cell: "A1", value: "Für alle" },
     ],
     parts: [
-      // It shows the new row, too.
+      // The chart shows the new row, too.
       "xl/charts/chart1.xml",
       "xl/drawings/drawing1.xml",
       "xl/workbook.xml",

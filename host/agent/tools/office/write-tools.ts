@@ -52,7 +52,7 @@ interface ToolTexts<Input> {
   input: z.ZodType<Input>;
 }
 
-/** Their schemas and results are large, so only sub-agents with such work get them. */
+/** Office tools have large schemas and results, so only sub-agents with such work get them. */
 export const officeTool = {
   offeredTo: ["editor"],
   topic: "office",

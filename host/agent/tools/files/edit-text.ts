@@ -1,0 +1,26 @@
+import type { BlockResult } from "#bridge/shared/response-tags/search-replace.ts";
+import { editShownText } from "#host/chat/applier/edit-shown-text.ts";
+import { locateFile } from "#host/chat/applier/locate.ts";
+import { readProjectText, writeProjectFile } from "#host/base/project-folder.ts";
+import { assertKeepsMission } from "../../missions/guard-ledger.ts";
+import { ToolFailure } from "../../tool-set/tool.ts";
+
+/**
+ * Changes a part of a file, to be called within `changeFiles`. `edit` receives the text as a model is
+ * shown it, without secrets; these stay in the file. Returns the path relative to the app.
+ */
+export async function editText(
+  folder: string,
+  path: string,
+  edit: (shown: string) => BlockResult,
+  failure = "Nothing was changed: ",
+): Promise<string> {
+  const { relativePath } = await locateFile(folder, path);
+  const text = await readProjectText(folder, relativePath);
+  if (text === null) throw new ToolFailure(`File does not exist: ${path}`);
+  const result = editShownText(relativePath, text, edit);
+  if (!result.success) throw new ToolFailure(failure + result.error);
+  await assertKeepsMission(folder, relativePath, result.content);
+  await writeProjectFile(folder, relativePath, result.content);
+  return relativePath;
+}
