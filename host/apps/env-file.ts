@@ -8,7 +8,7 @@ import {
   writeProjectFile,
 } from "#host/base/project-folder.ts";
 import { isDotenvName, maskPrinted } from "#host/base/secret-files.ts";
-import { gitKeepPrivate } from "#host/git/local-excludes.ts";
+import { gitExclude } from "#host/git/local-excludes.ts";
 import { followLink } from "./files/linked-file.ts";
 
 export const envLocalName = ".env.local";
@@ -157,7 +157,7 @@ export async function rewriteEnvLocal(
     const before = await readProjectText(folder, path);
     const after = change(before);
     if (after === before) return;
-    if (after !== null) await gitKeepPrivate(appPath, envLocalName);
+    if (after !== null) await gitExclude(appPath, envLocalName);
     await (after === null
       ? removeProjectEntry(appPath, envLocalName)
       : writeProjectFile(folder, path, after, { mode: 0o600 }));

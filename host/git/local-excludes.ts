@@ -92,7 +92,7 @@ export async function excludePackagesAndData(path: string): Promise<void> {
 }
 
 /** From now on no commit takes in this file, into which we write secrets, also if git has tracked it so far. */
-export async function gitKeepPrivate(path: string, filepath: string): Promise<void> {
+export async function gitExclude(path: string, filepath: string): Promise<void> {
   await new LocalExcludes(path, "Secrets").add([toExcludeRule(filepath)]);
   const { stdout } = await runGit(["ls-files", "-t", "--", filepath], path);
   if (!stdout.startsWith("H ")) return;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { ensureRepoConfig, gitAddSafeDirectory } from "./repo-config.ts";
 import { gitFileAtCommit } from "./history.ts";
-import { gitKeepPrivate } from "./local-excludes.ts";
+import { gitExclude } from "./local-excludes.ts";
 import { temporaryRepository } from "./test-support/test-repository.ts";
 import { gitCommit, gitIsClean, gitStageAll } from "./working-tree.ts";
 
@@ -66,7 +66,7 @@ test("packages, secrets and our own data stay out of every commit, whatever the 
   writeFileSync(join(app.home, "rules"), "*.bak\n");
   app.write({ "a.bak": "" });
   app.git("add", "--force", ".env.local");
-  await gitKeepPrivate(path, ".env.local");
+  await gitExclude(path, ".env.local");
   await gitStageAll({ path });
   expect(app.git("ls-files")).toBe(".env.production\na.txt");
   expect(app.read(".env.local")).toBe("OLD=1");
@@ -83,7 +83,7 @@ test("the same holds in a linked working tree", async () => {
   app.git("worktree", "add", "--quiet", path);
   rmSync(join(app.path, ".git/info/exclude"));
   writeFileSync(join(path, ".env.local"), "KEY=1");
-  await gitKeepPrivate(path, ".env.local");
+  await gitExclude(path, ".env.local");
   await gitStageAll({ path });
   expect(app.git("-C", path, "status", "--porcelain")).toBe("");
 });

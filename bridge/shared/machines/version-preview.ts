@@ -87,7 +87,7 @@ export type VersionPreviewProjectedState = z.infer<typeof versionPreviewStateSch
 
 const operation = { operationId: text };
 /** Takes back the files alone, and leaves the database as it is. */
-const keepsData = z.boolean().optional();
+const leavesData = z.boolean().optional();
 /** What the user was told that he loses; nothing without it. */
 const toldLoss = lostDataSchema.nullable().optional();
 
@@ -100,7 +100,7 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     type: z.literal("RESTORE"),
     ...operation,
     versionId: gitRefSchema,
-    keepsData,
+    leavesData,
     toldLoss,
   }),
   z.strictObject({
@@ -109,7 +109,7 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     chatId: id,
     messageId: id,
     restoreCodebase: z.boolean(),
-    keepsData,
+    leavesData,
     toldLoss,
   }),
   /** Takes back the last answer of a chat. */
@@ -119,10 +119,10 @@ export const versionPreviewIntentSchema = z.discriminatedUnion("type", [
     chatId: id,
     messageId: id,
     overwrite: z.boolean(),
-    keepsData,
+    leavesData,
     toldLoss,
     /** Leaves texts that somebody else may have written while a command ran. */
-    keepsDoubtful: z.boolean().optional(),
+    leavesDoubtful: z.boolean().optional(),
   }),
   /** Takes back the last undo of a chat. */
   z.strictObject({ type: z.literal("REDO"), ...operation, chatId: id, overwrite: z.boolean() }),

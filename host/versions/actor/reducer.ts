@@ -96,14 +96,14 @@ function whileIdle(
     case "SWITCH_BRANCH":
       return switchBranch(appId, state, event.branch);
     case "RESTORE": {
-      const { versionId, keepsData, toldLoss } = event;
+      const { versionId, leavesData, toldLoss } = event;
       return {
         state: {
           type: "restoring",
           session: { ...session, targetVersionId: versionId },
           fallback: state.type,
         },
-        command: { type: "restore", versionId, keepsData, toldLoss, targetBranch },
+        command: { type: "restore", versionId, leavesData, toldLoss, targetBranch },
       };
     }
     case "RESTORE_TO_MESSAGE": {

@@ -173,7 +173,7 @@ test("an undo names the rows that came since its SQL, and can leave the database
     "INSERT INTO notes VALUES (3); UPDATE notes SET id = 4 WHERE id = 1",
   );
   expect(await findRows()).toBe(2);
-  await preview.run({ type: "UNDO", ...undo, overwrite: true, keepsData: true });
+  await preview.run({ type: "UNDO", ...undo, overwrite: true, leavesData: true });
   expect(await neon.query(development, "SELECT id FROM notes ORDER BY id")).toHaveLength(3);
 });
 
@@ -352,7 +352,7 @@ test("a restore names the rows that it costs, and later versions come back witho
   };
   const lost = { rows: 2, objects: ["orders"] };
   expect(await ask(first)).toEqual({ lost, staying: [], isMissing: false });
-  await preview.run({ type: "RESTORE", versionId: first, keepsData: true });
+  await preview.run({ type: "RESTORE", versionId: first, leavesData: true });
   expect(await tablesOf(development)).toEqual(["orders"]);
   const restore = (toldLoss?: LostData) =>
     preview.run({ type: "RESTORE", versionId: first, toldLoss });
@@ -438,8 +438,8 @@ test("a restore makes room for the branch that it adds", async () => {
 test("while Neon fails, only the code goes back, and an old version can be left", async () => {
   const { app, first, connection, preview } = await setUp();
   const fail = () => Response.json({ message: "Down" }, { status: 503 });
-  const restore = async (keepsData: boolean) =>
-    (await preview.run({ type: "RESTORE", versionId: first, keepsData })).message;
+  const restore = async (leavesData: boolean) =>
+    (await preview.run({ type: "RESTORE", versionId: first, leavesData })).message;
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   server.script(/ \/neon/, fail, { times: Infinity });
   expect(await restore(false)).toContain("Down");

@@ -21,7 +21,7 @@ export interface RestoreToMessageParams {
   messageId: number;
   restoreCodebase: boolean;
   /** Leaves the database as it is. */
-  keepsData?: boolean | undefined;
+  leavesData?: boolean | undefined;
   toldLoss?: LostData | null | undefined;
   targetBranch: string | null;
 }
@@ -108,7 +108,7 @@ async function restoreAndFork(
 
     const isListed = version === point.version;
     const message = isListed ? undefined : describeMoment(params);
-    const dataOf = params.keepsData ? null : momentOfMessage(point);
+    const dataOf = params.leavesData ? null : momentOfMessage(point);
     const restore = { app, version, dataOf, toldLoss, message, targetBranch, wereRunning };
     const { completedHead, warning, successMessage } = await restoreVersion(restore);
     const createdChatId = await forkChat(point, isListed ? version : completedHead);

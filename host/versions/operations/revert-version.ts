@@ -12,7 +12,7 @@ export interface RevertVersionParams {
   appId: number;
   versionId: string;
   /** Leaves the database as it is. */
-  keepsData?: boolean | undefined;
+  leavesData?: boolean | undefined;
   toldLoss?: LostData | null | undefined;
   targetBranch: string | null;
 }
@@ -24,7 +24,7 @@ export interface RevertVersionParams {
 export function revertVersion({
   appId,
   versionId,
-  keepsData,
+  leavesData,
   toldLoss,
   targetBranch,
 }: RevertVersionParams): Promise<VersionOperationResult> {
@@ -34,7 +34,7 @@ export function revertVersion({
   };
   return withTurnsStopped(appId, (wereRunning) =>
     changeVersion(appId, request, async (path, app) => {
-      const dataOf = keepsData ? null : await momentOfVersion(appId, path, versionId);
+      const dataOf = leavesData ? null : await momentOfVersion(appId, path, versionId);
       const restore = { app, version: versionId, dataOf, toldLoss, targetBranch, wereRunning };
       const { targetHead, revertCommit, warning, successMessage } = await restoreVersion(restore);
       const notes = [warning];

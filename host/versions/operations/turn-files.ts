@@ -64,23 +64,23 @@ export interface FileChoices {
   /** Also replaces what has been changed in the same places since. */
   overwrite: boolean;
   /** Leaves the texts that somebody else may have written during a command. */
-  keepsDoubtful?: boolean | undefined;
+  leavesDoubtful?: boolean | undefined;
 }
 
 /** With `record`, what it changes is kept under that name. */
 export async function takeBackFiles(
   path: string,
-  { appId, overwrite, keepsDoubtful }: FileChoices & { appId: number },
+  { appId, overwrite, leavesDoubtful }: FileChoices & { appId: number },
   { changes, commit }: Undoable,
   record?: string,
 ) {
   const doubtful = listDoubtful(path, changes);
   const reversal = await planReversal(
     path,
-    keepsDoubtful ? changes.filter((change) => !doubtful.includes(change.path)) : changes,
+    leavesDoubtful ? changes.filter((change) => !doubtful.includes(change.path)) : changes,
   );
   const { steps, overlapping, lost } = reversal;
-  const replaced = [...new Set([...overlapping, ...(keepsDoubtful ? [] : doubtful)])];
+  const replaced = [...new Set([...overlapping, ...(leavesDoubtful ? [] : doubtful)])];
   if (replaced.length > 0 && !overwrite) {
     const message = `These files were changed a moment ago: ${replaced.join(", ")}. Please try again.`;
     throw conflictError(message);

@@ -46,7 +46,7 @@ export interface TurnRequest {
 
 export interface TurnChange extends TurnRequest, FileChoices {
   /** Leaves the database as it is. */
-  keepsData?: boolean | undefined;
+  leavesData?: boolean | undefined;
   toldLoss?: LostData | null | undefined;
 }
 
@@ -85,7 +85,7 @@ export function changeTurn(request: TurnChange): Promise<VersionOperationResult>
       requireChatOfApp(request);
       const database = AppDatabase.of(app);
       const undone = messageId === undefined ? requireUndoneTurn(chatId) : null;
-      const isDataLeft = undone || request.keepsData;
+      const isDataLeft = undone || request.leavesData;
       const plan = isDataLeft ? unchangedData : planUndo(app, findAnswer(request));
       await assertKnownLoss(app, plan, request.toldLoss);
       if (plan.moment) await database?.markCurrentVersion(await database.readMoment());

@@ -168,7 +168,7 @@ test("a restore asks first when it costs data, and can leave the database alone"
   await screen.getByRole("dialog").getByRole("button", { name: "Restore" }).click();
   await expect
     .poll(() => chat.versionIntents())
-    .toMatchObject([{ type: "RESTORE", versionId, keepsData: true }]);
+    .toMatchObject([{ type: "RESTORE", versionId, leavesData: true }]);
 });
 
 test("closing the history also ends a choice that still looks for newer work", async () => {

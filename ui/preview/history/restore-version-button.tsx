@@ -22,9 +22,9 @@ export function RestoreVersionButton({ appId, versionId, preview }: RestoreVersi
   const { t } = useTranslator("home");
   const { state, send, projection } = preview;
   const [asked, setAsked] = useState<DataReturn | null>(null);
-  const [keepsData, setKeepsData] = useState(false);
+  const [leavesData, setLeavesData] = useState(false);
   const restore = ({ lost: toldLoss }: DataReturn) =>
-    send({ type: "RESTORE", appId, versionId, keepsData, toldLoss });
+    send({ type: "RESTORE", appId, versionId, leavesData, toldLoss });
   const { mutate: restoreOrAsk, isPending } = useMutation({
     mutationFn: () =>
       ipcClient.version.describeRestoredData({
@@ -70,7 +70,7 @@ export function RestoreVersionButton({ appId, versionId, preview }: RestoreVersi
             restore(asked);
           }}
         >
-          <DataReturnNotes data={asked} isDataKept={keepsData} onKeepData={setKeepsData} />
+          <DataReturnNotes data={asked} isDataLeft={leavesData} onLeaveData={setLeavesData} />
         </ConfirmDialog>
       )}
     </>

@@ -11,12 +11,12 @@ export function placeName({ service, isProduction }: SqlPlace, t: (text: Phrase)
 
 interface DataReturnNotesProps {
   data: DataReturn;
-  isDataKept: boolean;
-  onKeepData: (isKept: boolean) => void;
+  isDataLeft: boolean;
+  onLeaveData: (isLeft: boolean) => void;
 }
 
 /** Says what becomes of an app's data when its code goes back, and lets the user leave them alone. */
-export function DataReturnNotes({ data, isDataKept, onKeepData }: DataReturnNotesProps) {
+export function DataReturnNotes({ data, isDataLeft, onLeaveData }: DataReturnNotesProps) {
   const { t, format } = useTranslator("chat");
   const { lost, staying, isMissing } = data;
   const rows =
@@ -35,8 +35,8 @@ export function DataReturnNotes({ data, isDataKept, onKeepData }: DataReturnNote
       {(rows || objects.length > 0) && (
         <Checkbox
           label={t("dataReturn.leaveDatabase")}
-          checked={isDataKept}
-          onCheckedChange={onKeepData}
+          checked={isDataLeft}
+          onCheckedChange={onLeaveData}
         />
       )}
       {staying.map((place) => (

@@ -20,14 +20,14 @@ export type VersionPaneEvent =
   | { type: "CLOSE" }
   | { type: "APP_CHANGED"; nextAppId: number | null }
   | { type: "SWITCH_BRANCH"; appId: number; branch: string }
-  | { type: "RESTORE"; appId: number; versionId: string; keepsData?: boolean; toldLoss?: ToldLoss }
+  | { type: "RESTORE"; appId: number; versionId: string; leavesData?: boolean; toldLoss?: ToldLoss }
   | {
       type: "RESTORE_TO_MESSAGE";
       appId: number;
       chatId: number;
       messageId: number;
       restoreCodebase: boolean;
-      keepsData?: boolean;
+      leavesData?: boolean;
       toldLoss?: ToldLoss;
     }
   | {
@@ -36,9 +36,9 @@ export type VersionPaneEvent =
       chatId: number;
       messageId: number;
       overwrite: boolean;
-      keepsData?: boolean;
+      leavesData?: boolean;
       toldLoss?: ToldLoss;
-      keepsDoubtful?: boolean;
+      leavesDoubtful?: boolean;
     }
   | { type: "REDO"; appId: number; chatId: number; overwrite: boolean }
   | { type: "RETRY_RETURN" };

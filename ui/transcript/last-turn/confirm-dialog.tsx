@@ -43,8 +43,8 @@ export function UndoRetryConfirmDialog({
   onRetryFromCurrentCode,
 }: UndoRetryConfirmDialogProps) {
   const { t } = useTranslator("chat");
-  const [keepsDoubtful, setKeepsDoubtful] = useState(false);
-  const [keepsData, setKeepsData] = useState(false);
+  const [leavesDoubtful, setLeavesDoubtful] = useState(false);
+  const [leavesData, setLeavesData] = useState(false);
   const { title, description, confirm } = texts[action];
   const losesNothing = files.length + doubtful.length === 0 && !losesData(data);
   return (
@@ -72,7 +72,7 @@ export function UndoRetryConfirmDialog({
             variant="danger"
             disabled={actionsDisabled}
             data-testid="confirm-revert-anyway-button"
-            onClick={() => onConfirm({ keepsData, keepsDoubtful })}
+            onClick={() => onConfirm({ leavesData, leavesDoubtful })}
           >
             {t(confirm)}
           </Button>
@@ -86,12 +86,12 @@ export function UndoRetryConfirmDialog({
           <Files files={doubtful} />
           <Checkbox
             label={t("transcript.lastTurn.leaveThem")}
-            checked={keepsDoubtful}
-            onCheckedChange={setKeepsDoubtful}
+            checked={leavesDoubtful}
+            onCheckedChange={setLeavesDoubtful}
           />
         </div>
       )}
-      <DataReturnNotes data={data} isDataKept={keepsData} onKeepData={setKeepsData} />
+      <DataReturnNotes data={data} isDataLeft={leavesData} onLeaveData={setLeavesData} />
     </Dialog>
   );
 }

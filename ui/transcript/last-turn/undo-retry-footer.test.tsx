@@ -190,7 +190,7 @@ test("an undo can leave later rows of the database, and what was changed during 
   await expect
     .poll(() => chat.versionIntents())
     .toEqual([
-      expect.objectContaining({ ...undoOf(chat, true), keepsData: true, keepsDoubtful: true }),
+      expect.objectContaining({ ...undoOf(chat, true), leavesData: true, leavesDoubtful: true }),
     ]);
 });
 

@@ -32,8 +32,8 @@ export interface PendingTurnConfirmation {
 
 /** What an undo leaves as it is. */
 export interface KeptAtUndo {
-  keepsData?: boolean;
-  keepsDoubtful?: boolean;
+  leavesData?: boolean;
+  leavesDoubtful?: boolean;
 }
 
 const failures = {

@@ -30,7 +30,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
   const { canRestore } = projection.capabilities;
   const hasCode = use(HasCodeContext);
   const [isOpen, setOpen] = useState(false);
-  const [keepsData, setKeepsData] = useState(false);
+  const [leavesData, setLeavesData] = useState(false);
   const chatId = useAtomValue(selectedChatIdAtom);
   const { data, isFetching } = useQuery({
     queryKey: queryKeys.versions.restoredData({ appId: appId ?? 0, messageId }),
@@ -50,7 +50,7 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
     setOpen(false);
     store.set(forkedChatIdAtom, chatId);
     const point = { appId, chatId, messageId, restoreCodebase };
-    send({ type: "RESTORE_TO_MESSAGE", ...point, keepsData, toldLoss: data?.lost });
+    send({ type: "RESTORE_TO_MESSAGE", ...point, leavesData, toldLoss: data?.lost });
   };
 
   return (
@@ -96,7 +96,9 @@ export function RestoreButton({ messageId, className }: { messageId: number; cla
         }
       >
         {hasCode && <StreamingWarning />}
-        {data && <DataReturnNotes data={data} isDataKept={keepsData} onKeepData={setKeepsData} />}
+        {data && (
+          <DataReturnNotes data={data} isDataLeft={leavesData} onLeaveData={setLeavesData} />
+        )}
       </Dialog>
     </>
   );
