@@ -232,7 +232,7 @@ async function dump(postgres: TestPostgres, database: string): Promise<string[]>
       // For an integer column both limits mean the same, whatever type its sequence has.
       .map((entry) => entry.replace("    MAXVALUE 2147483647", "    NO MAXVALUE"))
       .map((entry) => (/^CREATE (UNLOGGED )?TABLE/.test(entry) ? withoutOrder(entry) : entry))
-      // Their columns have that order, too.
+      // The columns of statistics have that order, too.
       .map((entry) =>
         entry.startsWith("CREATE STATISTICS") ? entry.split(/,? /).toSorted().join(" ") : entry,
       )

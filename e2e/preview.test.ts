@@ -196,7 +196,7 @@ test("a picked component goes into the prompt with its file and line", async () 
   const link = frame().getByText("Prices", { exact: true });
   await link.click();
   await see(page.getByTestId("selected-component-display")).toContainText("src/pages/Index.tsx:9");
-  // Its text becomes editable a moment later, and would receive what is typed.
+  // The link's text becomes editable a moment later, and would receive what is typed.
   await see(link).toBeFocused();
   await button("Deselect component").click();
   await see(link).not.toHaveAttribute("contenteditable");
@@ -268,7 +268,7 @@ test("a drawing on the page's screenshot becomes an attachment", async () => {
 
 test("the app reaches neither the bridge, nor the window, nor files, nor the clipboard", async () => {
   const other = await journey.studio.seedApp("Other");
-  // Its own server stands in for that of another app: to the page, both are other origins.
+  // The app's own server stands in for that of another app: to the page, both are other origins.
   const devServer = `http://localhost:${getAppPort(app.id, journey.studio.env)}`;
   const origin = new URL(page.url()).origin;
   // Only a page with the focus may read the clipboard at all.

@@ -67,7 +67,7 @@ export function createTestHost(home = realpathSync(mkdtempSync(join(tmpdir(), "m
     subsystems.registerHandlers();
     initializeDatabase();
     await subsystems.start(readSettings());
-    // It replaces PATH, which a test may want to change itself.
+    // The search replaces PATH, which a test may want to change itself.
     await searchPathReady();
   }
 

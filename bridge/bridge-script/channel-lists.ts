@@ -7,7 +7,7 @@ export interface ChannelLists {
   receiveChannels: string[];
 }
 
-// Their handlers exist in test builds only; elsewhere the request fails in the host.
+// Channels whose handlers exist in test builds only; elsewhere the request fails in the host.
 const testOnlyChannels = [
   "test:set-node-mock",
   "test:set-needs-app-blueprint",

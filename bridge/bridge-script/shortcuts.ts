@@ -44,7 +44,7 @@ const macDecisions = new Map([
   ...decisions,
   ...["Mod+,", "Mod+Y", "Mod+Shift+H"].map((keys) => [keys, "block"] as const),
 ]);
-// It hides the application.
+// On macOS these keys hide the application.
 macDecisions.delete("Mod+H");
 
 interface KeyPress {

@@ -42,7 +42,7 @@ function requireDropdown(index: number): HTMLSelectElement {
 const sendsNothing =
   "select, summary, textarea, input:not([type=submit], [type=image], [type=button])";
 
-/** Its address can be opened without the scripts that may wait for a click. */
+/** A link whose address can be opened without the scripts that may wait for a click. */
 const plainLink = "a[href]:not([href^='#'], [role=button])";
 
 const withoutText =
@@ -134,7 +134,7 @@ const actions: PageActions = {
   locate(index) {
     const element = requireElement(index);
     if (element.matches(":disabled")) fail(`Element ${index} is disabled.`);
-    // Its list would open in the user's window, where the agent sees nothing of it.
+    // A dropdown's list would open in the user's window, where the agent sees nothing of it.
     if (element.matches("select:not([multiple])"))
       fail(`Element ${index} is a dropdown. Choose with select_dropdown_option.`);
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });

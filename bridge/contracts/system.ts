@@ -47,7 +47,7 @@ export type SystemDebugInfo = z.infer<typeof systemDebugInfoSchema>;
 
 const customAppsFolderInfoSchema = z.object({
   path: z.string(),
-  /** It is a folder that can be written. */
+  /** The path is a folder that can be written. */
   isPathAvailable: z.boolean(),
   /** The user chose no other. */
   isPathDefault: z.boolean(),

@@ -3,7 +3,7 @@ import { type InvocationRef, invocationEntityKey, isSameInvocationRef } from "./
 export type StreamClaim<Value> =
   /** The event belongs to the operation that holds the key now. */
   | { kind: "claimed"; ref: InvocationRef; value: Value }
-  /** It belongs to another operation, one that was replaced. */
+  /** The event belongs to another operation, one that was replaced. */
   | { kind: "stale"; expected: InvocationRef }
   /** No operation holds the key. */
   | { kind: "unsolicited" };

@@ -7,7 +7,7 @@ export interface AgentServices {
   browserTool: AgentTool;
   /** The tools of the subsystems above the agent. */
   tools: readonly AgentTool[];
-  /** Their tools for the main agent of one turn; no sub-agent gets these. */
+  /** The tools that only the main agent of one turn gets, from the same subsystems. */
   turnTools(turn: TurnToolContext): readonly AgentTool[];
   mcp: McpClients;
 }

@@ -18,7 +18,7 @@ export function createAgentSubsystem(
 ): Subsystem & { agentTools: AgentTools; typeChecks: TypeChecks } {
   return {
     agentTools: {
-      // They bring the model library with them, which a start does not need.
+      // The tools bring the model library with them, which a start does not need.
       async buildTurnTools(turn) {
         const { buildTurnTools } = await import("./turn-tools.ts");
         const contextWindow = await getModelContextWindow(turn.selectedModel);

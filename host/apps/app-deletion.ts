@@ -17,7 +17,7 @@ const log = createLogger("app_handlers");
 export interface DeletionOptions {
   /** Leaves the folder on the disk. */
   keepProjectFiles?: boolean;
-  /** It is fine when somebody else has deleted the app already. */
+  /** Does not fail when somebody else has deleted the app already. */
   allowMissing?: boolean;
   /** Tells the windows to let go of the app and its chats; default true. */
   publishDisposal?: boolean;

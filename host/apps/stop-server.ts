@@ -10,7 +10,7 @@ export async function stopServer(
   appId: number,
   purpose: string,
 ): Promise<boolean> {
-  // Its shell would stay in the old folder, which is about to be deleted.
+  // The terminal's shell would stay in the old folder, which is about to be deleted.
   servers.endTerminal(appId);
   if (!servers.runningAppIds().includes(appId)) return false;
   try {

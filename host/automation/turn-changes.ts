@@ -37,7 +37,7 @@ const kinds = {
   },
 };
 
-/** They change without anybody's wish. */
+/** Columns that change without anybody's wish. */
 const bookkeeping = new Set([
   "position",
   "updatedAt",

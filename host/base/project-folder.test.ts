@@ -158,7 +158,7 @@ test("a development server serves the last of several quick edits", async () => 
   onTestFinished(() => vite.close());
   const served = async () => (await vite.transformRequest("/a.js"))!.code;
   await served();
-  // It begins to follow the file at some time.
+  // Vite begins to follow the file at some time.
   await expect.poll(() => write("followed").then(served)).toContain("followed");
 
   for (const text of ["one", "two", "three"]) {

@@ -22,7 +22,7 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0).each(["127.
       return (await promisify(execFile)("bash", ["-c", script], { uid, cwd: "/" })).stdout;
     };
     expect(await ask(65_534, "/other")).not.toContain("Hello");
-    // It has gone before we can look who it was. Then the connection belongs to the system.
+    // This caller has gone before we can look who it was. Then the connection belongs to the system.
     execFileSync("bash", ["-c", scriptFor("/gone")], { uid: 65_534, cwd: "/" });
     expect(await ask(0, "/own")).toContain("Hello");
     expect(heard).toEqual(["/own"]);

@@ -73,7 +73,7 @@ export class BackupManager {
     await this.saveCurrentVersion(this.#version);
     await this.cleanupOldBackups();
     logger.info("Backup system initialized successfully");
-    // They take longer than the copies, and the start need not wait for them.
+    // Checksums take longer than the copies, and the start need not wait for them.
     void addChecksums();
   }
 

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { ownCommand, ownEnvironment } from "#host/base/own-command.ts";
 
-// Its input ends when the process that started it has ended, and with it whatever this one held.
+// The waiter's input ends once the process that started it has ended, and holds nothing any more.
 const waiter = `
   const [program, ...args] = process.argv.slice(1);
   process.stdin.resume().on("end", () => {

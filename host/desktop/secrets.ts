@@ -116,7 +116,7 @@ function readKeyFile(path: string, onSetAside: (aside: string) => void): Buffer 
   try {
     const key = readFileSync(path);
     if (key.length === keyBytes) return key;
-    // It may be repairable, and every stored secret depends on it.
+    // The damaged file may be repairable, and every stored secret depends on it.
     const aside = `${path}.damaged-${Date.now()}`;
     renamePathSync(path, aside);
     log.error(`The key file is damaged and was moved to ${aside}`);

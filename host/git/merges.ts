@@ -117,7 +117,7 @@ async function assertSparesChanges(
 ): Promise<void> {
   const merged = await runGit(["merge-tree", "--write-tree", "HEAD", safeRef(branch)], path);
   if (merged.exitCode !== 0) {
-    // It will stop in conflicts, and then nothing can stay staged.
+    // The merge will stop in conflicts, and then nothing can stay staged.
     const files = await listStagedInPart(path, staged);
     if (files.length > 0)
       throw preconditionGitError(

@@ -130,7 +130,7 @@ async function moveDespiteSaves(
 async function commitFiles(path: string, files: string[], message: string, ...options: string[]) {
   const add = ["--literal-pathspecs", "add", "--all", ...options, ...pathsFromStdin];
   const stdin = files.join("\0");
-  // It refuses ignored files.
+  // Git refuses to add ignored files.
   if ((await runGit(add, path, { stdin })).exitCode !== 0) assertNothingInTheWay(files);
   // The program may have taken its change back meanwhile.
   await makeOwnCommit(path, ["commit", "--allow-empty", "-m", message], failure);

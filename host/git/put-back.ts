@@ -65,7 +65,7 @@ async function writeCommitted(path: string, files: readonly string[]): Promise<v
       .filter((file) => wanted.has(file));
   const stdin = (await listMissing()).join("\0");
   const result = await runGit(["checkout-index", "--quiet", "-z", "--stdin"], path, { stdin });
-  // It also fails where somebody has written a file meanwhile, which is right.
+  // Git also fails where somebody has written a file meanwhile, which is right.
   if (result.exitCode !== 0 && (await listMissing()).length > 0) throw gitFailure(failure, result);
 }
 
@@ -75,6 +75,6 @@ async function removeEmptyFolders(path: string, file: string): Promise<void> {
     for (let folder = dirname(file); folder !== "."; folder = dirname(folder))
       await rmdir(join(path, folder));
   } catch {
-    // It still holds something.
+    // The folder still holds something.
   }
 }

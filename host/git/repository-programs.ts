@@ -35,7 +35,7 @@ const neutralValues: [key: RegExp, value: string][] = [
   [/^http\.(.*\.)?savecookies$/, "false"],
 ];
 
-/** They do only what their names say; without the second, secrets would be committed in the clear. */
+/** Both do only what their names say; without git-crypt, secrets would be committed in the clear. */
 const knownProgram = /^"?(\/(usr|opt)\/([\w-]+\/)+)?git-(lfs|crypt)"? [\w %=-]+$/;
 
 const inEveryRun: Setting[] = [
@@ -43,9 +43,9 @@ const inEveryRun: Setting[] = [
   ["safe.bareRepository", "explicit"],
   ["core.fsmonitor", "false"],
   ["protocol.ext.allow", "never"],
-  // It would refuse to save files before they have our line endings.
+  // Git would refuse to save files before they have our line endings.
   ["core.safecrlf", "false"],
-  // It would wait for the disk after each new file, and not once for all.
+  // Git would wait for the disk after each new file, and not once for all.
   ["core.fsyncMethod", "batch"],
   // What we read, whatever the user wants to see in a terminal.
   ["status.showUntrackedFiles", "normal"],

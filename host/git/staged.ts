@@ -47,7 +47,7 @@ export async function stageAgain(path: string, staged: readonly TreeEntry[]): Pr
   const others = namesOf(staged.filter((entry) => !isStaged(entry)));
   if (others.length === 0) return;
   const announce = ["--literal-pathspecs", "add", "--intent-to-add", "--force", ...pathsFromStdin];
-  // It fails for a file that is gone, which needs it no more.
+  // This fails for a file that is gone, which need not be announced any more.
   await runGit(announce, path, { stdin: others.join("\0") });
 }
 

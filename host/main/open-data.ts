@@ -55,7 +55,7 @@ export async function openData(dialogs: Pick<Dialogs, "error" | "message">): Pro
 function findLoss(dbFile: string): "empty" | "missing" | null {
   if (existsSync(dbFile)) return isTooShortForDatabase(dbFile) ? "empty" : null;
   try {
-    // It says so once a start has opened the database.
+    // The settings say so once a start has opened the database.
     return readStoredRecord(getSettingsPath()).hasRunBefore === true ? "missing" : null;
   } catch {
     return null;

@@ -35,7 +35,7 @@ async function connect({ sockets }: { sockets: boolean }): Promise<void> {
   await host.window.request(morvint.connectRelay, undefined);
 }
 
-/** Its grant lasts for one test. */
+/** Pairs a phone, whose grant lasts for one test. */
 async function pair(phone = new TestPhone(cloud)) {
   const input = { pairingId: phone.requestPairing(), verificationCode: pairingCode };
   const { grant } = await host.window.request(morvint.approvePairing, input);

@@ -76,7 +76,7 @@ export class NeonService implements LocalService {
     return this.postgres.query(found(this.branches.get(branchId)).database, sql);
   }
 
-  /** It really connects. Its password stands for a secret; Neon's domain marks it as Neon's. */
+  /** An address that connects. Its password stands for a secret, and its domain marks it as Neon's. */
   connectionUri({ id, database }: LocalNeonBranch): string {
     const url = this.postgres.url(database).replace("@", ":neon-password@");
     return `${url}?sslmode=disable&application_name=${id}.neon.tech`;

@@ -23,7 +23,7 @@ export const queryKeys = {
   apps: {
     all: ["apps"],
     detail: ({ appId }: App) => ["apps", "detail", appId] as const,
-    /** They depend on the app's database. */
+    /** The warnings depend on the app's database. */
     sqlWarnings: ({
       appId,
       sql,

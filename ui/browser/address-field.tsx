@@ -16,7 +16,7 @@ interface AddressFieldProps {
   onGo: (text: string) => void;
 }
 
-/** Its suggestions take the width of the nearest positioned ancestor: the field alone is too narrow. */
+/** The suggestions take the width of the nearest positioned ancestor: the field alone is too narrow. */
 export function AddressField({ ref, address, history, onGo }: AddressFieldProps) {
   const { t } = useTranslator("home");
   // What the user is typing stays, whatever the page does meanwhile.

@@ -22,7 +22,7 @@ function Strip({
     >
       <span className="shrink-0 font-semibold">{caption}</span>
       <div
-        // It scrolls, so the keyboard has to reach it.
+        // The strip scrolls, so the keyboard has to reach it.
         tabIndex={0}
         className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]"
       >

@@ -19,7 +19,7 @@ export function MarkdownMedia({ src = "", alt, title }: ComponentProps<"img">) {
         title={src}
         className="max-w-full"
         onClick={(event) => {
-          // It may stand in a link.
+          // The button may stand in a link.
           event.stopPropagation();
           event.preventDefault();
           setWanted(true);

@@ -1,6 +1,6 @@
 /** A stretch of a Markdown text that renders the same on its own. */
 export interface MarkdownSegment {
-  /** Its position in the whole text. */
+  /** The segment's position in the whole text. */
   start: number;
   text: string;
   /** Set for a fenced code block, whose `text` is the code alone. */

@@ -26,7 +26,7 @@ export default memo(function MarkdownView({
   return (
     <PlainOnError text={text}>
       <Streamdown
-        // Its static mode builds another tree, which would flicker when a stream ends.
+        // The static mode builds another tree, which would flicker when a stream ends.
         mode="streaming"
         parseIncompleteMarkdown={streaming}
         remend={repairs}

@@ -75,8 +75,8 @@ export function Drawing({ text, title, className }: DrawingProps) {
       tabIndex={-1}
       sandbox=""
       srcDoc={`<style>${centred}</style><img alt="" src="data:image/svg+xml,${encodeURIComponent(text)}">`}
-      // It has nothing to click on, and would keep clicks and keys from what it is a part of. Most
-      // drawings are black where they name no colour.
+      // A drawing has nothing to click on, and would keep clicks and keys from what it is a part of.
+      // Most are black where they name no colour.
       className={cn("pointer-events-none size-full bg-on-picture scheme-light", className)}
     />
   );

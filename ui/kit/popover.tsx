@@ -6,7 +6,7 @@ interface PopoverProps {
   /** The button that opens it. */
   trigger: ReactElement;
   title?: ReactNode;
-  /** Its accessible name, when it has no title. */
+  /** The popover's accessible name, when it has no title. */
   label?: string;
   side?: "top" | "right" | "bottom" | "left";
   align?: "start" | "center" | "end";

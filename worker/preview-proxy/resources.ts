@@ -24,7 +24,7 @@ const pageScripts = [
 /** Inside a page, a library's comment would be taken for the source map of the whole page. */
 const sourceMapComment = /^\/\/# sourceMappingURL=.*$/m;
 
-/** It loads each picture, style sheet and font of the page anew, which is not the app's doing. */
+/** Marks the requests of a library that loads the page's pictures, styles and fonts anew as ours. */
 const withOwnRequests = (library: string) =>
   `((fetch) => {${library}
 })((url, init) => globalThis.fetch(url, { ...init, ...${JSON.stringify(ownRequest)} }));`;

@@ -226,7 +226,7 @@ export type ChatStreamHostEvent =
       type: "ADMISSION_REJECTED";
       intentId: string;
       error: string;
-      /** It arrived while another turn ran, which goes on even if it has the same id. */
+      /** The intent arrived while another turn ran, which goes on even if it has the same id. */
       refusedByQueue?: boolean;
     }
   | ({ type: "STREAM_ENDED"; response: ChatResponseEnd; targetAppId: number | null } & TurnRef)

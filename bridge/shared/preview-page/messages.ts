@@ -34,7 +34,7 @@ export type HistoryEffect = z.infer<typeof historyEffect>;
 // Older apps carry their own copy of the error reporting, so a field of a report may be anything.
 const optionalText = z.string().optional().catch(undefined);
 const optionalNumber = z.number().optional().catch(undefined);
-/** It stands in the user's next prompt, where no other text of the page may be. */
+/** The name stands in the user's next prompt, where no other text of the page may be. */
 const componentName = z.string().regex(/^[\p{L}\p{N}_$.:-]{1,100}$/u);
 const componentText = z.string().max(chatTurnLimits.componentText);
 

@@ -223,7 +223,7 @@ function formatReading(result: unknown, maxLength: number): string | undefined {
   );
 }
 
-/** They press what has the focus. */
+/** Keys that press what has the focus. */
 const pressingKey = /(^|\+)\s*(enter|return|space| )\s*$|[\r\n]/i;
 /** Pages have shortcuts of their own, such as one that sends a letter. */
 const shortcut =

@@ -43,7 +43,7 @@ export class SymbolStore {
     mkdirSync(dirname(path), { recursive: true });
     this.#database = new Sqlite(path);
     this.#database.pragma("journal_mode = WAL");
-    // It can be built again, so no write waits for the disk.
+    // The index can be built again, so no write waits for the disk.
     this.#database.pragma("synchronous = OFF");
     this.#database.exec(schema);
     this.#statements = prepareStatements(this.#database);

@@ -90,7 +90,7 @@ async function buildTools(
     chatMode,
     sender,
     onFilesChanged,
-    // Its calls are not in the chat's answer.
+    // The calls of a sub-agent are not in the chat's answer.
     requestToolConsent: (request) => turn.requestToolConsent({ ...request, toolCallId: undefined }),
     writeTag: turn.writeTag,
     readConsents: () => readSettings().agentToolConsents,
@@ -224,7 +224,7 @@ async function tryOpenCode(
     log.warn("OpenCode failed before executing a tool; using the legacy runtime", error);
     return undefined;
   } finally {
-    // Its tools are its own, and report no changes to us.
+    // OpenCode has tools of its own, which report no changes to us.
     if (isEditingSubAgentRole(role)) turn.onFilesChanged();
   }
 }

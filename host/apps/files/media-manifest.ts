@@ -17,7 +17,7 @@ const entryFields = {
   /** Under this name prompts and tools refer to the file, as "attachments:<name>". */
   logicalName: z.string(),
   originalName: z.string(),
-  /** Its name in the media folder. */
+  /** The file's name in the media folder. */
   storedFileName: z.string(),
   /** The names that it had there, under which the messages of its chat know it. */
   formerFileNames: z.array(z.string()).optional(),

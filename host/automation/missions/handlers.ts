@@ -95,7 +95,7 @@ function requireMission(ref: MissionRef): Mission {
 function updateStatus(ref: MissionRef, status: MissionStatus): Mission {
   const halts = status === "PAUSED" || status === "ABORTED";
   const current = requireMission(ref);
-  // It may have ended while the user reached for the button.
+  // The mission may have ended while the user reached for the button.
   if (halts && current.status === "DONE") return current;
   if (halts) abortMissionRun(ref, status);
   const mission = writeMission(ref, {

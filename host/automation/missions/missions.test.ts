@@ -66,7 +66,7 @@ test("a mission without project goes through its milestones where its workers re
   const done = await mission.becomes("DONE");
   expect((await mission.set("PAUSED")).status).toBe("DONE");
   expect(done.milestones.map(({ botName, summary }) => `${botName}: ${summary}`)).toEqual([
-    // Its verdict was no line of its own, so it was asked for it.
+    // The strategist's verdict was no line of its own, so it was asked for one.
     `Lead-Strategist: Planned. ${passed}`,
     "Code Steward: Built\nit",
     "QA Sentinel: null",

@@ -8,10 +8,10 @@ export interface MissionPersona {
   archetype: BotType;
   role: BotRole;
   description: string;
-  /** It gets the MCP servers whose names contain one of these words. */
+  /** The persona gets the MCP servers whose names contain one of these words. */
   targetMcpCategories: string[];
   systemPrompt: string;
-  /** Its part of the mission, and where that goes. */
+  /** The persona's part of the mission, and where that goes. */
   deliverable: string;
 }
 

@@ -33,7 +33,7 @@ interface EarlierAnswer {
 const toolResultLimit = { length: 1800, head: 900, tail: 400 };
 const maxThoughtLength = 300;
 
-/** Their results tell what changed, or what the user said, also to a model without these tools. */
+/** Tools whose results tell also a model without them what changed, or what the user said. */
 const toldTools = new Set([
   "write_file",
   "search_replace",

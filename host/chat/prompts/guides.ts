@@ -1,7 +1,7 @@
 import { type AppFrameworkType, detectAppFramework } from "#host/apps/framework.ts";
 import { promptText } from "./text.ts";
 
-/** Their sections differ by framework. */
+/** Guides whose sections differ by framework. */
 const frameworkGuides = [
   "add-authentication",
   "add-email-verification",

@@ -240,7 +240,7 @@ const continueAnnounced: Repair = async ({ turn, model, markup }, end) => {
   return end;
 };
 
-/** Their results give a model nothing to go on with. */
+/** Tools whose results give a model nothing to go on with. */
 const toolsWithoutNews: ReadonlySet<string> = new Set(["update_todos", "set_chat_summary"]);
 
 const continueTodos: Repair = async ({ turn, model }, end) => {

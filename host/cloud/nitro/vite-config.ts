@@ -34,7 +34,7 @@ export async function addNitroPlugin(fileName: string, source: string): Promise<
     if (lastImport) edited.appendLeft(lastImport.end, lineEnd + line);
     else edited.prepend(line + lineEnd);
   }
-  // It must be the last plugin, or its fallback route would catch Vite's own requests.
+  // Nitro must be the last plugin, or its fallback route would catch Vite's own requests.
   if (!plugins.elements.some((element) => isCallOf(element, "nitro"))) {
     const last = plugins.elements.findLast((element) => element !== null);
     if (last) {

@@ -53,7 +53,7 @@ export async function withNotedChanges(statements: string[]): Promise<string[]> 
 
 const valueSchema = z.object({ column: z.string(), using: z.array(z.string()).nullable() });
 const notedChangeSchema = z.object({
-  /** It identifies the change, also in a copy of the database. */
+  /** Identifies the change, also in a copy of the database. */
   at: z.string(),
   identity: z.string(),
   columns: z.array(z.tuple([z.number(), z.string(), z.string()])),

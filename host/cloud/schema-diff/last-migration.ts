@@ -28,7 +28,7 @@ export type TableNames = z.infer<typeof tableNamesSchema>;
 const lastMigrationSchema = z.object({
   /** The names of the tables in production after the last migration. */
   current: z.array(tableNamesSchema),
-  /** Their names in the database that holds the list. */
+  /** The names of the same tables in the database that holds the list. */
   desired: z.array(tableNamesSchema),
 });
 type LastMigration = z.infer<typeof lastMigrationSchema>;
@@ -99,7 +99,7 @@ interface Remembered<Row> {
   name: string;
   /** After the last migration that development knows of. */
   lastName: string | undefined;
-  /** It has neither this name nor one from a migration. */
+  /** The table has neither this name nor one from a migration. */
   isRenamedByHand: boolean;
 }
 

@@ -18,7 +18,7 @@ interface ObjectBase {
   /** Null for the privileges that every new object has. */
   grants?: Grant[] | null;
   comments?: Record<string, string>;
-  /** It mentions something by a name that changes. */
+  /** The object mentions something by a name that changes. */
   isOutdated?: boolean;
 }
 
@@ -76,7 +76,7 @@ export interface Sequence extends ObjectBase {
   kind: "sequence";
   options: string[];
   isUnlogged: boolean;
-  /** It always has the owner of its column's table. */
+  /** The sequence always has the owner of its column's table. */
   isOwned: boolean;
 }
 
@@ -128,9 +128,9 @@ export interface Column extends ObjectBase {
   valueBefore: string | null;
   /** The expression of a generated column. */
   generated: string | null;
-  /** It is generated when it is read, and stores nothing. */
+  /** The column is generated when it is read, and stores nothing. */
   isVirtual: boolean;
-  /** It follows the same column of the table's parent. */
+  /** The column follows the same one of the table's parent. */
   isInherited: boolean;
   isPartitionKey: boolean;
   settings: ColumnSettings;
@@ -161,7 +161,7 @@ export interface Default extends ObjectBase {
 /** That a table is a partition of another. */
 export interface Partition extends ObjectBase {
   kind: "partition";
-  /** Its constraints and indexes. */
+  /** The partition's constraints and indexes. */
   parts: string[];
   parent: string;
   bound: string;

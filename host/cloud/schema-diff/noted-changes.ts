@@ -34,9 +34,9 @@ interface ChangedTable {
 interface Value {
   /** Over the columns of production. */
   sql: string;
-  /** It has to be cast to any other. */
+  /** The type that the value has; any other needs a cast. */
   type?: string;
-  /** It is a column of production, to be cast at most. */
+  /** The value is a column of production, to be cast at most. */
   isPlain: boolean;
 }
 
@@ -149,7 +149,7 @@ export class NotedChanges {
         isKnown && this.#evaluate(last, target, placeAt(last)!, setterAt(last)!, nameOf);
       if (value) return value;
     } else if (!origin) {
-      // It was empty when it was added, unless it had a default.
+      // The column was empty when it was added, unless it had a default.
       const column = this.#columnsOf(this.#next, target.table).find(
         (one) => one.position === position,
       );

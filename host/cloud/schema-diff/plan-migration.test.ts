@@ -272,7 +272,7 @@ describe.concurrent.each(versions)("on PostgreSQL %s", (version) => {
         { isKnown: false, examples: [["30.00", "3000"], {}] },
       ]);
 
-      // It may be another thing, of the same name.
+      // A table that is made anew may be another thing, of the same name.
       await setUp("", prices);
       await rememberMigration(databases(), await expectExactMigration());
       await postgres.query(current, "INSERT INTO products VALUES (30)");

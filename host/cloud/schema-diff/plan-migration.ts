@@ -189,7 +189,7 @@ function describeMissingTables(
   ];
 }
 
-/** Its text is not the old one any more, and nobody knows the new one. */
+/** Marks what mentions a renamed thing: the old text is wrong by now, and nobody knows the new one. */
 function markOutdated(old: Catalog, { tables, columns }: Renames): void {
   const renamed = new Set([...tables.keys()].map((target) => idOf({ kind: "table", target })));
   for (const column of columns.keys()) renamed.add(column);

@@ -36,7 +36,7 @@ export function findRenamedTables(
     );
     return !isNew && kept > Math.max(columns.length, columnsNow.size) / 2;
   };
-  // Its old name may belong to a new table by now.
+  // The old name of a renamed table may belong to a new one by now.
   const gone = [...oldTables].flatMap(([name, before]) => {
     if (known.has(before)) return [];
     const after = nextTables.get(name);

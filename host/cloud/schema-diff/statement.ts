@@ -3,7 +3,7 @@ import type { RowEffect } from "#bridge/contracts/migration.ts";
 export interface MigrationStatement {
   sql: string;
   isRisky: boolean;
-  /** It has to be committed before the statements that use what it adds. */
+  /** The statement has to be committed before those that use what it adds. */
   isCommittedFirst?: boolean;
   /** Finds the rows in production that the statement would fail for, or harm. */
   check?: RowCheck;
@@ -38,7 +38,7 @@ export function safe(sql: string): MigrationStatement {
   return { sql, isRisky: false };
 }
 
-/** It locks a table, changes who may do what, or deletes or converts data. */
+/** A statement that locks a table, changes who may do what, or deletes or converts data. */
 export function risky(sql: string, check?: RowCheck, effect?: EffectQuery): MigrationStatement {
   return { sql, isRisky: true, check, effect };
 }

@@ -18,7 +18,7 @@ export interface DataChange {
   filled: { column: string; using: string[] | null; value: string[] | null }[];
   /** Columns that the values are taken from. */
   read: string[];
-  /** It is not only about some example rows: it has no condition, or calculates its values. */
+  /** About more than some example rows: the statement has no condition, or calculates its values. */
   isGeneral: boolean;
 }
 
@@ -61,7 +61,7 @@ export async function findDataChanges(sql: string): Promise<DataChange[]> {
   }));
 }
 
-/** It says no more than the new type does. */
+/** Whether a conversion only casts the column, and so says no more than the new type does. */
 function isCastOf(column: string, expression: Node): boolean {
   let inner = expression;
   while ("TypeCast" in inner && inner.TypeCast.arg) inner = inner.TypeCast.arg;

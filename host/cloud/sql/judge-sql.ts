@@ -143,7 +143,7 @@ function addsOnly(parts: SqlParts): boolean {
   );
 }
 
-/** It is evaluated when other roles use the table. */
+/** A policy is evaluated when other roles use the table. */
 const isPolicy = ({ names }: SqlParts) => names[0] === "CreatePolicyStmt";
 
 /**

@@ -11,7 +11,7 @@ export interface VercelProject {
   /** The user or team that owns it. */
   accountId?: string;
   framework?: string | null;
-  /** Its newest deployments by environment. */
+  /** The project's newest deployments by environment. */
   targets?: { production?: object | null };
 }
 

@@ -40,6 +40,6 @@ test("a page commands its own window", async () => {
       (state) => `${page.id} ${state}`,
     ),
   );
-  // Its window may have gone in the meantime.
+  // The window that asks may have gone in the meantime.
   await new TestWindow().request(closeWindow, undefined);
 });

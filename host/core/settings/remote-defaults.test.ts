@@ -69,7 +69,7 @@ test("a record is used again until it expires", async () => {
   await remote.fetch();
   expect(service.requests).toBe(1);
   service.now += minutes;
-  // Its time is over: whoever asks gets it, and the next one asks again.
+  // The answer's time is over: whoever asks gets it, and the next one asks again.
   expect(await remote.fetch()).toMatchObject({ expiresAt: "2030-01-01T01:00:00Z" });
   await remote.fetch();
   expect(service.requests).toBe(3);

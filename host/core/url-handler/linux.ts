@@ -68,7 +68,7 @@ function removeOlderEntry(path: string): void {
   try {
     rmSync(path, { force: true });
   } catch {
-    // It only competes with the new entry, which is the default from now on.
+    // An old entry only competes with the new one, which is the default from now on.
   }
 }
 

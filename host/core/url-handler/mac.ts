@@ -38,7 +38,7 @@ export async function registerOnMac(
       properties,
     ],
     ["/usr/bin/plutil", "-replace", "CFBundleURLTypes", "-json", JSON.stringify(types), properties],
-    // It has no window, and so no place in the Dock.
+    // The handler has no window, and so no place in the Dock.
     ["/usr/bin/plutil", "-replace", "LSUIElement", "-bool", "true", properties],
     ["/usr/bin/codesign", "--force", "--sign", "-", bundle],
     [registrar, "-f", bundle],

@@ -52,9 +52,9 @@ const stopTimeout = 3_000;
 const profileTimeout = 5_000;
 
 const backgroundFeatures = [
-  // It describes every form to the browser's maker, and keeps trying while there is no network.
+  // Describes every form to the browser's maker, and keeps trying while there is no network.
   "AutofillServerCommunication",
-  // It keeps waking a thread in every process, for statistics.
+  // Keeps waking a thread in every process, for statistics.
   "EnableHangWatcher",
 ];
 

@@ -12,7 +12,7 @@ const logger = createLogger("desktop");
 const unwantedFeatures = [
   // A page that comes back from this cache no longer reaches us with its notices.
   "BackForwardCache",
-  // It fails a load of the address that is already on its way.
+  // Fails a load of the address that is already on its way.
   "IgnoreDuplicateNavs",
   // Parts of a toolbar that nobody sees, in a process of their own that is never idle.
   "PreloadTopChromeWebUI",

@@ -92,7 +92,7 @@ export class View implements EmbeddedView {
     // A form is sent in a task of its own. The page may be gone before it replies.
     const pageIsIdle = this.act("afterQueuedTasks").catch(() => {});
     const loaded = pageIsIdle.then(() => this.#untilLoaded());
-    // It loads no further until somebody answers.
+    // A page that shows a dialog loads no further until somebody answers.
     const asks = Promise.withResolvers<unknown>();
     const stop = this.on("dialog", asks.resolve);
     if (this.#dialog) asks.resolve(null);
@@ -198,7 +198,7 @@ export class View implements EmbeddedView {
       this.#events.emit("download-refused", suggestedFilename),
     );
     session.on("Inspector.targetCrashed", () => {
-      // Its last picture stays, so the title has to tell.
+      // The last picture of a crashed page stays, so the title has to tell.
       const description = "The page has crashed";
       this.#change({ isLoading: false, title: description });
       this.#events.emit("load-failed", { url: this.url(), description });

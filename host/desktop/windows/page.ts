@@ -341,6 +341,6 @@ const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0];
 
 /** The browser writes numbers as its own language does, which may not be that of the system's settings. */
 async function writeNumbersAs(session: ProtocolSession, locale: string | undefined): Promise<void> {
-  // It is refused where a debugger has set another one.
+  // The browser refuses this where a debugger has set another one.
   if (locale) await session.send("Emulation.setLocaleOverride", { locale }).catch(() => {});
 }

@@ -346,7 +346,7 @@ test("the application quits with a browser that the user has quit", async () => 
   const userData = `${studio.options.userData}-3`;
   const host = await startHost(userData);
   const exited = once(host, "exit");
-  // Its helpers have most of its flags, and may come first.
+  // The browser's helpers have most of its flags, and may come first.
   const [browser] = processesOf(userData, (commandLine) => !commandLine.includes("--type="));
   process.kill(Number(browser), "SIGTERM");
   expect(await exited).toEqual([0, null]);

@@ -15,7 +15,7 @@ import { log } from "../log.ts";
 import { fetchGitHub } from "./api.ts";
 import { cacheGitHubUserEmail } from "./user.ts";
 
-/** It only names this application: the device flow has no secret. */
+/** The id only names this application: the device flow has no secret. */
 const defaultClientId = "Hq7wZp3Kd9Vb2MxR5nTe";
 const defaultIntervalSeconds = 5;
 const slowDownSeconds = 5;

@@ -109,7 +109,7 @@ async function checkOutBranch({ path, name }: Remote, branch: string): Promise<v
   assertNoMergeOrRebase({ path }, `prepare branch '${branch}'`);
   if (!isHere)
     await gitCreateBranch({ path, branch, from: isOnRemote ? `${name}/${branch}` : "HEAD" });
-  // It takes uncommitted changes along, or refuses.
+  // A checkout takes uncommitted changes along, or refuses.
   await gitCheckout({ path, ref: branch });
 }
 

@@ -67,7 +67,7 @@ test.each([
   [contracts.inviteCollaborator, "x".repeat(40), "cannot exceed 39"],
   [contracts.inviteCollaborator, "_", "Single-character"],
   [contracts.inviteCollaborator, "-abc", "cannot start or end with a hyphen"],
-  // It would address the repository itself.
+  // Two points would address the repository itself.
   [contracts.removeCollaborator, "..", "not a valid id"],
 ])("refuses the username %# before any request", async (contract, username, message) => {
   const appId = addApp(undefined, { githubOrg: "ann", githubRepo: "team" }).id;

@@ -47,7 +47,7 @@ export async function fetchImage(request: ImageRequest): Promise<Buffer> {
 async function generate(request: ImageRequest): Promise<ImageData | undefined> {
   const settings = readSettings();
   const model = settings.selectedImageModel;
-  // It covers the whole response, since the deletion of any app waits for every job.
+  // The limit covers the whole response, since the deletion of any app waits for every job.
   const signal = AbortSignal.any([request.signal, AbortSignal.timeout(timeLimitMs)]);
   try {
     if (!model) return await generateViaEngine({ ...request, signal }, findGatewayKey(settings));

@@ -200,7 +200,7 @@ test("deleting an app ends its jobs, and those of another app survive", async ()
   expect(await window.jobsOf(doomed)).toEqual([]);
   await expect(window.submit(doomed)).rejects.toThrow("Target app not found");
 
-  // Its timer was set during the deletion.
+  // The timer of the other app's job was set during the deletion.
   expect(await window.jobsOf(kept)).toHaveLength(1);
   schedule.mock.calls.find(([, delayMs]) => delayMs === 30 * 60_000)?.[0]();
   expect(await window.jobsOf(kept)).toEqual([]);

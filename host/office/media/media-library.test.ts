@@ -108,7 +108,7 @@ test.each([
   symlinkSync(folderOf(app), join(app.folder, current));
 
   expect(await listed(app)).toBeUndefined();
-  // It is gone already, as far as the library can see.
+  // The file is gone already, as far as the library can see.
   await remove(app, "a.png");
   for (const change of [
     () => rename(app, "a.png", "c"),

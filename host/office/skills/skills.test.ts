@@ -26,7 +26,7 @@ beforeEach(() => {
   mkdirSync(folder);
 });
 
-// It has to be the first: only a process's first listing migrates.
+// This test has to be the first: only a process's first listing migrates.
 test("rows of the old table become files, unless the file exists", async () => {
   const old = ["Old Way", "old way!", "写作", "翻译", "kept"];
   const rows = old.map((name) => ({ name, description: "", instructions: "Row" }));

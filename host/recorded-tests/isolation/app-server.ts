@@ -54,7 +54,7 @@ async function whyNotUp(
     await response.body?.cancel();
     if (response.status !== 502) return undefined;
   } catch {
-    // It does not respond in time.
+    // The server does not respond in time.
   }
   return `the dev server at ${originalUrl} isn't responding to requests`;
 }

@@ -6,7 +6,7 @@ import { waitForAppPreviewReady } from "#host/runner/servers/running-apps.ts";
 import type { TestHost } from "#testing/host.ts";
 import { givePlaywright } from "#testing/playwright.ts";
 
-/** Its page shows the `.env.local` that it read when it started. */
+/** A server whose page shows the `.env.local` that it read when it started. */
 const server = `
 const fs = require("node:fs");
 const env = fs.existsSync(".env.local") ? fs.readFileSync(".env.local", "utf8") : "";

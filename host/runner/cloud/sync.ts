@@ -64,7 +64,7 @@ export function scheduleCloudSandboxSync(
   for (const given of [...(change.changedPaths ?? []), ...(change.deletedPaths ?? [])]) {
     const path = posix.normalize(given.replaceAll("\\", "/"));
     session.pendingPaths.add(path);
-    // It decides which of the other files belong in the sandbox.
+    // This file decides which of the others belong in the sandbox.
     if (posix.basename(path) === ".gitignore") session.needsFullSync = true;
   }
   if (change.fullSync) session.needsFullSync = true;

@@ -27,7 +27,7 @@ export function managedPnpmEnv(env: NodeJS.ProcessEnv = userEnvironment()): Node
     npm_config_pm_on_fail: "ignore",
     // pnpm 10 would download the pinned version and run that.
     npm_config_manage_package_manager_versions: "false",
-    // Its advice on how to update does not apply to the managed pnpm. pnpm 11 reads the second.
+    // The advice on how to update does not apply to the managed pnpm. pnpm 11 reads the second.
     npm_config_update_notifier: "false",
     pnpm_config_update_notifier: "false",
     // Before each script it would install anew, without the options of the installation before.

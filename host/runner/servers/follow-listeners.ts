@@ -78,7 +78,7 @@ export async function rankOf(url: string): Promise<number> {
       status < 400 && (status >= 300 || /html/.test(headers.get("content-type") ?? ""));
     return isPage ? 3 : 1;
   } catch (error) {
-    // It may compile its page for the first request.
+    // A server may compile its page for the first request.
     return error instanceof DOMException && error.name === "TimeoutError" ? 2 : 0;
   }
 }

@@ -349,7 +349,7 @@ test("the address of an API does not replace that of the page, even one that is 
     let isCompiled = false;
     const serve = (type, next) => {
       const server = createServer((_, response) => {
-        // Its first request has it compile the page, which takes longer than anybody waits.
+        // The first request has the server compile the page, which takes longer than anybody waits.
         if (type === "text/html" && !isCompiled) return void (isCompiled = true);
         response.setHeader("content-type", type).end("All");
         if (!next) console.log("The last one is compared");

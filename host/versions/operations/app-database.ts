@@ -182,8 +182,8 @@ export class AppDatabase {
   async #restoreDevelopmentBranch(timestamp: string, preRestoreHead: string): Promise<void> {
     const { projectId } = this.#development;
     const fail = (error: unknown) => log.error("Failed to delete a branch:", error);
-    // It would go over to the former state, which could never be deleted then. The next preview
-    // creates it anew.
+    // A preview's branch would go over to the former state, which could never be deleted then. The
+    // next preview creates it anew.
     if (this.#preview) await deleteNeonBranch(this.#preview).catch(fail);
     // A plan allows so many branches, and the restore adds one.
     await deletePreservedBranches(projectId).catch(fail);

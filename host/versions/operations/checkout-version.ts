@@ -34,7 +34,7 @@ export function checkoutVersion({
     allowDuringDeletion: purpose === "return",
   };
   return changeVersion(appId, request, async (path, app) => {
-    // It would go on in the old version, and its work would belong to no branch.
+    // The answer would go on in the old version, and its work would belong to no branch.
     if (purpose === "preview" && hasStartedAppChatStream(appId)) {
       throw preconditionError(
         "Cannot view an earlier version while an answer is being written. Stop it or wait for its end.",

@@ -38,7 +38,7 @@ test("an app's page keeps what is typed in it until another app is selected else
   store.set(isAwayAtom, true);
   store.set(selectedAppIdAtom, 2);
   await expect.element(frame).not.toBeInTheDocument();
-  // It was not looked at since, so nothing may start it.
+  // The first app was not looked at since, so nothing may start it.
   store.set(selectedAppIdAtom, 1);
   await expect.element(page.getByText("Planner")).toBeVisible();
   expect(frame.query()).toBeNull();

@@ -22,7 +22,7 @@ export function DetailsSection({ title, description, action, children }: Details
   );
 }
 
-/** Its children are `li`s. */
+/** A list whose children are `li`s. */
 export function Rows({ children }: { children: ReactNode }) {
   return <ul className="divide-y wrap-anywhere *:py-2">{children}</ul>;
 }

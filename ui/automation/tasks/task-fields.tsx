@@ -41,7 +41,7 @@ function formOf(task: ScheduledTask | undefined, presets: SchedulePreset[]) {
 
 interface TaskFormKind {
   presets: SchedulePreset[];
-  /** Its own name: the other form lacks a schedule, or the project, that was chosen in this one. */
+  /** Under this name the form's drafts are kept: the other form lacks a schedule, or the project. */
   keptAs: string;
 }
 

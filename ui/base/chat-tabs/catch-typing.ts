@@ -13,7 +13,7 @@ export function catchTyping(label: string): { text: Promise<string>; stop: () =>
   field.className = "sr-only";
   field.ariaLabel = label;
   field.addEventListener("blur", ({ relatedTarget }) => {
-    // It stays the active one while another window has the focus.
+    // The field stays the active element while another window has the focus.
     if (document.activeElement === field) return;
     if (relatedTarget === button) {
       // The second half of a double click.

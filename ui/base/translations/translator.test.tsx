@@ -30,7 +30,7 @@ test("a view follows the language, with its plurals, numbers and dates", async (
     ["pt-BR", "1 erro", "Executando npm…", "12.345", "5 de março de 2026"],
     ["es", "1 error", "Ejecutando npm…", "12.345", "5 de marzo de 2026"],
     ["zh-CN", "1 个错误", "正在运行 npm…", "12,345", "2026年3月5日"],
-    // It has no catalog.
+    // Japanese has no catalog.
     ["ja", "1 error", "Running npm…", "12,345", "March 5, 2026"],
   ] as const;
   for (const [language, ...texts] of cases) {

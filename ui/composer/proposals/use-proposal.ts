@@ -89,7 +89,7 @@ export function useProposalDecision(proposal: { chatId: number; messageId: numbe
   };
 
   const approvalKey = queryKeys.proposals.approval({ chatId });
-  // It goes on while the user looks at another chat.
+  // An approval goes on while the user looks at another chat.
   const isApproving = useIsMutating({ mutationKey: approvalKey }) > 0;
   const approval = useMutation({
     mutationKey: approvalKey,

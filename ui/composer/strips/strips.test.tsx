@@ -328,7 +328,7 @@ test("a code proposal blocks sending and the queue until it is decided, and stay
   await shows("1 SQL query | 2 Server Functions | 1 file");
   await shows("Deletes or overwrites data");
   await shows("DROP TABLE a;");
-  // It stands where the last question of the agent was.
+  // The button to approve stands where the last question of the agent was.
   expect(await approveAtFirst).toMatchObject({ disabled: true });
   await type("Next{Enter}");
   await expect.element(button("Send message")).toBeDisabled();

@@ -23,7 +23,7 @@ export function useVoiceCall({ chatId, isStreaming, onTurn }: VoiceCallOptions) 
   const [call] = useChatState(chatId, () => new VoiceCall());
   const state = useStoreSnapshot(call.state);
   const sendTurn = useEffectEvent(onTurn);
-  // It must have ended by the time that `sendTurn` sends to the next chat.
+  // The call must have ended by the time that `sendTurn` sends to the next chat.
   useLayoutEffect(
     () => call.connect({ onTurn: (text) => sendTurn(text), onError: showError }),
     [call],

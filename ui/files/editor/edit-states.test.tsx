@@ -27,7 +27,7 @@ test("edits keep the window from closing until they are saved or their app is de
   type();
   await expect.poll(mayClose).toBe(false);
   registry?.disposeForApp(1);
-  // Its editor is still open for a moment.
+  // The editor of the deleted app's file is still open for a moment.
   type();
   await expect.poll(mayClose).toBe(true);
 });

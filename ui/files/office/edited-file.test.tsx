@@ -80,7 +80,7 @@ test.each(editors)("the %s editor follows its file and keeps unsaved edits", asy
   expect([file.disk.text, file.isMarkedUnsaved()]).toEqual(["second", true]);
   await button("Save").click();
   await expect.poll(file.isMarkedUnsaved).toBe(false);
-  // Its own write is no change by somebody else.
+  // The editor's own write is no change by somebody else.
   await file.replace("mine", "again");
   await button("Save").click();
   await expect.poll(() => file.disk.text).toBe("again");

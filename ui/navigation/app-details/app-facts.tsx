@@ -20,7 +20,7 @@ export function AppFacts({ app }: { app: AppListItem }) {
   const leaveCollection = () =>
     assignApps({ collectionId: null, appIds: [app.id] }).then(
       () => showSuccess(t("navigation.appDetails.removedFromCollection")),
-      // It has shown up as a toast of its own.
+      // A failure has shown up as a toast of its own.
       () => {},
     );
   const { resolvedPath } = app;

@@ -16,7 +16,7 @@ export function useCollectionDialog({ open, onOpenChange }: DialogState) {
     try {
       await change();
     } catch {
-      // It has shown up as a toast of its own; the user may try again.
+      // The failure has shown up as a toast of its own; the user may try again.
       return false;
     } finally {
       setBusy(false);

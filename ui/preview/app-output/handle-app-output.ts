@@ -15,7 +15,7 @@ const typesWithoutEntry = new Set<OutputType>(["input-requested", "app-exit"]);
 // Not translated: the host writes these when a restart or a rebuild begins.
 const clearingMessages = new Set(["Restarting app...", "Rebuilding app after pnpm install..."]);
 
-/** It tells where our proxy listens, which is nothing that the app says. */
+/** The line that tells where our proxy listens, which is nothing that the app says. */
 const proxyLine = "[velkrin-studio-proxy-server]started=";
 
 export interface AppOutputServices {

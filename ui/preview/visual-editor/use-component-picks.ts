@@ -117,7 +117,7 @@ export function useComponentPicks(appId: number) {
       post({ type: "update-velkrin-studio-overlay-positions" });
     },
     "velkrin-studio-text-finalized"({ componentId, text }) {
-      // It also comes for a component that was only picked, which is no change.
+      // This message also comes for a component that was only picked, which is no change.
       if (editedText(componentId) !== undefined) recordTextEdit(componentId, text);
     },
     "velkrin-studio-image-load-error"({ elementId }) {

@@ -31,7 +31,7 @@ export function TestFileRow(props: TestFileRowProps) {
   const status = fileStatus(state, file);
   const result = state.results.get(file);
 
-  // It opens by itself when it fails, and the user may close it again.
+  // The row opens by itself when its test fails, and the user may close it again.
   const [isOpen, setOpen] = useState(needsFix(status));
   const [shownStatus, setShownStatus] = useState(status);
   if (status !== shownStatus) {

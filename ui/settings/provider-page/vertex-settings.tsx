@@ -19,7 +19,7 @@ export function VertexSettings() {
   };
   const { values, edit, save } = useCredentials("vertex", saved, (fields) => ({
     projectId: fields.projectId.trim() || undefined,
-    // It becomes part of a host name, which a pasted blank would break.
+    // The location becomes part of a host name, which a pasted blank would break.
     location: fields.location.trim() || undefined,
     serviceAccountKey: secretOrNone(checkedJson(fields.key)),
   }));

@@ -111,7 +111,7 @@ export function HelpScreens({ children, openSessionReportIssue }: HelpScreensPro
         ),
       };
     }
-    // It still slides away after the bundle has come.
+    // This screen still slides away after the bundle has come.
     if (uploadChatId !== undefined || screen.name === "review") {
       return {
         title: (

@@ -35,7 +35,7 @@ export function WriteFileCard({ properties: { path, description }, content, stat
   const { FileEditor } = use(CardViewsContext);
   const appId = useAtomValue(selectedAppIdAtom);
   const decision = use(DecisionContext);
-  // It edits the file itself, which does not hold what is only proposed, or was cut off.
+  // The button edits the file itself, which does not hold what is only proposed, or was cut off.
   const isWritten = state === "finished" && (decision === null || decision === "approved");
   const editButton = FileEditor && path && isWritten && (
     <Button

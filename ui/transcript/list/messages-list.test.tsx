@@ -159,7 +159,7 @@ test.each([
   await expect.element(screen.getByText(shown, { exact: true })).toBeVisible();
   await expect.element(screen.getByText("date-fns@4")).toBeVisible();
   expect(screen.getByText(/^Do you want/).elements()).toHaveLength(asks ? 1 : 0);
-  // It opens the file as it is, which lacks what was not approved, or was cut off.
+  // The button opens the file as it is, which lacks what was not approved, or was cut off.
   expect(screen.getByRole("button", { name: "Edit" }).elements()).toHaveLength(offersEdit ? 1 : 0);
 });
 

@@ -29,7 +29,7 @@ const decisions = {
 export function AnswerFooter({ message, text }: { message: ChatMessage; text: string }) {
   const { t } = useTranslator("chat");
   const { model, createdAt, commitHash, requestId } = message;
-  // Its cards alone would look as if the changes had been made.
+  // The cards of an answer alone would look as if the changes had been made.
   const decision = use(DecisionContext);
   return (
     <footer className="text-micro whitespace-nowrap text-3 icon-12">

@@ -28,7 +28,7 @@ export function shouldRecordPress(event: KeyboardEvent, target: Element): boolea
   return key === "Escape" || (isTyping && !isEditable(target) && !isChoice(target));
 }
 
-/** Its typed letters choose an entry, which is recorded. */
+/** An element in which typed letters choose an entry, which is recorded. */
 const isChoice = (target: Element) => target.matches("select, input");
 
 /**

@@ -507,7 +507,7 @@ test("each gesture becomes one step", async () => {
     `${named("textbox", "Name")}.press("Enter");`,
     `${named("checkbox", "Milk")}.check();`,
     `${named("button", "Start")}.click();`,
-    // Its page was still hidden from screen readers, as behind a menu that closes.
+    // The page was still hidden from screen readers, as behind a menu that closes.
     'await page.getByLabel("Ice", { exact: true }).click();',
     `${named("button", "Ice")}.dblclick();`,
     `${named("button", "Send")}.dblclick();`,
@@ -578,7 +578,7 @@ const trickyControls = `
       for (let i = first; i < first + 3; i++)
         rows.insertAdjacentHTML("beforeend", \`<button style="position:absolute;height:20px;left:0;top:\${i * 20}px" onclick="note('row', \${i})">Row \${i}</button>\`);
     };
-    // Its entries are always there. The typing only moves the mark.
+    // The entries are always there. The typing only moves the mark.
     const offer = (field) => {
       field.setAttribute("aria-activedescendant", field.value);
       for (const tag of tags.children) tag.title = tag.id === field.value ? "Marked" : "";

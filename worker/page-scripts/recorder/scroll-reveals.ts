@@ -35,7 +35,7 @@ export class ScrollReveals {
     if (!list || (list.scrollTop === 0 && list.scrollLeft === 0)) return undefined;
     const isPage = list === document.documentElement;
     const scroll: Scroll = {
-      // Its text is that of the rows that it has now.
+      // By its place, since the text of a list is that of its present rows.
       ...(!isPage && { list: { kind: "css", value: cssPath(list) } }),
       left: Math.round(list.scrollLeft),
       top: Math.round(list.scrollTop),

@@ -59,7 +59,7 @@ async function effectsOf(
     await unlessClosed(view, input());
     await wait(momentMs);
     const opened = current.get();
-    // Its page may not have been asked for yet. Some windows never get one.
+    // The page of a new window may not have been asked for yet. Some windows never get one.
     if (opened !== view && !opened.url() && !opened.isLoading()) {
       const { promise: hasBegun, resolve } = Promise.withResolvers<void>();
       stops.push(opened.on("changed", resolve));

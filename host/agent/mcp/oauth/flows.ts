@@ -72,7 +72,7 @@ export async function startMcpOAuth(
         logger.warn(`OAuth flow failed for server ${serverId}: ${reason}`);
         return failure(reason);
       } finally {
-        // Its provider may no longer store the tokens that it refreshes.
+        // The provider of an open connection may no longer store the tokens that it refreshes.
         await mcpClientManager.dispose(serverId);
         publishInvalidations([{ family: "mcp-servers" }, { family: "mcp-tools", serverId }]);
       }

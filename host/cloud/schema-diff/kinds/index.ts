@@ -38,7 +38,7 @@ const rules: { [K in Kind]: KindRules<ObjectOfKind<K>> } = {
     ],
     alter(old, next) {
       if (old.isUnlogged !== next.isUnlogged) return null;
-      // Its owner is an object of its own.
+      // A sequence's owner is an object of its own.
       return describe(old) === describe(next) ? [] : [safe(`ALTER SEQUENCE ${describe(next)}`)];
     },
   },

@@ -130,7 +130,7 @@ function requireNoOtherPlace(
 
 export const indexPartitionRules: KindRules<IndexPartition> = {
   create: ({ target, parent }) => [safe(`ALTER INDEX ${parent} ATTACH PARTITION ${target}`)],
-  // It ends with one of the two.
+  // The attachment ends with one of the two indexes.
   drop: () => [],
 };
 

@@ -11,9 +11,9 @@ import { follow, newStep, sortSteps, type Step } from "./step.ts";
 /** The steps for each object, by its id. */
 interface Steps {
   drops: Map<string, Step>;
-  /** They make way for a new type of the same name. */
+  /** Steps that make way for a new type of the same name. */
   retirements: Map<string, Step>;
-  /** They create or alter. */
+  /** Steps that create or alter. */
   makes: Map<string, Step>;
 }
 

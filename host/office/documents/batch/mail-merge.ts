@@ -26,7 +26,7 @@ export interface MailMerge {
   abortSignal?: AbortSignal;
 }
 
-/** It stays short however many records there are. */
+/** What the model is told of a merge. This stays short however many records there are. */
 export interface MailMergeReport {
   written: number;
   failed: number;

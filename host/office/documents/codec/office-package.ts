@@ -99,7 +99,7 @@ export class OfficePackage {
 
   toBytes({ isSealed = false } = {}): Uint8Array {
     if (isSealed) {
-      // Its part has to be there when the others are counted.
+      // The seal's part has to be there when the others are counted.
       this.#setProperty("identifier", sealPrefix);
       this.#setProperty("identifier", this.#digest);
     }

@@ -6,7 +6,7 @@ import { type LineLook, textOf, type WrittenLine, type WrittenRun } from "./writ
 export interface ChangedParagraph extends LineLook {
   text: string;
   from: number;
-  /** It stands beside the old one, which may still come. */
+  /** The paragraph stands beside the old one, which may still come. */
   isNew?: boolean;
   /** The same text, with what a change has said of its words. */
   runs?: WrittenRun[];

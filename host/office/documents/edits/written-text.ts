@@ -19,7 +19,7 @@ export interface LineLook {
   numbering?: NonNullable<Paragraph["numbering"]>;
   /** The item was one of a list with other signs. */
   isOtherList?: boolean;
-  /** It is no item of a list, though it may stand in one. */
+  /** The paragraph is no item of a list, though it may stand in one. */
   isBody?: boolean;
   /** A table or a rule, which has no text of its own here. */
   block?: DocumentBlock;
@@ -82,11 +82,11 @@ export const isEmphasised = ({ bold, italic, strike }: Emphasis): boolean =>
 
 /** How the model has quoted the text that it replaces. */
 export interface Quote {
-  /** It has the signs of words: then the new text says of each word what it looks like. */
+  /** The quote has the signs of words: then the new text says of each word what it looks like. */
   isMarked: boolean;
-  /** It begins with "2. " or the like, which is a part of the text, or else stands for a list. */
+  /** The quote begins with "2. " or the like, which is a part of the text, or stands for a list. */
   lineMark?: "typed" | "sign";
-  /** It is a list with numbers, or one with other signs. */
+  /** The list has numbers, or other signs. */
   isOrdered?: boolean;
 }
 

@@ -95,7 +95,7 @@ export const shadedCell = (cell: TableCell, fill = surface): TableCell => ({
   shading: shadedWith(fill),
 });
 
-/** It stays on one page with the row below it. */
+/** A cell that stays on one page with the row below it. */
 function captionCell(text: string, width: number, fill: string, format: RunFormat): TableCell {
   const children = [textParagraph(text, { bold: true, ...format }, { keepNext: true })];
   return shadedCell({ ...textCell("", width), children }, fill);

@@ -98,7 +98,7 @@ type OnSlide = { size: SlideExtent; background: string };
 /** The window's font is wider than a deck's, and a title that wraps would be cut off. */
 function shrinkToFit(text: HTMLElement | null): void {
   if (!text?.textContent) return;
-  // Its padding may stand out of the box.
+  // The padding of a text may stand out of its box.
   const room = (text.parentElement?.clientHeight ?? 0) + 32;
   for (let percent = 100; percent > 50; percent -= 10) {
     if ((text.offsetHeight * percent) / 100 <= room) return;

@@ -19,7 +19,7 @@ export interface Plugin {
   needsSetup: boolean;
   /** Only the catalog can tell whether it needs a setup. */
   isSetupLoading: boolean;
-  /** It can't be connected or enabled yet. */
+  /** The plugin can't be connected or enabled yet. */
   isLocked: boolean;
   feedback: McpOAuthFeedback | undefined;
 }

@@ -37,7 +37,7 @@ export const headerTexts: ListTexts = {
 };
 
 interface KeyValueListEditorProps {
-  /** Its values are masked. */
+  /** What is stored, with masked values. */
   record: Record<string, string> | null;
   readValue: (key: string) => Promise<string>;
   texts: ListTexts;

@@ -79,7 +79,7 @@ export class PreviewIframeManager {
     }
     // Without a page the restore stays queued for the next one.
     if (!this.hasTarget(appId)) return;
-    // It would show a component of the former selection.
+    // The visual editor would show a component of the former selection.
     this.#store.set(closeVisualEditorAtom);
     const componentIds = this.#store.get(selectedComponentsAtom).map(({ id }) => id);
     this.post(

@@ -2,7 +2,7 @@ import type { Run } from "#bridge/shared/office/document-tree.ts";
 import { child, prefixedAttribute, type XmlElement } from "../xml-reader.ts";
 import { readRunFormat } from "./read-properties.ts";
 
-/** They wrap runs that are part of the visible text; tracked deletions are not. */
+/** Elements around runs that are part of the visible text; tracked deletions are not. */
 const runContainers = new Set([
   "hyperlink",
   "ins",

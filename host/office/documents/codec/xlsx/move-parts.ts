@@ -74,7 +74,7 @@ function moveFormulas(archive: OfficePackage, own: string, sheetName: string, mo
 
 /** Attributes that hold cells and ranges. */
 const rangeAttributes = words("ref sqref activeCell topLeftCell");
-/** They go on without their range. */
+/** Elements that go on without their range. */
 const alwaysKept = new Set(words("selection pane sheetView dimension f"));
 
 /** What belongs to one cell, and goes with it when rows are sorted. */

@@ -21,7 +21,7 @@ import { type CellContext, createRowReader, readColumns, readValidations } from 
 import { readStyleTables } from "./read-styles.ts";
 
 export interface SheetEntry {
-  /** Its element in the workbook's list of sheets. */
+  /** The sheet's element in the workbook's list. */
   element: XmlElement;
   name: string;
   /** Absent for a sheet that has no cells, such as one that is a chart. */
