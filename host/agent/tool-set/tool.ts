@@ -9,7 +9,7 @@ export interface ToolCall extends LocalAgentToolOptions {
   toolCallId: string | undefined;
   /** The work of the call starts. Throws when the turn was stopped while the call waited for that. */
   begin(): void;
-  /** What the input names: a sub-agent may be denied these files and folders, and an undo restores them. */
+  /** The files and folders that the input names. */
   places: string[];
   /** When the turn or the sub-agent run began. */
   startedAt: number;
@@ -68,7 +68,7 @@ export interface AgentTool<Input = unknown> {
   /** For the model. */
   description: string;
   input: z.ZodType<Input>;
-  /** What the input names: a sub-agent may be denied these files and folders, and an undo restores them. */
+  /** The files and folders that the input names: a sub-agent may be denied them, and an undo restores them. */
   scopedPaths?(input: Input): string[];
   /** Precedes the message of whatever `run` throws, such as "Error reading src/App.tsx". */
   failure(input: Partial<Input>): string;
