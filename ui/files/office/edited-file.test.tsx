@@ -88,7 +88,7 @@ test.each(editors)("the %s editor follows its file and keeps unsaved edits", asy
 });
 
 test.each([
-  ["spreadsheet", CsvEditor, "one two\nadded"],
+  ["spreadsheet", CsvEditor, "added\none two"],
   ["document", DocxEditor, "added\none two"],
 ])(
   "the user types on in the %s editor when it saves or reads its file",

@@ -3,6 +3,7 @@ import type { DocumentTree, Run } from "#bridge/shared/office/document-tree.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import { EditSession } from "../edit-session.ts";
+import { followLine, followOffset } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import {
   type Caret,
@@ -24,7 +25,6 @@ import {
   type ParagraphLook,
   readBlocks,
 } from "./blocks.ts";
-import { followOffset, followParagraph } from "./follow-text.ts";
 import { likeParagraph, readRuns, textOf } from "./runs.ts";
 import { type Areas, textOfCell, writeDocument } from "./write-document.ts";
 
@@ -115,7 +115,7 @@ export class DocumentSession extends EditSession<DocumentState> {
     const [before, after] = [readAreaTexts(blocks, areas), readAreaTexts(this.blocks)];
     const [old, next] = [before, after].map((all) => all.map(({ text }) => text));
     const index = before.findIndex(({ areaId }) => areaId === focusedId);
-    const areaId = after[followParagraph(old!, next!, index)]?.areaId;
+    const areaId = after[followLine(old!, next!, index)]?.areaId;
     if (!areaId) return;
     const { top } = area.getBoundingClientRect();
     const offset = readCaretOffset(area);

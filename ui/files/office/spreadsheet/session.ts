@@ -29,6 +29,7 @@ import {
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase } from "#ui/base/translations/translator.ts";
 import type { CopiedCells } from "./clipboard.ts";
+import { followLine } from "../follow-text.ts";
 import { commit, type History, type HistoryStep, startHistory } from "../history.ts";
 import { withTypedText } from "#bridge/shared/office/sheets/typed-cell.ts";
 
@@ -81,6 +82,16 @@ export const defaultColumnWidth = 100;
  * One gesture fires several events (a blur that commits, then a press that selects), and each sees
  * here what the one before did, without waiting for a render.
  */
+/** Formulas change with each row that is inserted above them. */
+const textsOfRows = (grid: Grid): string[] =>
+  grid.map((row) => row.map(({ text }) => (isFormulaText(text) ? "=" : text)).join("\t"));
+
+/** Where the cells are after somebody else has inserted, deleted or changed rows. */
+function followRows(before: Grid, after: Grid, cells: CellPosition[]): CellPosition[] {
+  const [old, next] = [textsOfRows(before), textsOfRows(after)];
+  return cells.map(({ row, col }) => ({ row: followLine(old, next, row), col }));
+}
+
 export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   readonly options: SpreadsheetOptions;
   /** Takes the keys of the selected cell: an input method needs a text field to type into. */
@@ -268,10 +279,12 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   resume(earlier: this): void {
     const { state, workbook: former } = earlier;
     const { isFindOpen, selections, edit } = state;
-    const formerIds = new Map(former.map(({ id, name }) => [name, id]));
-    const entries = this.workbook.flatMap(({ id, name }) => {
-      const selection = selections[formerIds.get(name) ?? ""];
-      return selection ? [[id, selection] as const] : [];
+    const entries = this.workbook.flatMap(({ id, name, grid }) => {
+      const sheet = former.find((one) => one.name === name);
+      const selection = selections[sheet?.id ?? ""];
+      if (!sheet || !selection) return [];
+      const [anchor, focus] = followRows(sheet.grid, grid, [selection.anchor, selection.focus]);
+      return [[id, { anchor: anchor!, focus: focus! }] as const];
     });
     const activeName = former[state.activeIndex]?.name;
     const activeIndex = this.workbook.findIndex(({ name }) => name === activeName);
@@ -280,8 +293,10 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       selections: Object.fromEntries(entries),
       activeIndex: Math.max(0, activeIndex),
     });
-    const isSameCell = edit && cellAt(this.grid, edit.position).text === earlier.cell.text;
-    if (isSameCell) this.set({ edit });
+    if (!edit) return;
+    const [position] = followRows(earlier.grid, this.grid, [edit.position]);
+    const isSameCell = cellAt(this.grid, position!).text === earlier.cell.text;
+    if (isSameCell) this.set({ edit: { ...edit, position: position! } });
   }
 
   protected async write(): Promise<Phrase> {

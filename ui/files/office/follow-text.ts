@@ -21,8 +21,8 @@ export function followOffset(before: string, after: string, offset: number): num
   return behind <= sharedEnd(before, after) ? Math.max(after.length - behind, start) : start;
 }
 
-/** Returns the index of the same paragraph, or of what it has become. */
-export function followParagraph(before: string[], after: string[], index: number): number {
+/** Returns the index of the same paragraph or row, or of what it has become. */
+export function followLine(before: string[], after: string[], index: number): number {
   const [old, next] = [before, after].map((texts) => texts.map((text) => `${text}\n`).join(""));
   let shift = 0;
   for (const { start, end, lines } of findEdits(old!, next!) ?? []) {
@@ -30,8 +30,9 @@ export function followParagraph(before: string[], after: string[], index: number
     if (end > index) {
       const text = `${before[index]}\n`;
       const likeness = lines.map((line) => sharedStart(text, line) + sharedEnd(text, line));
-      const nearest = Math.max(0, likeness.indexOf(Math.max(...likeness)));
-      return Math.min(start + shift + nearest, after.length - 1);
+      const best = Math.max(...likeness);
+      const place = likeness[index - start] === best ? index - start : likeness.indexOf(best);
+      return Math.min(start + shift + Math.max(place, 0), after.length - 1);
     }
     shift += lines.length - (end - start);
   }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { followOffset, followParagraph } from "./follow-text.ts";
+import { followOffset, followLine } from "./follow-text.ts";
 
 const lease = ["Lease", "1. The rent is due.", "____", "2. The tenant repairs.", "____", "End"];
 
@@ -20,7 +20,7 @@ test.each([
   ],
   ["all that follows, and it is gone", ["Lease"], 3, 0],
 ])("a paragraph is found again after a change of %s", (_, after, index, expected) => {
-  expect(followParagraph(lease, after, index)).toBe(expected);
+  expect(followLine(lease, after, index)).toBe(expected);
 });
 
 test.each([
