@@ -41,12 +41,12 @@ const manyBytes = 50 * 1024 ** 2;
 const timeStepMs = 50;
 
 /** What a file was like when its content was read. */
-interface KnownFile extends Pick<Stats, "ino" | "size" | "mtimeMs" | "ctimeMs"> {
+interface FileStamp extends Pick<Stats, "ino" | "size" | "mtimeMs" | "ctimeMs"> {
   state: EntryState;
 }
 
 /** By folder and path: files whose contents are known as long as they have not changed since. */
-const knownFiles = new Map<string, Map<string, KnownFile>>();
+const fileStamps = new Map<string, Map<string, FileStamp>>();
 
 const folderState: EntryState = { mode: 0o040755, id: "" };
 
@@ -75,7 +75,7 @@ export async function keepEntries(
   const isWorthAsking = (files: Entry[]) =>
     files.length > places.length + manyFiles || sizeOf(files) > manyBytes;
   const { states, unread } = await listEntries(folder, places, { withCaches, isWorthAsking });
-  const known = knownFilesOf(folder);
+  const stamps = stampsOf(folder);
   let room = unread.length > 0 ? await findRoom() : 0;
   const ordered = unread.toSorted(bySize);
   const largest = ordered.at(-1);
@@ -94,7 +94,7 @@ export async function keepEntries(
       states.set(path, state);
       // One that is being written may change again without a new time.
       if (status.isFile() && Date.now() - status.ctimeMs > timeStepMs)
-        known.set(path, knownAs(status, state));
+        stamps.set(path, stampOf(status, state));
     } catch (error) {
       if (isMissing(error)) return;
       if (mustKeepAll) throw cannotKeep(error);
@@ -124,7 +124,7 @@ export async function listUnkept(folder: string): Promise<string[]> {
   });
 }
 
-const knownAs = ({ ino, size, mtimeMs, ctimeMs }: Stats, state: EntryState): KnownFile => ({
+const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats, state: EntryState): FileStamp => ({
   ino,
   size,
   mtimeMs,
@@ -132,16 +132,16 @@ const knownAs = ({ ino, size, mtimeMs, ctimeMs }: Stats, state: EntryState): Kno
   state,
 });
 
-const isAsKnown = (status: Stats, known: KnownFile): boolean =>
-  status.ctimeMs === known.ctimeMs &&
-  status.mtimeMs === known.mtimeMs &&
-  status.size === known.size &&
-  status.ino === known.ino;
+const hasStamp = (status: Stats, stamp: FileStamp): boolean =>
+  status.ctimeMs === stamp.ctimeMs &&
+  status.mtimeMs === stamp.mtimeMs &&
+  status.size === stamp.size &&
+  status.ino === stamp.ino;
 
-function knownFilesOf(folder: string) {
-  const known = knownFiles.get(folder) ?? new Map<string, KnownFile>();
-  knownFiles.set(folder, known);
-  return known;
+function stampsOf(folder: string) {
+  const stamps = fileStamps.get(folder) ?? new Map<string, FileStamp>();
+  fileStamps.set(folder, stamps);
+  return stamps;
 }
 
 function isReadable(place: string | Buffer): boolean {
@@ -183,16 +183,16 @@ async function listEntries(
   places: readonly string[],
   { withCaches = false, isWorthAsking }: ListOptions,
 ): Promise<{ states: EntryStates; unread: Entry[] }> {
-  const known = knownFilesOf(folder);
+  const stamps = stampsOf(folder);
   const states: EntryStates = new Map();
   const unread: Entry[] = [];
   const queue = new Set(places);
   const find = (path: string): boolean => {
     const status = statusOf(folder, path);
     const isDirectory = status?.isDirectory() === true;
-    const last = known.get(path);
+    const last = stamps.get(path);
     if (isDirectory) states.set(path, folderState);
-    else if (last && status && isAsKnown(status, last)) states.set(path, last.state);
+    else if (last && status && hasStamp(status, last)) states.set(path, last.state);
     else if (status?.isFile() || status?.isSymbolicLink()) unread.push([path, status]);
     return isDirectory;
   };
@@ -212,7 +212,7 @@ async function listEntries(
     // One of another size has other line ends than git holds.
     if (!status.isFile() || held?.size !== status.size) return false;
     const state = { mode: status.mode, id: held.blob };
-    known.set(path, knownAs(status, state));
+    stamps.set(path, stampOf(status, state));
     states.set(path, state);
     return true;
   };
