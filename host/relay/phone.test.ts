@@ -9,7 +9,7 @@ import { requestMissionApproval } from "#host/agent/missions/approvals.ts";
 import { createMissionLedger } from "#host/agent/missions/ledger.ts";
 import { listCards } from "#host/automation/planner/cards.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
-import { db, messages } from "#host/core/database/index.ts";
+import { db, languageModelProviders, messages } from "#host/core/database/index.ts";
 import { readSettings, writeSettings } from "#host/core/settings/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { TestPhone } from "#testing/phone.ts";
@@ -262,7 +262,17 @@ describe("what a phone asks for", () => {
       model: "gpt-4o",
       provider: "openai",
     });
+    // The user has deleted it there, after the phone was shown it.
+    const id = "custom::office";
+    db.insert(languageModelProviders)
+      .values({ id, name: "Office", api_base_url: "http://a" })
+      .run();
+    await phone.request("desktop.model.update", { model: "deleted", provider: id });
     expect(readSettings().selectedModel).toEqual(selected);
+
+    writeSettings({ selectedModel: { name: "deleted", provider: id } });
+    const { availableModels } = await phone.request("desktop.snapshot.request");
+    expect(JSON.stringify(availableModels)).not.toContain("deleted");
   });
 
   test("a model that its provider has switched off is not offered", async () => {

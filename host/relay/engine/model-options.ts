@@ -2,7 +2,11 @@
 import type { ModelSelection, UserSettings } from "#bridge/shared/settings-record.ts";
 import { CUSTOM_PROVIDER_ID_PREFIX } from "#bridge/shared/models/providers.ts";
 import { hasAccess } from "#host/models/auto-candidates.ts";
-import { findProvider, listLanguageModelProviders } from "#host/models/catalog/lists.ts";
+import {
+  findProvider,
+  listCustomModels,
+  listLanguageModelProviders,
+} from "#host/models/catalog/lists.ts";
 import { MODEL_OPTIONS } from "#host/models/catalog/built-in-models.ts";
 import { db, languageModels } from "#host/core/database/index.ts";
 
@@ -27,6 +31,9 @@ export async function isSetUp({ provider: id, name }: ModelSelection, settings: 
   // "Auto" takes whatever is there.
   if (id === "auto" && name === "auto") return true;
   const provider = await findProvider(id);
+  // The phone's list may be older than the user's last change.
+  if (provider?.type === "custom")
+    return listCustomModels(id).some(({ apiName }) => apiName === name);
   return provider !== undefined && (provider.type === "local" || hasAccess(provider, settings));
 }
 
@@ -62,6 +69,7 @@ export async function listModelOptions(settings: UserSettings): Promise<MobileMo
   const options = [...own, ...builtIn];
   const { name, provider, customModelId } = settings.selectedModel;
   if (!name || options.some(({ id }) => id === name)) return options;
+  if (!(await isSetUp(settings.selectedModel, settings))) return options;
   const description = "Currently active default model in Velkrin Studio";
   return [
     { id: name, name, provider, customModelId, tag: "Active Default", description },
