@@ -1,5 +1,6 @@
 import type { Readable } from "node:stream";
 import { missedPort } from "#bridge/shared/machines/app-run.ts";
+import { readPrintedMask } from "#host/apps/env-file.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { AnsiEscapeStripper } from "../processes/terminal-output.ts";
 import { installedLine } from "./dev-command.ts";
@@ -34,8 +35,17 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
     if (message.includes(missedPort)) notePortConflict(run.appId, message);
   };
 
+  let logged = Promise.resolve();
+  /** The secrets are read each time: a database may be connected while the app runs. */
+  const logPrinted = (level: "debug" | "info", stream: string, message: string) => {
+    logged = logged.then(async () => {
+      const mask = await readPrintedMask(start.appPath);
+      log[level](`${name} ${stream}: ${mask(message).slice(0, loggedLength)}`);
+    });
+  };
+
   readText(child.stdout, (message) => {
-    log.debug(`${name} stdout: ${message.slice(0, loggedLength)}`);
+    logPrinted("debug", "stdout", message);
     // pnpm reports the end that we asked for as "ELIFECYCLE Command failed".
     if (run.isStopping && message.includes("ELIFECYCLE")) return;
     keep(message);
@@ -53,7 +63,7 @@ export function attachAppProcessOutput(run: LocalRun, start: AppStart): () => st
   });
   readText(child.stderr, (message) => {
     // Not as an error: that would be printed in the terminal in which the host was started.
-    log.info(`${name} stderr: ${message.slice(0, loggedLength)}`);
+    logPrinted("info", "stderr", message);
     keep(message);
     run.output.enqueue({ type: "stderr", message });
   });
