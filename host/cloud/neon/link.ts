@@ -1,4 +1,5 @@
 // The changes of an app's link to Neon. Each undoes itself when one of its steps fails.
+import type { DatabaseBranchType } from "#bridge/contracts/app.ts";
 import type { NeonCreateProjectResult } from "#bridge/contracts/neon.ts";
 import { errorMessage, externalError, preconditionError } from "#bridge/shared/errors.ts";
 import { findApp, updateApp } from "#host/apps/app-records.ts";
@@ -16,6 +17,7 @@ import {
 import { revertEnvLocal } from "../env-local.ts";
 import { commitServerLayer, setUpNitroServerLayer } from "../nitro/server-layer.ts";
 import { type Rollback, withRollback } from "../rollback.ts";
+import { waitForService } from "../wait-for-service.ts";
 import { ensureNeonAuth } from "./auth.ts";
 import { branchTypeOfBranch, listNeonBranches } from "./branches.ts";
 import { getNeonClient, getNeonOrganizationId, type NeonClient } from "./client.ts";
@@ -134,14 +136,29 @@ export async function setActiveNeonBranch(appId: number, branchId: string) {
     );
   }
   const branchType = branchTypeOfBranch(app, branchId);
-  await adoptEnvCookieSecret(app);
-  // Before the switch: afterwards the old branch's secret in the file would pass for this type's.
-  await ensureNeonAuthCookieSecret(appId, branchType);
+  await keepCookieSecrets(app, branchType);
   return withRollback((rollback) =>
     connect(requireApp(appId), rollback, {
       neonActiveBranchId: branchId,
       ...(branchType === "production" && { selectedDatabaseBranchType: null }),
     }),
+  );
+}
+
+/** Before a switch: afterwards the old branch's secret in the file would pass for the next one's. */
+async function keepCookieSecrets(app: AppRecord, next: DatabaseBranchType): Promise<void> {
+  await adoptEnvCookieSecret(app);
+  await ensureNeonAuthCookieSecret(app.id, next);
+}
+
+/** Also without Neon the app leaves the branch that was active. Returns a warning, if any. */
+export async function returnToDevelopment(app: AppRecord, branchId: string) {
+  await keepCookieSecrets(app, "development");
+  updateApp(app.id, { neonActiveBranchId: branchId });
+  // Its users sign in to the same branch.
+  return waitForService("neon", autoInjectNeonEnvVars(app.id)).catch(
+    (error: unknown) =>
+      `The app may still sign its users in to the former branch: ${errorMessage(error)}`,
   );
 }
 

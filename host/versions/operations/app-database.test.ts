@@ -61,13 +61,17 @@ const unchanged = { isDevelopment: true, canPush: true, hasOrders: true };
 
 test("the database follows a preview, the return and a restore", async () => {
   const { app, first, development, connection, preview } = await setUp();
-  updateApp(app.id, { neonActiveBranchId: "br-of-production" });
+  const production = found([...neon.branches.values()].findLast((branch) => branch.default)).id;
+  const request = { appId: app.id, branchId: production };
+  await host.window.request(neonContracts.setActiveBranch, request);
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   expect(await connection()).toEqual({ isDevelopment: false, canPush: false, hasOrders: false });
   const closed = await preview.run({ type: "CLOSE" });
   expect(closed.message).toContain("works on its development database now");
   expect(await connection()).toEqual(unchanged);
   expect(loadApp(app.id).neonActiveBranchId).toBe(development);
+  const env = readFileSync(join(app.folder, ".env.local"), "utf8");
+  expect(env).toContain(`NEON_AUTH_BASE_URL=https://${development}.`);
 
   const { message } = await preview.run({
     type: "RESTORE",

@@ -28,7 +28,7 @@ import {
   isNeonRetentionWindowError,
   neonRetentionWindowText,
 } from "#host/cloud/neon/errors.ts";
-import { createPreviewBranch } from "#host/cloud/neon/link.ts";
+import { createPreviewBranch, returnToDevelopment } from "#host/cloud/neon/link.ts";
 import { findNeonChangesSince, type OwnTransactions } from "#host/cloud/neon/changed-since.ts";
 import {
   type NeonMoment,
@@ -171,12 +171,16 @@ export class AppDatabase {
       return own;
     });
     await writeDatabaseUrlEnv({ appPath: this.#appPath, connectionUri });
-    const { neonActiveBranchId: former } = loadApp(this.#appId);
+    const app = loadApp(this.#appId);
     const { branchId } = this.#development;
-    updateApp(this.#appId, { neonActiveBranchId: branchId });
-    return former && former !== branchId
-      ? "The app works on its development database now, and no longer on the branch that you had chosen."
-      : null;
+    if ((app.neonActiveBranchId ?? branchId) === branchId) {
+      updateApp(app.id, { neonActiveBranchId: branchId });
+      return null;
+    }
+    const warning = await returnToDevelopment(app, branchId);
+    const note =
+      "The app works on its development database now, and no longer on the branch that you had chosen.";
+    return [note, warning].filter(Boolean).join("\n");
   }
 
   async #restoreDevelopmentBranch(timestamp: string, preRestoreHead: string): Promise<void> {
