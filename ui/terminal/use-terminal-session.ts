@@ -75,18 +75,17 @@ export function useTerminalSession({
 
   const status = statusOf(state);
   const sessionId = state.session?.sessionId;
-  /** What was typed before the shell was there. */
-  const early = useRef("");
-  const send = (text: string) => {
+  /** What was typed and not sent yet, since the shell was not there. */
+  const waiting = useRef("");
+  const sendWaiting = () => {
+    const text = waiting.current;
+    waiting.current = "";
     for (const [data] of text.matchAll(new RegExp(`.{1,${maxWriteLength}}`, "gsu")))
       if (sessionId) ipcClient.terminal.write({ sessionId, data }).catch(fail);
   };
-  const sendEarly = useEffectEvent(() => {
-    send(early.current);
-    early.current = "";
-  });
+  const sendFirst = useEffectEvent(sendWaiting);
   useEffect(() => {
-    if (status === "ready") sendEarly();
+    if (status === "ready") sendFirst();
   }, [status]);
   const endShell = async () => {
     if (sessionId) await ipcClient.terminal.kill({ sessionId }).catch(console.warn);
@@ -95,8 +94,10 @@ export function useTerminalSession({
     ...state,
     status,
     write(text: string) {
-      if (status === "ready") send(text);
-      else if (status === "connecting") early.current += text;
+      if (status !== "ready" && status !== "connecting") return;
+      // A key may come before the effect that sends the first ones, and must not overtake them.
+      waiting.current += text;
+      if (status === "ready") sendWaiting();
     },
     resize(size: TerminalSize, mustRedraw: boolean) {
       if (sessionId) ipcClient.terminal.resize({ sessionId, ...size, mustRedraw }).catch(() => {});
