@@ -249,6 +249,15 @@ test.each([
   expect(app.git("show", "HEAD:a.ts")).toBe("two");
 });
 
+test("the call of a tool that is only text is asked for", async () => {
+  const { app, chat } = await openChat();
+  const input = { file_path: "a.ts", content: "1" };
+  const call = JSON.stringify({ name: "write_file", arguments: input });
+  model.reply(`\`\`\`json\n${call}\n\`\`\``, { tools: { write_file: input } }, "Done.");
+  await chat.send("Write", { requestedChatMode: "local-agent" });
+  expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1");
+});
+
 test("one file in a code block is asked for, too, although the rest was carried out", async () => {
   const { app, chat } = await openChat({ "a.ts": "one\n" });
   const rest = searchReplaceTag("a.ts", "one", 'import "./b"');

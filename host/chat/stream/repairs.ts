@@ -117,11 +117,17 @@ async function findDoubt({ answer, mode, inFolder }: Turn): Promise<string | und
     return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
   if (mode === "build" && /^\s*<tool_call>\s*\{/m.test(stripModelMarkup(answer.text)))
     return "Your answer calls a tool. You have none, so nothing of that was done. If you meant it as a change, write it as tags now, and nothing else.";
+  if (mode !== "build" && writtenCall.test(stripModelMarkup(answer.text)))
+    return "Your answer ends with the call of a tool that is only text, so nothing of it was done. If you meant it, call the tool itself now, and repeat nothing else.";
   if (mode !== "build" && mode !== "local-agent") return undefined;
   if (!(await inFolder((folder) => showsUnwrittenCode(answer.text, folder)))) return undefined;
   const how = mode === "build" ? "write it as tags" : "make it with your tools";
   return `Your answer shows code that is in no file: what is only shown changes nothing. If you meant it as a change, ${how} now, and repeat nothing else.`;
 }
+
+/** Local models end with one where their server does not know the form that they were taught. */
+const writtenCall =
+  /(?:^|\n)\s*\{\s*"name"\s*:\s*"\w+"\s*,\s*"(?:arguments|parameters)"\s*:[^]*\}\s*(?:```\s*)?$/;
 
 /** Models put single tags into a code block, and an app that lacks a file shows nothing. */
 const quotesChanges = (answer: string) =>
