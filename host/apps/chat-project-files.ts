@@ -13,6 +13,7 @@ import { findApp } from "./app-records.ts";
 import { followProjectLink } from "./files/linked-file.ts";
 import { replaceFile } from "./files/save-file.ts";
 import { readProjectFile, writeProjectFile } from "#host/base/project-folder.ts";
+import { decodeText } from "#host/base/text-encoding.ts";
 
 const log = createLogger("chat_project_handlers");
 
@@ -97,7 +98,9 @@ export async function readChatProjectFile(
     throw validationError("This file is too large to preview");
   const bytes = await readProjectFile(folder, path);
   if (!bytes) throw notFoundError("File not found");
-  return { content: bytes.toString(), isMarkdown: isMarkdown(path) };
+  // A write keeps the encoding of the file, so it must not get the text in a wrong one.
+  const content = decodeText(bytes)?.text ?? bytes.toString();
+  return { content, isMarkdown: isMarkdown(path) };
 }
 
 export async function writeChatProjectFile(

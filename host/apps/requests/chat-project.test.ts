@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
@@ -63,6 +63,17 @@ test("documents are written and read", async () => {
   const { warning } = await window.request(writeFile, { ...file, content: "Rain" });
   const [, place = ""] = /kept in the folder (.*)$/.exec(warning ?? "") ?? [];
   expect(readFileSync(join(place, "plans/summer.md"), "utf8")).toBe("Sun ☀");
+});
+
+test("a document in another encoding can be read and written back", async () => {
+  const { id: projectId, folder } = addNotes();
+  const bytes = Buffer.from("\uFEFFSüß ☀", "utf16le");
+  writeFileSync(join(folder, "notes.md"), bytes);
+  const file = { projectId, path: "notes.md" };
+  const { content } = await window.request(readFile, file);
+  expect(content).toBe("Süß ☀");
+  await window.request(writeFile, { ...file, content });
+  expect(readFileSync(join(folder, "notes.md"))).toEqual(bytes);
 });
 
 test.each([
