@@ -12,7 +12,7 @@ export function errorReportUrl(
   info: SystemDebugInfo,
 ): string {
   const title = encodeURIComponent("[bug] Error in Morvint Studio application");
-  const body = encodeURIComponent(errorReportBody(error, info));
+  const body = encodeURIComponent(errorReportBody(error, info).toWellFormed());
   return `${newIssueUrl}?title=${title}&labels=bug,filed-from-app,client-error&body=${body}`;
 }
 
