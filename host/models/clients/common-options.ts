@@ -21,13 +21,22 @@ export function openRouterHeaders(): Record<string, string> {
   };
 }
 
+/**
+ * Providers refuse a request with half a character, such as the end of a text that was cut within a smiley.
+ * JSON has it as an escape, and a text that shows such an escape has two backslashes there.
+ */
+const withoutHalfCharacters = (json: string) =>
+  json.replaceAll(/\\\\|\\ud[89a-f]../g, (found) => (found.length > 2 ? "\ufffd" : found));
+
 /** The options that every provider's client is created with. */
 export function extraProviderOptions(apiKey: string | undefined): { fetch: typeof fetch } {
   if (apiKey && apiKey.length >= SHORTEST_REAL_KEY) keysInUse.add(apiKey);
   const send = withoutRefusedFields(patientFetch, apiKey);
   return {
     async fetch(input, init) {
-      const response = await send(input, init);
+      const body = init?.body;
+      const sent = typeof body === "string" ? { ...init, body: withoutHalfCharacters(body) } : init;
+      const response = await send(input, sent);
       return response.ok ? response : new Response(redactApiKeys(await response.text()), response);
     },
   };

@@ -66,6 +66,14 @@ test("Gemini gets its own thoughts back through OpenRouter", async () => {
   expect(turn).toMatchObject({ text: "Hi", reasoning: "Let me see." });
 });
 
+test("no request holds half a character, which providers refuse", async () => {
+  mock.on({}, { content: "Hi" });
+  const text = (cut: string) => String.raw`Cut: ${cut}, whole: 😀, code: \ud83d`;
+  const messages = [user(text("😀".slice(0, 1)))];
+  await streamTurn({ provider: "custom::own", name: "plain" }, {}, { messages });
+  expect(JSON.stringify(calls())).toContain(JSON.stringify(text("\ufffd")));
+});
+
 test("the free models are waited for once all of them are busy", async () => {
   mock.on({}, { content: "Hi" });
   const busy = () => new Response("{}", { status: 429, headers: { "retry-after-ms": "1" } });
