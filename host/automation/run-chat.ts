@@ -3,7 +3,9 @@ import { publishInvalidations } from "#bridge/host/invalidation-bus.ts";
 import { ErrorKind, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
 import { createChatForApp } from "#host/chat/records/create-chat.ts";
+import { deleteChat } from "#host/chat/records/delete-chat.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
+import { messagesOf } from "#host/chat/records/load-messages.ts";
 import { findLastTurnCompletion, waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 
 /** The windows list it at once: its turn may wait there for a consent. */
@@ -11,6 +13,13 @@ export async function createRunChat(chat: Parameters<typeof createChatForApp>[0]
   const chatId = await createChatForApp(chat);
   publishInvalidations([{ family: "chats" }]);
   return chatId;
+}
+
+/** To be called when the run's turn was refused: a schedule tries again each minute, in a new chat. */
+export async function deleteUnusedRunChat(chatId: number): Promise<void> {
+  if (messagesOf(chatId).length > 0) return;
+  await deleteChat(chatId);
+  publishInvalidations([{ family: "chats" }]);
 }
 
 /**

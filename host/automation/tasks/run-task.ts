@@ -6,12 +6,12 @@ import { missionWorkers } from "#host/agent/missions/workers.ts";
 import { findApp } from "#host/apps/app-records.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { createLogger } from "#host/base/logging.ts";
-import { dispatchScheduledTaskTurn } from "#host/chat/turns/dispatch.ts";
+import { dispatchScheduledTaskTurn, findLastTurnCompletion } from "#host/chat/turns/dispatch.ts";
 import { findLastAnswer } from "#host/chat/records/last-answer.ts";
 import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
 import { db, mcpServers, messages, type TaskRow, tasks } from "#host/core/database/index.ts";
-import { createRunChat, waitForAnswer } from "../run-chat.ts";
+import { createRunChat, deleteUnusedRunChat, waitForAnswer } from "../run-chat.ts";
 import { composeTaskPrompt } from "./prompt.ts";
 import { findTask, loadTask, noteTaskChat, updateTask, updateTaskIfExists } from "./records.ts";
 
@@ -174,7 +174,14 @@ async function startTurn(task: TaskRow, appId: number, signal?: AbortSignal): Pr
   updateChatRow(chatId, { modelSelection });
   signal?.throwIfAborted();
   const prompt = composeTaskPrompt(task, listServerNames(task.mcpServerIds ?? []));
-  await submitPrompt(task, { chatId, appId, prompt });
+  try {
+    await submitPrompt(task, { chatId, appId, prompt });
+  } catch (error) {
+    await deleteUnusedRunChat(chatId).catch((failure: unknown) =>
+      log.warn(`Could not delete the unused chat ${chatId}:`, failure),
+    );
+    throw error;
+  }
   return chatId;
 }
 
@@ -188,8 +195,9 @@ async function submitPrompt(
     // Nobody is there to switch it on, and the user's own task may be about the cards.
     includePlannerTasks: !task.missionSlug,
   });
-  if (admission === "rejected")
-    throw new VelkrinStudioError("Scheduled task turn was rejected", ErrorKind.Conflict);
+  if (admission === "accepted") return;
+  const reason = findLastTurnCompletion(turn.chatId)?.error;
+  throw new VelkrinStudioError(reason ?? "Scheduled task turn was rejected", ErrorKind.Conflict);
 }
 
 function listServerNames(ids: number[]): string[] {

@@ -1,13 +1,15 @@
+import { eq } from "drizzle-orm";
 import { expect, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { chatContracts } from "#bridge/contracts/chat.ts";
 import { taskContracts } from "#bridge/contracts/task.ts";
+import { chatTurnLimits } from "#bridge/shared/chat-turns/request.ts";
 import { startTestTurn } from "#host/agent/test-support/test-turn.ts";
 import { ensureDefaultChatProject } from "#host/apps/default-chat-project.ts";
 import { loadChat, updateChatRow } from "#host/chat/records/load-chat.ts";
 import { waitForChatActorIdle } from "#host/chat/turns/dispatch.ts";
 import { userInputService } from "#host/chat/user-input/index.ts";
-import { db, mcpServers } from "#host/core/database/index.ts";
+import { chats, db, mcpServers } from "#host/core/database/index.ts";
 import { startTestHost } from "#testing/host.ts";
 import { scriptModel } from "#testing/scripted-model.ts";
 import { taskTools } from "../tools/tasks.ts";
@@ -101,6 +103,13 @@ test("a scheduled run whose turn fails after its start reads as failed, and wait
   expect(loadTask(id)).toMatchObject({ lastStatus: "completed", lastChatId });
   await createTaskScheduler().run();
   expect(model.requests).toHaveLength(2);
+});
+
+test("a run whose turn is refused says why, and leaves no chat", async () => {
+  const { id } = createTask({ title: "Long", prompt: "x".repeat(chatTurnLimits.prompt) });
+  await expect(runTask(id)).rejects.toThrow("Too big");
+  expect(loadTask(id).lastResultSummary).toContain("Too big");
+  expect(db.select().from(chats).where(eq(chats.title, "[CUSTOM] Long")).all()).toEqual([]);
 });
 
 test("after a failure, a run takes the project and the default model of now", async () => {
