@@ -11,7 +11,7 @@ import {
   styledListItem,
   styledParagraphs,
 } from "./docx-paragraphs.ts";
-import { type LooseRecord, textOf, textsOf } from "./loose-input.ts";
+import { cellTexts, itemText, listOf, type LooseRecord, textOf, textsOf } from "./loose-input.ts";
 
 type BlockBuilder = (
   block: LooseRecord,
@@ -25,13 +25,14 @@ const heading: BlockBuilder = (block, scheme) => {
 };
 const table: BlockBuilder = ({ headers, rows, columnWidths }, scheme) =>
   Array.isArray(headers) && Array.isArray(rows)
-    ? styledDocxTable(textsOf(headers), rows.map(textsOf), scheme, { columnWidths })
+    ? styledDocxTable(textsOf(headers), rows.map(cellTexts), scheme, { columnWidths })
     : [];
-const list: BlockBuilder = ({ items }) => textsOf(items).map((item) => styledListItem(item));
+const list: BlockBuilder = ({ items }) =>
+  listOf(items).map((item) => styledListItem(itemText(item)));
 const numberedList: BlockBuilder = ({ items }) => {
   const reference = randomUUID();
   const numbering = { reference, isOrdered: true };
-  return textsOf(items).map((item) => styledListItem(item, { numbering }));
+  return listOf(items).map((item) => styledListItem(itemText(item), { numbering }));
 };
 const callout: BlockBuilder = ({ text }, scheme) => styledCallout(textOf(text), scheme);
 const rule: BlockBuilder = () => ruleParagraph();

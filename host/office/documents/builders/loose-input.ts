@@ -20,6 +20,14 @@ export function textOf(value: unknown): string {
 
 export const textsOf = (value: unknown): string[] => listOf(value).map(textOf);
 
+/** The texts of an item that has several, such as a title and a detail, are one line. */
+export const itemText = (item: unknown): string =>
+  isRecord(item) ? Object.values(item).map(textOf).filter(Boolean).join(": ") : textOf(item);
+
+/** Those of a table's row, which may also be a record of its columns. */
+export const cellTexts = (row: unknown): string[] =>
+  textsOf(isRecord(row) ? Object.values(row) : row);
+
 /** Undefined unless the value is a list of so many positive numbers. */
 export function widthsOf(value: unknown, count: number): number[] | undefined {
   const widths = listOf(value).map(Number);

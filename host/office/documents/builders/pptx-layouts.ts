@@ -24,13 +24,14 @@ import {
   slideTopBar,
 } from "../model/pptx-elements.ts";
 import {
+  cellTexts,
   isFilledText,
+  itemText,
   listOf,
   longestRow,
   type LooseRecord,
   recordOf,
   textOf,
-  textsOf,
   widthsOf,
 } from "./loose-input.ts";
 import { markdownRuns, parseMarkdown } from "./markdown.ts";
@@ -45,10 +46,6 @@ export type SlideLayout = (spec: SlideSpec, scheme: OfficeColorScheme) => SlideE
 const accentStrip = ({ secondary }: OfficeColorScheme) => slideTopBar(80_000, secondary);
 
 // Every text is the user's own: whatever a slide lacks stays away.
-
-/** The texts of an item that has several, such as a title and a detail, are one line. */
-const itemText = (item: unknown): string =>
-  isRecord(item) ? Object.values(item).map(textOf).filter(Boolean).join(": ") : textOf(item);
 
 /** All running text that a slide may name. */
 const bodyTexts = ({ items, bullets, paragraphs, content, text }: LooseRecord): string[] => [
@@ -197,9 +194,7 @@ export function tableRowsOf(spec: LooseRecord): string[][] {
   const records = [...listOf(data), ...listOf(rows)];
   const [first] = records;
   const header = headers ?? (isRecord(first) ? Object.keys(first) : undefined);
-  const given = [...(header ? [header] : []), ...records].map((row) =>
-    textsOf(isRecord(row) ? Object.values(row) : row),
-  );
+  const given = [...(header ? [header] : []), ...records].map(cellTexts);
   const found = given.filter((row) => row.length > 0);
   return found.length > 0 ? found : [spec.text, spec.content].flatMap(markdownRows);
 }
