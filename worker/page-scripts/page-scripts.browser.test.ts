@@ -228,6 +228,13 @@ test("tells that Vite updates the page, loads one anew that can't go on, and nev
 });
 
 test("reports thrown values that are no errors, and requests that fail", async () => {
+  // The browser's notice of a box that changes its size while it is measured is no error of the app.
+  await page.evaluate(`new Promise((resolve) => {
+    addEventListener("error", () => resolve(), { once: true });
+    const box = document.body.appendChild(document.createElement("div"));
+    new ResizeObserver(() => (box.style.height = box.offsetHeight + 1 + "px")).observe(box);
+    setTimeout(() => box.remove(), 1000);
+  })`);
   const script = `Promise.reject(); throw "Plain text";`;
   await page.addScriptTag({ content: script });
   expect((await next("window-error")).payload.message).toBe("Plain text");

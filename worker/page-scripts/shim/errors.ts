@@ -28,6 +28,8 @@ const improperErrorStacks: Record<SourceType, string> = {
 export function reportErrors(): void {
   // The browser withholds the errors of scripts from other origins, and gives only a message.
   window.addEventListener("error", (event) => {
+    // Nothing has failed: the page is measured again for its next picture.
+    if (/^ResizeObserver loop\b/.test(event.message)) return;
     void report("window-error", event.error ?? event.message);
   });
   window.addEventListener("unhandledrejection", (event) => {
