@@ -11,7 +11,15 @@ import {
   styledListItem,
   styledParagraphs,
 } from "./docx-paragraphs.ts";
-import { cellTexts, itemText, listOf, type LooseRecord, textOf, textsOf } from "./loose-input.ts";
+import {
+  cellTexts,
+  isFilledText,
+  itemText,
+  listOf,
+  type LooseRecord,
+  textOf,
+  textsOf,
+} from "./loose-input.ts";
 
 type BlockBuilder = (
   block: LooseRecord,
@@ -59,7 +67,11 @@ const buildersByType = new Map<unknown, BlockBuilder>([
 ]);
 
 export function blocksToDocxBlocks(blocks: unknown[], scheme: OfficeColorScheme): DocumentBlock[] {
-  return blocks
-    .filter(isRecord)
-    .flatMap((block) => (buildersByType.get(block.type) ?? otherBlock)(block, scheme));
+  return (
+    blocks
+      .filter(isRecord)
+      // Models call it either.
+      .map((block) => (isFilledText(block.content) ? { text: block.content, ...block } : block))
+      .flatMap((block) => (buildersByType.get(block.type) ?? otherBlock)(block, scheme))
+  );
 }
