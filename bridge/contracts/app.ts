@@ -19,7 +19,7 @@ export const appViewSchema = z.object({
   type: z.enum(["app", "chat"]),
   /** As stored: relative to the apps folder, or absolute. */
   path: z.string(),
-  /** The folder of a chat project. */
+  /** The folder that the user chose for a chat project; null while it is in its own. */
   directory: textOrNull.optional(),
   createdAt: z.date(),
   updatedAt: z.date(),

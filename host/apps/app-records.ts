@@ -5,7 +5,7 @@ import { type AppView, appViewSchema } from "#bridge/contracts/app.ts";
 import { authError, notFoundError, preconditionError } from "#bridge/shared/errors.ts";
 import { type AppRecord, apps, chats, db } from "#host/core/database/index.ts";
 import { readSettings } from "#host/core/settings/index.ts";
-import { resolveAppDirectory } from "./names.ts";
+import { ownFolderOf, resolveAppDirectory } from "./names.ts";
 
 /** Marks a Neon test branch that the app has left, and that only waits to be deleted. */
 export const cleanupOnlyBranchPrefix = "velkrin-studio-cleanup-only:v1:";
@@ -78,7 +78,12 @@ export function assertHasCode(app: AppRecord, done: string): void {
 
 /** The app as windows may see it: secrets and inner notes of the row stay here. */
 export function toAppView(app: AppRecord): AppView {
-  return appViewSchema.parse(app);
+  const isInOwnFolder = app.type === "chat" && app.directory === ownFolderOf(app);
+  return appViewSchema.parse({
+    ...app,
+    path: app.type === "chat" ? "" : app.path,
+    directory: isInOwnFolder ? null : app.directory,
+  });
 }
 
 export function toLocatedAppView(app: AppRecord): AppView & { resolvedPath: string } {

@@ -8,7 +8,7 @@ import {
 import { conflictError, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { findEntrySync } from "#host/base/safe-paths.ts";
 import { type AppRecord, apps, db } from "#host/core/database/index.ts";
-import { resolveAppPath, resolveChatProjectDir } from "#host/core/folders.ts";
+import { getWorkspacesFolder, resolveAppPath, resolveChatProjectDir } from "#host/core/folders.ts";
 
 const maxAttempts = 1000;
 const maxWorkspaceAttempts = 100;
@@ -21,6 +21,15 @@ export function resolveAppDirectory(app: AppRecord): string {
   return app.type === "chat"
     ? resolveChatProjectDir(app.directory, app.id)
     : resolveAppPath(app.path);
+}
+
+/**
+ * The folder that was made for a chat project, if any. While the user has chosen another one, the path
+ * of the project remembers it.
+ */
+export function ownFolderOf({ path, directory }: AppRecord): string | null {
+  if (path) return path;
+  return directory && dirname(directory) === getWorkspacesFolder() ? directory : null;
 }
 
 /** Those of all apps and chat projects. */

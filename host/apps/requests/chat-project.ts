@@ -1,6 +1,6 @@
 import { chatProjectContracts } from "#bridge/contracts/chat-project.ts";
 import { registerContractHandler } from "#bridge/host/registrar.ts";
-import { updateApp } from "../app-records.ts";
+import { loadApp, updateApp } from "../app-records.ts";
 import {
   assertChatProject,
   listChatProjectEntries,
@@ -9,6 +9,7 @@ import {
   writeChatProjectFile,
 } from "../chat-project-files.ts";
 import { checkedDirectory } from "../checked-directory.ts";
+import { ownFolderOf } from "../names.ts";
 import { type FolderPicker, pickFolder } from "../pick-folder.ts";
 import { workInFolder, writeInFolder } from "../work-in-folder.ts";
 
@@ -30,11 +31,12 @@ export function registerChatProjectHandlers(shell: FolderPicker): void {
     return { path, canceled: path === null };
   });
 
-  // The files of the project stay where they are.
-  registerContractHandler(setDirectory, (_event, { projectId, directory: chosen }) => {
+  // The files stay where they are, so without a chosen folder the project returns to its own.
+  registerContractHandler(setDirectory, (_event, { projectId, directory }) => {
     assertChatProject(projectId);
-    const directory = chosen === null ? null : checkedDirectory(chosen);
-    updateApp(projectId, { directory });
+    const own = ownFolderOf(loadApp(projectId));
+    const chosen = directory === null ? null : checkedDirectory(directory);
+    updateApp(projectId, { directory: chosen ?? own, path: (chosen && own) ?? "" });
   });
 
   registerContractHandler(readFile, async (_event, { projectId, path }) => {
