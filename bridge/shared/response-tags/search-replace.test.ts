@@ -5,6 +5,8 @@ const block = (search: string, replace: string) =>
   `<<<<<<< SEARCH\n${search}\n=======\n${replace}\n>>>>>>> REPLACE\n`;
 const withoutLine = "<<<<<<< SEARCH\ntwo\n=======\n>>>>>>> REPLACE\n";
 const withoutDivider = "<<<<<<< SEARCH\ntwo\n>>>>>>> REPLACE\n";
+const withoutEnd = (search: string, replace: string) =>
+  block(search, replace).replace(/>+ REPLACE\n/, "");
 const file = "one\n  two\nthree one";
 
 test.each([
@@ -30,6 +32,12 @@ test.each([
     "<<<<<<< original:\ntwo\n=======\n2\n>>>>>>> UPDATED",
     "one\n  2\nthree one",
   ],
+  [
+    "ends a block without a last line where the next one begins",
+    withoutEnd("two", "2") + block("three", "3") + withoutEnd(" one", " 1"),
+    "one\n  2\n3 1",
+  ],
+  ["accepts another last line", `${withoutEnd("two", "2")}>>>>>>>\n`, "one\n  2\nthree one"],
   ["accepts five signs", "<<<<<SEARCH\ntwo\n=====\n2\n>>>>>REPLACE", "one\n  2\nthree one"],
 ])("%s", (_title, body, content) => {
   expect(applySearchReplaceBlocks(file, body)).toEqual({ success: true, content, error: "" });
@@ -73,6 +81,8 @@ test.each([
   ],
   [block("", "x") + block("two", "2"), "Block 1: Search text is empty"],
   [withoutDivider + block("three", "3"), "Block 1: The block needs a divider"],
+  [block("two", "2") + withoutEnd("three", ""), "Block 2: The block needs a divider"],
+  [block("two", "2") + withoutEnd("three", "3\n======="), "Block 2: The block needs a divider"],
   [withoutDivider, "No valid SEARCH/REPLACE blocks found. Expected:\n<<<<<<< SEARCH"],
   ["<<<< SEARCH\ntwo\n====\n2\n>>>> REPLACE", "No valid SEARCH/REPLACE blocks found."],
 ])("leaves the file unchanged: %j", (body, error) => {

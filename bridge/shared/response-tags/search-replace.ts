@@ -23,26 +23,38 @@ const noBlocksError = [
   ">>>>>>> REPLACE",
 ].join("\n");
 
-const malformedError = "The block needs a divider line (=======)";
+const malformedError =
+  "The block needs a divider line (=======), and a last line (>>>>>>> REPLACE).";
 
 const openingMarker = /<{5}\s*(?:SEARCH|ORIGINAL):?[^\S\n]*(?=\n)/i;
+const startOfBlock = /(?<!<)(?=<{5,}\s*(?:SEARCH|ORIGINAL):?[^\S\n]*\n)/i;
 const divider = /\n={5,}[^\S\n]*(?=\n|$)/;
 const closingMarker = /\n>{5,}\s*(?:REPLACE|UPDATED)/i;
+const wrongClosingMarker = /\n[<>]{5,}.*\s*$/;
 
 /**
- * Cuts at the closing markers first, so that no block can swallow the next one and the scan stays
+ * Cuts at the opening markers first, so that no block can swallow the next one and the scan stays
  * linear. Null stands for a malformed block.
  */
 function scanBlocks(body: string): (SearchReplaceBlock | null)[] {
-  const closedPieces = body.replaceAll("\r\n", "\n").split(closingMarker).slice(0, -1);
-  return closedPieces.flatMap((piece) => {
+  const pieces = body.replaceAll("\r\n", "\n").split(startOfBlock);
+  return pieces.flatMap((piece) => {
     const [, block] = cutAt(openingMarker, piece);
     if (block === undefined) return [];
-    const [search, replace] = cutAt(divider, block);
-    return search !== undefined && replace !== undefined
-      ? { search: fromFirstLine(search), replace: fromFirstLine(replace) }
-      : null;
+    const [closed] = cutAt(closingMarker, block);
+    const [search, replace] = cutAt(divider, closed ?? block);
+    if (search === undefined || replace === undefined) return null;
+    const text = closed === undefined ? endOfUnclosed(replace) : replace;
+    return text === undefined
+      ? null
+      : { search: fromFirstLine(search), replace: fromFirstLine(text) };
   });
+}
+
+/** Models forget the last line, or write another. Undefined where more may be missing. */
+function endOfUnclosed(replace: string): string | undefined {
+  const text = replace.replace(wrongClosingMarker, "").trimEnd();
+  return text === "" || divider.test(text) ? undefined : text;
 }
 
 function cutAt(marker: RegExp, text: string): [before?: string, after?: string] {
