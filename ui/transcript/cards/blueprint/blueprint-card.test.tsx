@@ -107,11 +107,10 @@ test("the approval takes what still stands in the fields", async () => {
   await screen.getByRole("button", { name: "Edit design direction" }).click();
   await screen.getByRole("textbox", { name: "design direction" }).fill("Quiet and blue");
   await screen.getByRole("button", { name: "Add visual" }).click();
-  await screen.getByLabelText("Visual description").fill("The boat");
-  await screen.getByLabelText("Image generation prompt").fill("A rowing boat");
+  await screen.getByLabelText("Visual description").fill("A rowing boat");
   await approve.click();
   await expect.poll(() => chat.submitted()[0]?.prompt).toContain("Direction: Quiet and blue\n");
-  expect(chat.submitted()[0]?.prompt).toContain("The boat\n  Prompt: A rowing boat");
+  expect(chat.submitted()[0]?.prompt).toContain("A rowing boat\n  Prompt: A rowing boat");
 });
 
 test("only the user's own words mention other apps", () => {

@@ -5,8 +5,9 @@ import type {
   EditableVisualField,
 } from "#bridge/contracts/app-blueprint.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
+import { begunByChatAtom } from "#ui/base/state/begun.ts";
 import { appBlueprintStateAtom } from "#ui/base/state/blueprints.ts";
-import { withEntry, withMember, withoutMember } from "#ui/base/state/collections.ts";
+import { withEntry, withMember, withoutEntry, withoutMember } from "#ui/base/state/collections.ts";
 import type { WindowStateStore } from "#ui/base/state/store.ts";
 import { showError } from "#ui/base/toasts/toasts.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
@@ -14,13 +15,15 @@ import { phrase } from "#ui/base/translations/translator.ts";
 
 export type NewVisual = Omit<BlueprintVisual, "id">;
 
+/** What stands in the open forms for a new visual. */
+export const newVisualAtom = begunByChatAtom<NewVisual>("new-visual");
+
 /** The changes to the blueprint of an answer. Each shows at once and then goes to the host. */
 export class BlueprintEditor {
   readonly #store: WindowStateStore;
   readonly chatId: number;
   /** Names the turn of the answer. */
   readonly requestId: string | null | undefined;
-  #newVisual: NewVisual | null = null;
 
   constructor(store: WindowStateStore, chatId: number, requestId: string | null | undefined) {
     this.#store = store;
@@ -93,14 +96,21 @@ export class BlueprintEditor {
     await succeeds(request, phrase("chat:transcript.cards.couldNotSaveVisual"));
   }
 
-  /** Notes what stands complete in the form for a new visual: the approval takes it along. */
   noteNewVisual(visual: NewVisual | null): void {
-    this.#newVisual = visual;
+    this.#store.set(newVisualAtom, (all) =>
+      visual ? withEntry(all, this.chatId, visual) : withoutEntry(all, this.chatId),
+    );
   }
 
-  addNotedVisual(): void {
-    if (this.#newVisual) void this.addVisual(this.#newVisual);
-    this.#newVisual = null;
+  /** Adds what stands in the form for a new visual, which the approval would else leave out. */
+  addBegunVisual(): void {
+    const begun = this.#store.get(newVisualAtom).get(this.chatId);
+    if (!begun) return;
+    this.noteNewVisual(null);
+    const [description, prompt] = [begun.description.trim(), begun.prompt.trim()];
+    const text = description || prompt;
+    // One text alone says what the image is for, and also what it shows.
+    if (text) void this.addVisual({ ...begun, description: text, prompt: prompt || text });
   }
 
   async addVisual(visual: NewVisual): Promise<void> {

@@ -15,19 +15,17 @@ export function editorKeys(multiline: boolean, save: () => void, cancel: () => v
   };
 }
 
-interface DraftEditorProps {
-  /** What is edited, for the names of the controls. */
-  name: string;
+interface FieldDraft {
   value: string;
-  multiline?: boolean;
-  mono?: boolean;
   onEdit: (text: string) => void;
   onClose: () => void;
 }
 
-/** Passes on each change: the button that approves the whole must not miss what stands here. */
-function DraftEditor({ name, value, multiline = false, mono, onEdit, onClose }: DraftEditorProps) {
-  const { t } = useTranslator("chat");
+/**
+ * A text that is edited in place. Each change is passed on at once: neither the button that approves the
+ * whole nor a quit may miss what stands here.
+ */
+export function useFieldDraft({ value, onEdit, onClose }: FieldDraft) {
   const [earlier] = useState(value);
   const [draft, setDraft] = useState(value);
   const change = (text: string) => {
@@ -39,6 +37,20 @@ function DraftEditor({ name, value, multiline = false, mono, onEdit, onClose }: 
     change(earlier);
     onClose();
   };
+  return { draft, change, cancel };
+}
+
+interface DraftEditorProps extends FieldDraft {
+  /** What is edited, for the names of the controls. */
+  name: string;
+  multiline?: boolean;
+  mono?: boolean;
+}
+
+function DraftEditor({ name, multiline = false, mono, ...edited }: DraftEditorProps) {
+  const { t } = useTranslator("chat");
+  const { draft, change, cancel } = useFieldDraft(edited);
+  const { onClose } = edited;
   const onKeyDown = editorKeys(multiline, onClose, cancel);
   const field = { autoFocus: true, "aria-label": name, value: draft, mono, onKeyDown };
   return (

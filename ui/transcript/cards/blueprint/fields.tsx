@@ -10,7 +10,7 @@ import { useAppTemplates } from "#ui/base/data/use-app-templates.ts";
 import { customThemeSelectionId, useCustomThemes, useThemes } from "#ui/base/data/use-themes.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { truncateAtWord } from "#ui/shared/text.ts";
-import { editorKeys } from "./field-editor.tsx";
+import { editorKeys, useFieldDraft } from "./field-editor.tsx";
 import { ToolCardNote } from "../frame/card-texts.tsx";
 
 export interface FieldProps {
@@ -22,38 +22,40 @@ export interface FieldProps {
 
 export function AppNameField({ id, value, onEdit }: FieldProps) {
   const { t } = useTranslator("chat");
-  /** Null while the name is only shown. */
-  const [draft, setDraft] = useState<string | null>(null);
+  const [isEditing, setEditing] = useState(false);
   const name = value || t("transcript.cards.untitledApp");
-  if (draft === null || !onEdit)
+  if (isEditing && onEdit)
     return (
-      <button
-        id={id}
-        type="button"
-        aria-label={onEdit && t("transcript.cards.editAppName", { name })}
-        title={onEdit && t("transcript.cards.editAppName2")}
-        disabled={!onEdit}
-        onClick={() => setDraft(value)}
-        className="flex h-control max-w-full items-center gap-2 self-start rounded-1 text-title icon-14 enabled:cursor-text"
-      >
-        <span className="truncate">{name}</span>
-        {onEdit && <Pencil className="text-3" />}
-      </button>
+      <AppNameEditor id={id} value={value} onEdit={onEdit} onClose={() => setEditing(false)} />
     );
+  return (
+    <button
+      id={id}
+      type="button"
+      aria-label={onEdit && t("transcript.cards.editAppName", { name })}
+      title={onEdit && t("transcript.cards.editAppName2")}
+      disabled={!onEdit}
+      onClick={() => setEditing(true)}
+      className="flex h-control max-w-full items-center gap-2 self-start rounded-1 text-title icon-14 enabled:cursor-text"
+    >
+      <span className="truncate">{name}</span>
+      {onEdit && <Pencil className="text-3" />}
+    </button>
+  );
+}
 
-  const save = () => {
-    setDraft(null);
-    if (draft.trim() && draft !== value) onEdit(draft.trim());
-  };
+function AppNameEditor({ id, onClose, ...field }: Required<FieldProps> & { onClose: () => void }) {
+  const { t } = useTranslator("chat");
+  const { draft, change, cancel } = useFieldDraft({ ...field, onClose });
   return (
     <TextField
       id={id}
       autoFocus
       aria-label={t("transcript.cards.appName2")}
       value={draft}
-      onValueChange={(text) => setDraft(text)}
-      onBlur={save}
-      onKeyDown={editorKeys(false, save, () => setDraft(null))}
+      onValueChange={(text) => change(text)}
+      onBlur={onClose}
+      onKeyDown={editorKeys(false, onClose, cancel)}
     />
   );
 }

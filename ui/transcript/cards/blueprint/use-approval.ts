@@ -62,7 +62,7 @@ export function useBlueprintApproval(editor: BlueprintEditor) {
 
   const approveAppBlueprint = async (newName?: string) => {
     if (editor.isApproved || isRunning.current) return;
-    editor.addNotedVisual();
+    editor.addBegunVisual();
     const { blueprint } = editor;
     if (!blueprint) {
       showError(t("transcript.cards.blueprintDataUnavailablePlease"));

@@ -1,3 +1,4 @@
+import { useAtomValue } from "jotai";
 import { Plus, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import {
@@ -16,7 +17,7 @@ import { TextArea } from "#ui/kit/text-area.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
-import type { BlueprintEditor, NewVisual } from "./edits.ts";
+import { type BlueprintEditor, type NewVisual, newVisualAtom } from "./edits.ts";
 import { BlueprintFieldEditor, editorKeys } from "./field-editor.tsx";
 import { ToolCardSection } from "../frame/card-texts.tsx";
 
@@ -39,27 +40,30 @@ interface BlueprintVisualAssetsProps {
 /** The images that the new app will need. */
 export function BlueprintVisualAssets({ visuals, isPending, editor }: BlueprintVisualAssetsProps) {
   const { t } = useTranslator("chat");
-  const [isAdding, setAdding] = useState(false);
+  const newVisuals = useAtomValue(newVisualAtom);
+  /** False for a form that comes back with the page, and must not take the focus. */
+  const [hasOpened, setOpened] = useState(false);
   if (visuals.length === 0 && isPending)
     return <Status variant="busy">{t("transcript.cards.planningVisuals")}</Status>;
   if (visuals.length === 0 && !editor) return null;
 
-  const addButton = editor && !isAdding && (
+  const newVisual = editor && newVisuals.get(editor.chatId);
+  const open = () => {
+    editor?.noteNewVisual({ type: "other", description: "", prompt: "" });
+    setOpened(true);
+  };
+  const addButton = editor && !newVisual && (
     <Button
       variant="ghost"
       size="sm"
       aria-label={t("transcript.cards.addVisual")}
       className="-my-1 ml-auto"
-      onClick={() => setAdding(true)}
+      onClick={open}
     >
       <Plus />
       {t("common:add")}
     </Button>
   );
-  const add = (visual: NewVisual) => {
-    setAdding(false);
-    void editor?.addVisual(visual);
-  };
   return (
     <ToolCardSection
       label={
@@ -74,8 +78,8 @@ export function BlueprintVisualAssets({ visuals, isPending, editor }: BlueprintV
           <BlueprintVisualRow key={visual.id} visual={visual} editor={editor} />
         ))}
       </ul>
-      {editor && isAdding && (
-        <AddVisualForm editor={editor} onAdd={add} onCancel={() => setAdding(false)} />
+      {editor && newVisual && (
+        <AddVisualForm editor={editor} visual={newVisual} autoFocus={hasOpened} />
       )}
     </ToolCardSection>
   );
@@ -159,26 +163,19 @@ function RemoveButton({ onRemove }: { onRemove: () => void }) {
   );
 }
 
-function AddVisualForm({
-  editor,
-  onAdd,
-  onCancel,
-}: {
+interface AddVisualFormProps {
   editor: BlueprintEditor;
-  onAdd: (visual: NewVisual) => void;
-  onCancel: () => void;
-}) {
+  visual: NewVisual;
+  autoFocus: boolean;
+}
+
+function AddVisualForm({ editor, visual, autoFocus }: AddVisualFormProps) {
   const { t } = useTranslator("chat");
-  const [type, setType] = useState<BlueprintVisualType>("other");
-  const [description, setDescription] = useState("");
-  const [prompt, setPrompt] = useState("");
-  const visual = { type, description: description.trim(), prompt: prompt.trim() };
-  const isComplete = visual.description !== "" && visual.prompt !== "";
-  const add = () => isComplete && onAdd(visual);
-  useEffect(() => {
-    editor.noteNewVisual(isComplete ? { type, description, prompt } : null);
-    return () => editor.noteNewVisual(null);
-  }, [editor, isComplete, type, description, prompt]);
+  const { type, description, prompt } = visual;
+  const change = (changes: Partial<NewVisual>) => editor.noteNewVisual({ ...visual, ...changes });
+  const isComplete = description.trim() !== "" && prompt.trim() !== "";
+  const add = () => isComplete && editor.addBegunVisual();
+  const cancel = () => editor.noteNewVisual(null);
   return (
     <div className="flex flex-col gap-2 rounded-2 bg-sunken p-2">
       <div className="flex gap-2">
@@ -186,19 +183,19 @@ function AddVisualForm({
           aria-label={t("transcript.cards.visualType")}
           className="w-xs shrink-0"
           value={type}
-          onValueChange={setType}
+          onValueChange={(value) => change({ type: value })}
           options={blueprintVisualTypeSchema.options.map((value) => ({
             value,
             label: t(visualTypes[value].label),
           }))}
         />
         <TextField
-          autoFocus
+          autoFocus={autoFocus}
           aria-label={t("transcript.cards.visualDescription")}
           placeholder={t("transcript.cards.description2")}
           className="flex-1"
           value={description}
-          onValueChange={(text) => setDescription(text)}
+          onValueChange={(text) => change({ description: text })}
         />
       </div>
       <TextArea
@@ -206,11 +203,11 @@ function AddVisualForm({
         aria-label={t("transcript.cards.imageGenerationPrompt")}
         placeholder={t("transcript.cards.imageGenerationPrompt2")}
         value={prompt}
-        onChange={(event) => setPrompt(event.target.value)}
-        onKeyDown={editorKeys(true, add, onCancel)}
+        onChange={(event) => change({ prompt: event.target.value })}
+        onKeyDown={editorKeys(true, add, cancel)}
       />
       <div className="flex justify-end gap-1">
-        <Button variant="ghost" size="sm" onClick={onCancel}>
+        <Button variant="ghost" size="sm" onClick={cancel}>
           {t("common:cancel")}
         </Button>
         <Button size="sm" disabled={!isComplete} onClick={add}>
