@@ -97,10 +97,15 @@ export function processFullResponseActions(
     const requestId = message.requestId ?? randomUUID();
     const report = new ApplyReport();
     const chatSummary = options.chatSummary ?? titleOfPrompt(chatId, message.id);
-    const result = await apply(
-      { ...options, chatSummary, requestId, response, app, report, shownTexts },
-      message.content,
-    ).catch((error: unknown): ResponseActionsResult => {
+    const result = await apply({
+      ...options,
+      chatSummary,
+      requestId,
+      response,
+      app,
+      report,
+      shownTexts,
+    }).catch((error: unknown): ResponseActionsResult => {
       if (error === options.signal?.reason) return { wasCancelled: true };
       logger.error("Error processing files:", error);
       return { error: errorMessage(error) };
@@ -124,7 +129,7 @@ async function refuseUnsafeChanges(response: string, appPath: string): Promise<s
   }
 }
 
-async function apply(application: Application, storedText: string): Promise<ResponseActionsResult> {
+async function apply(application: Application): Promise<ResponseActionsResult> {
   const { response, app, messageId, requestId, report, signal } = application;
   let outcome: FilesOutcome = { updatedFiles: false };
   let hasBegun = false;
@@ -143,8 +148,7 @@ async function apply(application: Application, storedText: string): Promise<Resp
   // An answer that only talks must not wait for whatever else is working on the repository.
   if (tags.summarizeResponseActions(response) !== "") {
     const packages = tags.parseAddDependencyTags(response);
-    const message = { id: messageId, content: storedText };
-    const install = { packages, message, appId: app.id, requestId };
+    const install = { packages, messageId, appId: app.id, requestId };
     if (packages.length > 0) begin();
     const installed = await installDependencies(install, report);
     outcome = await applyToFiles(application, {

@@ -63,3 +63,16 @@ test("installs a stored tag on demand, keeps a declared range and stores the out
     /^<velkrin-studio-add-dependency packages="left">[^<]*added 1 package/,
   );
 });
+
+test("two tags of one answer that are installed at the same time both show their output", async () => {
+  const { answer } = addAppWithAnswer("left", "right");
+  const { chatId } = answer;
+  await Promise.all(
+    ["left", "right"].map((name) =>
+      host.window.request(miscContracts.addDependency, { chatId, packages: [name] }),
+    ),
+  );
+  expect(storedMessage(answer)?.content).toMatch(
+    /^<[\w-]+ packages="left">[^<]+<\/[\w-]+>\n<[\w-]+ packages="right">[^<]+</,
+  );
+});

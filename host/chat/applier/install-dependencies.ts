@@ -15,7 +15,7 @@ import type { ApplyReport } from "./report.ts";
 
 interface TagInstall {
   packages: string[];
-  message: { id: number; content: string };
+  messageId: number;
   appId: number;
 }
 
@@ -33,19 +33,22 @@ export function hasDependencyTag(content: string, packages: string[]): boolean {
 /** Installs the packages, and stores the output in each of the message's tags that it has done. */
 export async function applyAddDependencyTag({
   packages,
-  message,
+  messageId,
   appId,
 }: TagInstall): Promise<InstallResult> {
   const result = await workInFolder(appId, installOperation, (appPath) =>
     executeAddDependency({ packages, appPath }),
   );
-  const content = message.content.replaceAll(dependencyTag, (tag, attributes: string) => {
+  // Read only now: it took minutes, and another installation of this answer may have stored its output.
+  const isMessage = eq(messages.id, messageId);
+  const stored = db.select({ content: messages.content }).from(messages).where(isMessage).get();
+  const content = (stored?.content ?? "").replaceAll(dependencyTag, (tag, attributes: string) => {
     const own = packagesOf(attributes);
     return own.every((name) => packages.includes(name))
       ? formatResponseTag("add-dependency", { packages: own.join(" ") }, result.installResults)
       : tag;
   });
-  db.update(messages).set({ content }).where(eq(messages.id, message.id)).run();
+  db.update(messages).set({ content }).where(isMessage).run();
   return result;
 }
 

@@ -19,6 +19,6 @@ export function registerAddDependency(): void {
       hasDependencyTag(content, packages),
     );
     if (!message) throw notFound(`Message with packages ${packages.join(", ")}`);
-    await applyAddDependencyTag({ packages, message, appId: chat.app.id });
+    await applyAddDependencyTag({ packages, messageId: message.id, appId: chat.app.id });
   });
 }
