@@ -88,12 +88,30 @@ test("after a restart at an earlier version, answers and deletions return to the
   expect(deleted!.git("branch", "--show-current")).toBe("main");
 });
 
-test("a checkpoint that can't be read keeps nobody from the versions", async () => {
+const emptySession = {
+  appId: 1,
+  originBranch: null,
+  targetVersionId: null,
+  checkedOutVersionId: null,
+  exitIntent: { type: "none" },
+};
+
+test.each([
+  ["that can't be read", '{"version":3,'],
+  [
+    "that an earlier version of the application has left in a restore",
+    JSON.stringify({
+      version: 2,
+      state: { type: "restoring", session: emptySession, fallback: "closed" },
+    }),
+  ],
+])("a checkpoint %s keeps nobody from the versions", async (_what, text) => {
   const { app, first } = await setUp();
-  const broken = join(host.home, "broken-checkpoint");
-  writeFileSync(broken, '{"version":3,');
-  const restarted = addInterruptedApp(host, app.folder, broken);
+  const checkpoint = join(host.home, "checkpoint");
+  writeFileSync(checkpoint, text);
+  const restarted = addInterruptedApp(host, app.folder, checkpoint);
   const preview = await openPreview(host.window, restarted.id);
+  await preview.reaches("closed");
   await preview.run({ type: "SELECT_VERSION", versionId: first });
   expect(preview.state.type).toBe("previewing");
 });
