@@ -33,7 +33,8 @@ export function moveSheetParts(
       const { type, target } = relationship;
       if (type === "comments" || type === "threadedComment" || type === "pivotTable")
         moveWholePart(archive, target, moves);
-      if (type === "drawing") moveAnchors(archive, target, moves);
+      if (type === "drawing")
+        archive.set(target, withoutDeclaration(moveAnchors(archive.text(target), moves)));
       if (type === "vmlDrawing") archive.set(target, moveNoteBoxes(archive.text(target), moves));
       if (type === "table") moveTable(archive, path, relationship, moves);
     }
@@ -92,6 +93,8 @@ function moveElement(element: XmlElement, moves: Moves): string {
   const { name, attributes, children } = element;
   if (name === "sheetData") return rewrite(element, {}, moveRows(element, moves));
   if (name === "col") return moveColumn(element, moves);
+  // Of a button, an embedded object or a note.
+  if (name === "anchor") return moveAnchors(outerXml(element), moves);
   if (name === "rowBreaks" || name === "colBreaks") return moveBreaks(element, moves);
   if (name === "autoFilter") return moveFilter(element, moves);
   const changes: Attributes = name === "pane" ? frozenLines(element, moves) : {};
@@ -184,31 +187,28 @@ function moveLine(line: number, axis: SheetMove["axis"], moves: Moves): number {
   }, line);
 }
 
-/** Pictures and charts. */
-function moveAnchors(archive: OfficePackage, path: string, moves: Moves): void {
-  const moved = archive
-    .text(path)
-    .replaceAll(
-      /(<(?:\w+:)?(row|col)>)(\d+)/g,
-      (_, start: string, axis: "row" | "col", line) => start + moveLine(Number(line), axis, moves),
-    );
-  archive.set(path, withoutDeclaration(moved));
+/** Where pictures, charts and other things that lie on the cells begin and end. */
+function moveAnchors(xml: string, moves: Moves): string {
+  return xml.replaceAll(
+    /(<(?:\w+:)?(row|col)>)(\d+)/g,
+    (_, start: string, axis: "row" | "col", line) => start + moveLine(Number(line), axis, moves),
+  );
 }
 
 const withoutDeclaration = (text: string) => text.replace(/^\uFEFF?<\?xml[^>]*\?>\s*/, "");
 
-/** The boxes of notes, which older programs drew. */
+/** The boxes of notes and the buttons, which older programs drew. Only notes have a cell. */
 function moveNoteBoxes(text: string, moves: Moves): string {
   return withoutDeclaration(text).replaceAll(/<v:shape\b.*?<\/v:shape>/gs, (shape) => {
     const lineOf = (name: string) => toNumber(new RegExp(`<x:${name}>(\\d+)`).exec(shape)?.[1]);
     const [row, col] = [lineOf("Row"), lineOf("Column")];
-    if (row === undefined || col === undefined) return shape;
-    const moved = moveOwnCell({ row, col }, moves);
-    if (!moved) return "";
-    const sortedBy = moved.row - moveLine(row, "row", moves);
+    const isNote = row !== undefined && col !== undefined;
+    const moved = isNote ? moveOwnCell({ row, col }, moves) : undefined;
+    if (isNote && !moved) return "";
+    const sortedBy = isNote && moved ? moved.row - moveLine(row, "row", moves) : 0;
     return shape
-      .replace(/<x:Row>\d+/, `<x:Row>${moved.row}`)
-      .replace(/<x:Column>\d+/, `<x:Column>${moved.col}`)
+      .replace(/(?<=<x:Row>)\d+/, (old) => String(moved?.row ?? old))
+      .replace(/(?<=<x:Column>)\d+/, (old) => String(moved?.col ?? old))
       .replace(/(<x:Anchor>)([^<]+)/, (_, start: string, anchor: string) => {
         const numbers = anchor.split(",").map(Number);
         return (

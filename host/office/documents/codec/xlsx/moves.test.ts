@@ -1,4 +1,5 @@
 import ExcelJS from "exceljs";
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { expect, test } from "vitest";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import { moveFormula, moveSpan, type SheetMove } from "#bridge/shared/office/formula/moves.ts";
@@ -146,6 +147,26 @@ test("notes and links go with their rows when these are sorted", async () => {
     '<hyperlink ref="A4"',
     "<x:Row>4",
   ]);
+});
+
+test("a button stays at its cells when a row is inserted above them", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("Data").addRows([["Name"], ["Rent"]]);
+  const files = unzipSync(new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const path = "xl/worksheets/sheet1.xml";
+  const corner = (name: string, col: number, row: number) =>
+    `<${name}><xdr:col>${col}</xdr:col><xdr:row>${row}</xdr:row></${name}>`;
+  const button = (row: number) =>
+    `<anchor xmlns:xdr="urn:x">${corner("from", 2, row)}${corner("to", 3, row + 1)}</anchor>`;
+  const controls = `<controls><control shapeId="1"><controlPr>${button(1)}</controlPr></control></controls>`;
+  files[path] = strToU8(strFromU8(files[path]!).replace("</worksheet>", `${controls}$&`));
+  const tree = await parseOfficeWorkbook(zipSync(files));
+  const moves: SheetMove[] = [{ axis: "row", at: 1, count: 1 }];
+  const written = await generateOfficeWorkbook({
+    ...tree,
+    worksheets: [{ ...tree.worksheets[0]!, moves }],
+  });
+  expect(partsOf(written)[path]).toContain(button(2));
 });
 
 test("formulas follow the headings of a table that are renamed", async () => {
