@@ -38,6 +38,9 @@ export const valueTag = (name: string, val: Attributes[string]): string => tag(n
 
 export const outerXml = ({ source, start, end }: XmlElement): string => source.slice(start, end);
 
+export const withoutDeclaration = (markup: string): string =>
+  markup.replace(/^\uFEFF?<\?xml[^>]*\?>\s*/, "");
+
 export function innerXml({ source, contentStart, contentEnd }: XmlElement): string {
   return source.slice(contentStart, contentEnd);
 }

@@ -12,9 +12,16 @@ import type { Worksheet } from "#bridge/shared/office/workbook-tree.ts";
 import { columnFromOne, columnLettersFromOne } from "#bridge/shared/office/cell-references.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { childrenNamed, decodeEntities, toNumber, type XmlElement } from "../xml-reader.ts";
-import { type Attributes, escapeXml, innerXml, outerXml, rewrite, words } from "../xml-writer.ts";
+import {
+  type Attributes,
+  innerXml,
+  outerXml,
+  rewrite,
+  withoutDeclaration,
+  words,
+} from "../xml-writer.ts";
 import type { SheetEntry } from "./read-workbook.ts";
-import { formulaText, partWithFormulas } from "./sheet-list.ts";
+import { changeFormulas, changePivotSources } from "./sheet-list.ts";
 import { moveFilter, moveTable } from "./move-table.ts";
 
 type Moves = readonly SheetMove[];
@@ -47,30 +54,19 @@ function moveWholePart(archive: OfficePackage, path: string, moves: Moves): void
   archive.setContent(path, children.join(""));
 }
 
-const pivotSource = /<(?:\w+:)?worksheetSource\s[^>]*?\bsheet="([^"]*)"[^>]*>/g;
-
-/** In cells, rules, names and charts. Only the sheet itself means itself by a bare reference. */
+/** Only the sheet itself, with what lies on it, means itself by a bare reference. */
 function moveFormulas(archive: OfficePackage, own: string, sheetName: string, moves: Moves): void {
-  for (const path of archive.paths.filter((each) => partWithFormulas.test(each))) {
-    const isMoved = (sheet: string | null) =>
-      sheet === null ? path === own : sheet.toLowerCase() === sheetName;
-    const content = innerXml(archive.xml(path));
-    const moved = content
-      .replace(formulaText, (match, start: string, text: string) => {
-        const formula = decodeEntities(text);
-        const newFormula = moveFormula(formula, moves, isMoved);
-        return newFormula === formula ? match : start + escapeXml(newFormula);
-      })
-      .replace(pivotSource, (source, sheet: string) =>
-        decodeEntities(sheet).toLowerCase() === sheetName
-          ? source.replace(
-              /(\bref=")([^"]+)/,
-              (_, start: string, ref: string) => start + (moveRanges(ref, moves) || ref),
-            )
-          : source,
-      );
-    if (moved !== content) archive.setContent(path, moved);
-  }
+  const ownParts = new Set([own, ...archive.relationships(own).map(({ target }) => target)]);
+  changeFormulas(archive, (formula, path) =>
+    moveFormula(formula, moves, (sheet) =>
+      sheet === null ? ownParts.has(path) : sheet.toLowerCase() === sheetName,
+    ),
+  );
+  changePivotSources(archive, (source) => {
+    const sheet = /\bsheet="([^"]*)"/.exec(source)?.[1];
+    if (sheet === undefined || decodeEntities(sheet).toLowerCase() !== sheetName) return source;
+    return source.replace(/(?<=\bref=")[^"]+/, (ref) => moveRanges(ref, moves) || ref);
+  });
 }
 
 /** Attributes that hold cells and ranges. */
@@ -194,8 +190,6 @@ function moveAnchors(xml: string, moves: Moves): string {
     (_, start: string, axis: "row" | "col", line) => start + moveLine(Number(line), axis, moves),
   );
 }
-
-const withoutDeclaration = (text: string) => text.replace(/^\uFEFF?<\?xml[^>]*\?>\s*/, "");
 
 /** The boxes of notes and the buttons, which older programs drew. Only notes have a cell. */
 function moveNoteBoxes(text: string, moves: Moves): string {

@@ -149,24 +149,30 @@ test("notes and links go with their rows when these are sorted", async () => {
   ]);
 });
 
-test("a button stays at its cells when a row is inserted above them", async () => {
+test("a check box keeps its place and its cell when a row is inserted above them", async () => {
   const workbook = new ExcelJS.Workbook();
   workbook.addWorksheet("Data").addRows([["Name"], ["Rent"]]);
   const files = unzipSync(new Uint8Array(await workbook.xlsx.writeBuffer()));
   const path = "xl/worksheets/sheet1.xml";
   const corner = (name: string, col: number, row: number) =>
     `<${name}><xdr:col>${col}</xdr:col><xdr:row>${row}</xdr:row></${name}>`;
-  const button = (row: number) =>
+  const box = (row: number) =>
     `<anchor xmlns:xdr="urn:x">${corner("from", 2, row)}${corner("to", 3, row + 1)}</anchor>`;
-  const controls = `<controls><control shapeId="1"><controlPr>${button(1)}</controlPr></control></controls>`;
+  const controls = `<controls><control shapeId="1"><controlPr>${box(1)}</controlPr></control></controls>`;
   files[path] = strToU8(strFromU8(files[path]!).replace("</worksheet>", `${controls}$&`));
+  files["xl/ctrlProps/ctrlProp1.xml"] = strToU8('<formControlPr fmlaLink="$B$2"/>');
+  files["xl/worksheets/_rels/sheet1.xml.rels"] = strToU8(
+    '<Relationships><Relationship Id="r" Type="x/ctrlProp" Target="../ctrlProps/ctrlProp1.xml"/></Relationships>',
+  );
   const tree = await parseOfficeWorkbook(zipSync(files));
   const moves: SheetMove[] = [{ axis: "row", at: 1, count: 1 }];
   const written = await generateOfficeWorkbook({
     ...tree,
     worksheets: [{ ...tree.worksheets[0]!, moves }],
   });
-  expect(partsOf(written)[path]).toContain(button(2));
+  const parts = partsOf(written);
+  expect(parts[path]).toContain(box(2));
+  expect(parts["xl/ctrlProps/ctrlProp1.xml"]).toContain('fmlaLink="$B$3"');
 });
 
 test("formulas follow the headings of a table that are renamed", async () => {

@@ -1,7 +1,7 @@
 // What must follow in a workbook when its sheets are added, renamed, reordered or deleted.
 import type { OfficePackage } from "../office-package.ts";
 import { child, decodeEntities, type XmlElement } from "../xml-reader.ts";
-import { escapeXml, innerXml, rewrite } from "../xml-writer.ts";
+import { escapeXml, rewrite, withoutDeclaration } from "../xml-writer.ts";
 import { renameColumnsInFormula, type RenamedColumn, renameSheetsInFormula } from "./formulas.ts";
 
 /** Names and views refer to sheets by position. `newPositions` has -1 for a deleted sheet. */
@@ -27,53 +27,76 @@ export function followSheetPositions(
   };
 }
 
-export const partWithFormulas =
-  /(workbook|worksheets\/[^/]+|charts\/[^/]+|pivotCacheDefinition\d*)\.xml$/;
-export const formulaText = /(<(?:\w+:)?(?:f|formula[12]?|definedName)(?:\s[^>]*[^/>])?>)([^<]+)/g;
-const pivotSource = /(<(?:\w+:)?worksheetSource\s[^>]*?\bsheet=")([^"]*)/g;
+const partWithFormulas =
+  /(workbook|worksheets\/[^/]+|charts\/[^/]+|ctrlProps\/[^/]+)\.xml$|vmlDrawing\d*\.vml$/;
+/** In elements, and in the attributes of buttons, lists and check boxes. */
+const formulaText =
+  /(<(?:\w+:)?(?:f|formula[12]?|definedName|FmlaLink|FmlaRange)(?:\s[^>]*[^/>])?>|\s(?:fmlaLink|fmlaRange|linkedCell|listFillRange)=")((?<=>)[^<]+|(?<=")[^"]+)/g;
+const pivotPart = /pivotCacheDefinition\d*\.xml$/;
+const pivotSource = /<(?:\w+:)?worksheetSource\s[^>]*>/g;
 
-/** In cells, rules, names, charts and pivot tables. `newNames` is as `renameSheetsInFormula` takes it. */
+/** `change` gets each formula with the path of its part: of cells, rules, names, charts and controls. */
+export function changeFormulas(
+  archive: OfficePackage,
+  change: (formula: string, path: string) => string,
+): void {
+  changeParts(archive, partWithFormulas, (content, path) =>
+    content.replace(
+      formulaText,
+      changedText((formula) => change(formula, path)),
+    ),
+  );
+}
+
+/** `change` gets each element that names the cells of a pivot table. */
+export const changePivotSources = (archive: OfficePackage, change: (source: string) => string) =>
+  changeParts(archive, pivotPart, (content) => content.replace(pivotSource, change));
+
+function changeParts(
+  archive: OfficePackage,
+  parts: RegExp,
+  change: (content: string, path: string) => string,
+): void {
+  for (const path of archive.paths.filter((each) => parts.test(each))) {
+    const content = withoutDeclaration(archive.text(path));
+    const changed = change(content, path);
+    if (changed !== content) archive.set(path, changed);
+  }
+}
+
+const changedText =
+  (change: (formula: string) => string) => (match: string, start: string, text: string) => {
+    const formula = decodeEntities(text);
+    const changed = change(formula);
+    return changed === formula ? match : start + escapeXml(changed);
+  };
+
+/** In formulas and pivot tables. `newNames` is as `renameSheetsInFormula` takes it. */
 export function followSheetNames(
   archive: OfficePackage,
   newNames: ReadonlyMap<string, string | null>,
 ): void {
   if (newNames.size === 0) return;
-  for (const path of archive.paths.filter((each) => partWithFormulas.test(each))) {
-    const content = innerXml(archive.xml(path));
-    const renamed = content
-      .replace(formulaText, (match, start: string, text: string) => {
-        const formula = decodeEntities(text);
-        const newFormula = renameSheetsInFormula(formula, newNames);
-        return newFormula === formula ? match : start + escapeXml(newFormula);
-      })
-      .replace(pivotSource, (match, start: string, sheet: string) => {
-        const name = newNames.get(decodeEntities(sheet).toLowerCase());
-        return name ? start + escapeXml(name) : match;
-      });
-    if (renamed !== content) archive.setContent(path, renamed);
-  }
+  changeFormulas(archive, (formula) => renameSheetsInFormula(formula, newNames));
+  changePivotSources(archive, (source) =>
+    source.replace(/(?<=\bsheet=")[^"]*/, (sheet) => {
+      const name = newNames.get(decodeEntities(sheet).toLowerCase());
+      return name ? escapeXml(name) : sheet;
+    }),
+  );
 }
 
 const tablePart = /tables\/[^/]+\.xml$/;
 const columnFormula = /(<(?:\w+:)?(?:calculatedColumn|totalsRow)Formula(?:\s[^>]*)?>)([^<]+)/g;
 
-/** In cells, rules, names, charts and the tables themselves. */
+/** In formulas, also those of the tables themselves. */
 export function followColumnNames(archive: OfficePackage, columns: readonly RenamedColumn[]): void {
   if (columns.length === 0) return;
-  for (const path of archive.paths) {
-    const isTable = tablePart.test(path);
-    if (!isTable && !partWithFormulas.test(path)) continue;
-    const root = archive.xml(path);
-    const content = innerXml(root);
-    const own = isTable ? (root.attributes.displayName ?? root.attributes.name) : undefined;
-    const renamed = content.replace(
-      isTable ? columnFormula : formulaText,
-      (match, start: string, text: string) => {
-        const formula = decodeEntities(text);
-        const newFormula = renameColumnsInFormula(formula, columns, own);
-        return newFormula === formula ? match : start + escapeXml(newFormula);
-      },
-    );
-    if (renamed !== content) archive.setContent(path, renamed);
-  }
+  changeFormulas(archive, (formula) => renameColumnsInFormula(formula, columns));
+  changeParts(archive, tablePart, (content, path) => {
+    const { displayName, name } = archive.xml(path).attributes;
+    const rename = (formula: string) =>
+      renameColumnsInFormula(formula, columns, displayName ?? name);
+    return content.replace(columnFormula, changedText(rename));
+  });
 }
