@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { withTimeLimit } from "#host/base/time-limit.ts";
+import { isBuildingMode } from "#host/chat/records/chat-mode.ts";
 import { listEnabledMcpServers } from "../mcp-servers.ts";
 import type { McpClients } from "../services.ts";
 import { defineTool } from "../tool-set/tool.ts";
@@ -9,7 +10,8 @@ export const createListMcpServersTool = (clients: McpClients) =>
   defineTool({
     name: "list_mcp_servers",
     effect: "reads",
-    isUsable: () => listEnabledMcpServers().length > 0,
+    // Without sub-agents nobody could use them.
+    isUsable: ({ chatMode }) => isBuildingMode(chatMode) && listEnabledMcpServers().length > 0,
     summary: "List available third-party MCP servers for sub-agents.",
     description:
       "List available 3rd-party MCP servers for sub-agents. Check this before spawning if a task is outside built-in capabilities.",

@@ -72,6 +72,7 @@ test("a turn lacks the tools that it could not use", () => {
   lacks(small, "spawn_subagent");
   db.insert(mcpServers).values({ name: "Docs", transport: "http", enabled: true }).run();
   expect(namesOf(small)).toEqual(expect.arrayContaining(["list_mcp_servers", "spawn_subagent"]));
+  lacks({ chatMode: "ask" }, "list_mcp_servers", "spawn_subagent");
   db.delete(mcpServers).run();
 });
 

@@ -29,7 +29,7 @@ const verdicts = {
   partly: "Asked for in your last answer, and carried out but for the failures below",
   rejected: "The user rejected these changes of your last answer, so nothing of them was done",
   undecided:
-    "Not carried out, since the user has not approved them. Write them again if they are still wanted",
+    "Not carried out, since the user has not approved them. If they are still wanted, they must be made anew",
   waiting:
     "Not carried out yet, since the user has not approved them. They still can, so do not write them again unless asked",
 };

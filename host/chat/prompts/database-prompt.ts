@@ -21,6 +21,7 @@ import {
 } from "#host/cloud/supabase/prompt-context.ts";
 import { createLogger } from "#host/base/logging.ts";
 import { waitForService } from "#host/cloud/wait-for-service.ts";
+import { isBuildingMode } from "../records/chat-mode.ts";
 import { composeNeonPrompt } from "./neon-prompt.ts";
 import { joinSections, promptText } from "./text.ts";
 
@@ -38,11 +39,14 @@ interface DatabasePromptRequest {
 /** Teaches the app's database, or how to ask for one. A review and a chat project need neither. */
 export async function buildDatabasePrompt(request: DatabasePromptRequest): Promise<string> {
   const { app, chatMode, settings, isSecurityReview } = request;
+  const builds = isBuildingMode(chatMode);
+  const teach = async (guide: Promise<string>) =>
+    joinSections((!builds || isSecurityReview) && promptText("database/only-read"), await guide);
   const supabase = supabaseProjectOf(app);
-  if (supabase && isSupabaseConnected(settings)) return buildSupabasePrompt(supabase, request);
-  if (app.neonProjectId) return buildNeonPromptForApp(request);
+  if (supabase && isSupabaseConnected(settings))
+    return teach(buildSupabasePrompt(supabase, request));
+  if (app.neonProjectId) return teach(buildNeonPromptForApp(request));
   if (app.type === "chat" || isSecurityReview) return "";
-  const builds = chatMode === "build" || chatMode === "local-agent";
   return joinSections(
     promptText("database/none"),
     canConnectDatabase(settings)

@@ -16,6 +16,9 @@ export function isToolCallingMode(mode: ChatMode): mode is Exclude<ChatMode, "bu
   return mode !== "build";
 }
 
+/** In the other modes the model reads, advises and plans. */
+export const isBuildingMode = (mode: ChatMode) => mode === "build" || mode === "local-agent";
+
 /** A requested mode of null asks for the user's default; an absent one for the chat's own. */
 export function resolveChatMode(choice: {
   storedChatMode: string | null;

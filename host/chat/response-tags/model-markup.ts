@@ -56,6 +56,7 @@ export class ModelMarkup {
   /** To be asked for again. */
   unread: UnreadTag[] = [];
   readonly #target: Target;
+  readonly #mayChangeApp: boolean;
   /** What has arrived and is not written yet, because more may decide what it is. */
   #held = "";
   /** Goes to the target at once: each piece costs every window a message. */
@@ -70,8 +71,9 @@ export class ModelMarkup {
   /** What was written before the last pause, for a continuation. */
   #cut: { written: string; code: MarkdownCode } | undefined;
 
-  constructor(target: Target) {
+  constructor(target: Target, { mayChangeApp = true } = {}) {
     this.#target = target;
+    this.#mayChangeApp = mayChangeApp;
   }
 
   /** The text ends inside a tag or an element, and would have to go on. */
@@ -214,7 +216,7 @@ export class ModelMarkup {
       return this.#skip(this.#held.length);
     }
     if (!tag) return this.#mention();
-    const problem = problemOf(tag);
+    const problem = this.#problemOf(tag);
     if (problem !== undefined) return this.#readUnreadable(tag, problem, isWhole);
 
     const name = `velkrin-studio-${tag.kind}`;
@@ -238,6 +240,16 @@ export class ModelMarkup {
     const text = this.#held.slice(0, end);
     this.#skip(end);
     return imitatedReports.has(tag.kind) || this.#put(this.#report(text, problem));
+  }
+
+  #problemOf({ kind, attributes, closesItself }: OpeningTag): string | undefined {
+    if (kind === "mcp-tool-call") return "a tool call was written as text";
+    const known = MODEL_TAGS[kind as ResponseTagKind];
+    if (!known) return `there is no tag velkrin-studio-${kind}`;
+    if (known.changesApp && !this.#mayChangeApp) return "this mode changes nothing in the app";
+    const missing = known.needs.find((name) => !attributes[name]);
+    if (missing) return `velkrin-studio-${kind} has no ${missing}`;
+    return closesItself && known.body !== "none" ? `velkrin-studio-${kind} has no text` : undefined;
   }
 
   #mention(): boolean {
@@ -285,15 +297,6 @@ const startOfUndecided = (text: string) => undecidedEnd.exec(text)?.index ?? tex
 
 const isCodeFile = ({ attributes: { path = "" } }: OpeningTag) =>
   /\.(?!mdx?$|txt$)\w+$/i.test(path);
-
-function problemOf({ kind, attributes, closesItself }: OpeningTag): string | undefined {
-  if (kind === "mcp-tool-call") return "a tool call was written as text";
-  const known = MODEL_TAGS[kind as ResponseTagKind];
-  if (!known) return `there is no tag velkrin-studio-${kind}`;
-  const missing = known.needs.find((name) => !attributes[name]);
-  if (missing) return `velkrin-studio-${kind} has no ${missing}`;
-  return closesItself && known.body !== "none" ? `velkrin-studio-${kind} has no text` : undefined;
-}
 
 function formatAttributes({ attributes }: OpeningTag): string {
   const format = ([name, value]: [string, string]) => {

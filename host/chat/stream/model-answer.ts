@@ -1,5 +1,6 @@
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { ShownTexts } from "../known-files/replaced-texts.ts";
+import { isBuildingMode } from "../records/chat-mode.ts";
 import type { ChatServices } from "../records/services.ts";
 import { assembleContext } from "./context.ts";
 import { ModelCalls } from "./model-calls.ts";
@@ -14,7 +15,7 @@ export type AnswerEnd = Pick<TurnResult, "error" | "warningMessages" | "pausePro
 /** Streams the model's answer, and asks again where it does not apply or stops too early. */
 export async function streamModelAnswer(services: ChatServices, turn: Turn): Promise<AnswerEnd> {
   const { answer } = turn;
-  const writer = new ResponseWriter(answer);
+  const writer = new ResponseWriter(answer, { mayChangeApp: isBuildingMode(turn.mode) });
   const { markup } = writer;
   const context = await assembleContext(services, turn, writer);
   const model = new ModelCalls(turn, context, writer);

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { writeSettings } from "#host/core/settings/index.ts";
 import { searchReplaceTag, startTurnHost, writeTag } from "../test-support/turn-host.ts";
 
 const { model, openChat, sentText } = startTurnHost();
@@ -256,6 +257,46 @@ test("the call of a tool that is only text is asked for", async () => {
   model.reply(`\`\`\`json\n${call}\n\`\`\``, { tools: { write_file: input } }, "Done.");
   await chat.send("Write", { requestedChatMode: "local-agent" });
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("1");
+});
+
+test.each([
+  ["answers in words", ["It costs 3."], "completed", /It costs 3\.$/],
+  ["meant an example", ["example"], "completed", /\}$/],
+  [
+    "writes it as text again",
+    ['[TOOL_CALLS] [{"name": "grep", "arguments": {}}]'],
+    "errored",
+    /so none ran/,
+  ],
+])("a model whose call is only text %s", async (_, replies, outcome, end) => {
+  const { chat } = await openChat();
+  model.reply('{"name": "grep", "arguments": {"query": "price"}}', ...replies);
+  expect(await chat.send("Price?", { requestedChatMode: "ask" })).toMatchObject({ outcome });
+  expect(await chat.answer()).toMatch(end);
+});
+
+test.each(["ask", "plan"] as const)("in %s mode no tag changes the app", async (mode) => {
+  const { app, chat } = await openChat();
+  writeSettings({ autoApproveChanges: true });
+  model.reply(`Done:\n${writeTag("a.ts", "1")}`, "Nothing was changed.");
+  await chat.send("Write", { requestedChatMode: mode });
+  expect(sentText()).toContain("this mode changes nothing in the app");
+  expect(await chat.answer()).toMatch(/not carried out: this mode [^]*Nothing was changed\.$/);
+  expect(app.git("status", "--porcelain")).toBe("");
+});
+
+test("a plan and its acceptance that are only words are asked for as calls", async () => {
+  const { chat } = await openChat();
+  const plan = { title: "Shop", plan: "Build a shop." };
+  model.reply("# Shop\n\n**Overview**\nA shop.\n\n## Steps\n1. Build it.");
+  model.reply({ tools: { write_plan: plan } }, "Do you like it?");
+  await chat.send("Plan a shop", { requestedChatMode: "plan" });
+  expect(await chat.answer()).toContain("<velkrin-studio-write-plan");
+
+  model.reply("Great, I begin.", { tools: { exit_plan: { confirmation: true } } }, "Built.");
+  await chat.send("Yes", { requestedChatMode: "plan" });
+  await expect.poll(() => model.requests.length).toBe(6);
+  expect(sentText()).toContain("Please implement the following plan");
 });
 
 test("one file in a code block is asked for, too, although the rest was carried out", async () => {

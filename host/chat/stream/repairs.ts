@@ -14,7 +14,8 @@ import { RETRIED_EDIT } from "../history/answer-tags.ts";
 import { repairToolCallPairs } from "../history/stored-messages.ts";
 import { stripThinkingAndProblemReports } from "../history/text.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
-import { isToolCallingMode } from "../records/chat-mode.ts";
+import { planSlugForChat, readPlanFile } from "../plans/plan-file.ts";
+import { isBuildingMode, isToolCallingMode } from "../records/chat-mode.ts";
 import type { ModelMarkup } from "../response-tags/model-markup.ts";
 import {
   type FileTag,
@@ -79,6 +80,14 @@ function readLastWords(answer: string): string | undefined {
   return last?.type === "text" ? last.text : undefined;
 }
 
+const unreadInstructions: Record<Turn["mode"], string> = {
+  build: "Write them again as correct tags, and nothing else. You have no tools.",
+  "local-agent":
+    "If they still matter, call the tools for them. A call that is written as text does nothing.",
+  ask: "Call the tools that you have, if you meant one. Changes can't be made in Ask mode: tell the user that nothing was changed, and that Agent mode can do it, which they choose below the message field.",
+  plan: "Call the tools that you have, if you meant one. Nothing can be built in Plan mode: put changes into the plan with `write_plan`. If the user has accepted the plan, call `exit_plan`. Else tell them that nothing was changed.",
+};
+
 /** Asks once for the tags that say nothing as they are, and for those in a code block. */
 const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   const { answer, mode } = turn;
@@ -89,45 +98,72 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
 
   logger.warn(`Asking again for ${doubt ? "code that is only text" : `${unread.length} tags`}`);
   const instruction = doubt
-    ? `${doubt} If it is only an example, answer only with the word: example.`
+    ? `${doubt} If it is only an example or an explanation, answer only with the word: example.`
     : [
-        "These parts of your answer could not be read, and nothing of them was done:",
+        "These parts of your answer could not be carried out, and nothing of them was done:",
         ...unread.map(({ problem, text }) => `${problem}:\n${text}`),
-        mode === "build"
-          ? "Write them again as correct tags, and nothing else. You have no tools."
-          : "If they still matter, call the tools for them. A call that is written as text does nothing.",
+        unreadInstructions[mode],
       ].join("\n\n");
   const conversation = [...answered(turn), user(instruction)];
   answer.append("\n\n");
   const start = answer.text.length;
   const repeated = await model.call(conversation);
-  if (doubt && !hasActed(answer.text.slice(start))) {
-    answer.truncate(start - "\n\n".length);
-    return end;
-  }
-  return repeated;
+  const reply = answer.text.slice(start);
+  if (!doubt || hasActed(reply)) return repeated;
+  if (doubt === callInText && !isOnlyWord("example", reply))
+    // In words it is the answer for which the model had wanted the tool.
+    return canGoOn(repeated) && endsWithCall(reply)
+      ? { kind: "failed", error: "The model writes the calls of its tools as text, so none ran." }
+      : repeated;
+  answer.truncate(start - "\n\n".length);
+  return end;
 };
+
+const isOnlyWord = (word: string, reply: string) =>
+  new RegExp(`^\\W*${word}\\W*$`, "i").test(stripModelMarkup(reply));
 
 const hasActed = (answer: string) =>
   summarizeResponseActions(answer) !== "" || answer.includes("<velkrin-studio-mcp-tool-call");
 
 /** What the model may have meant as a change, though it is only text. */
-async function findDoubt({ answer, mode, inFolder }: Turn): Promise<string | undefined> {
+async function findDoubt(turn: Turn): Promise<string | undefined> {
+  const { answer, mode, inFolder } = turn;
   if (mode === "build" && quotesChanges(answer.text))
     return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
   if (mode === "build" && /^\s*<tool_call>\s*\{/m.test(stripModelMarkup(answer.text)))
     return "Your answer calls a tool. You have none, so nothing of that was done. If you meant it as a change, write it as tags now, and nothing else.";
-  if (mode !== "build" && writtenCall.test(stripModelMarkup(answer.text)))
-    return "Your answer ends with the call of a tool that is only text, so nothing of it was done. If you meant it, call the tool itself now, and repeat nothing else.";
-  if (mode !== "build" && mode !== "local-agent") return undefined;
+  if (mode !== "build" && endsWithCall(answer.text)) return callInText;
+  if (mode === "plan") return findPlanDoubt(turn);
+  if (!isBuildingMode(mode)) return undefined;
   if (!(await inFolder((folder) => showsUnwrittenCode(answer.text, folder)))) return undefined;
   const how = mode === "build" ? "write it as tags" : "make it with your tools";
   return `Your answer shows code that is in no file: what is only shown changes nothing. If you meant it as a change, ${how} now, and repeat nothing else.`;
 }
 
+const callInText =
+  "Your answer ends with the call of a tool that is only text, so nothing of it was done. If you meant it, call the tool itself now, and repeat nothing else.";
+
 /** Local models end with one where their server does not know the form that they were taught. */
-const writtenCall =
-  /(?:^|\n)\s*\{\s*"name"\s*:\s*"\w+"\s*,\s*"(?:arguments|parameters)"\s*:[^]*\}\s*(?:```\s*)?$/;
+const endsWithCall = (answer: string) =>
+  /(?:^|\n)\s*(?:\[TOOL_CALLS\]\s*)?\[?\s*\{\s*"name"\s*:\s*"\w+"\s*,\s*"(?:arguments|parameters)"\s*:[^]*\}\s*\]?\s*(?:```\s*)?$/.test(
+    stripModelMarkup(answer),
+  );
+
+const maxLengthOfConsent = 500;
+
+/** Words alone neither show a plan nor begin to build it. */
+async function findPlanDoubt({ answer, chatId, inFolder }: Turn): Promise<string | undefined> {
+  const prose = stripModelMarkup(answer.text);
+  const titles = prose.match(/^\s*(?:#{1,4} .+|\*\*[^*\n]+\*\*:?)\s*$/gm) ?? [];
+  if (!answer.text.includes("<velkrin-studio-write-plan") && titles.length > 2)
+    return "Your answer has a plan that is only text, which the user can't accept. Present it with `write_plan` now, and repeat nothing else.";
+  if (hasActed(answer.text) || endsWithQuestion(answer.text)) return undefined;
+  if (prose.length > maxLengthOfConsent) return undefined;
+  const plan = await inFolder((folder) => readPlanFile(folder, planSlugForChat(chatId)));
+  return plan?.meta.status === "draft"
+    ? "Your answer calls no tool, so nothing follows from it. If the user has accepted the plan, call `exit_plan` now, with `confirmation` set to true."
+    : undefined;
+}
 
 /** Models put single tags into a code block, and an app that lacks a file shows nothing. */
 const quotesChanges = (answer: string) =>
@@ -241,7 +277,7 @@ const continueAnnounced: Repair = async ({ turn, model, markup }, end) => {
   answer.append("\n\n");
   const start = answer.text.length;
   const next = await model.call(conversation);
-  if (!/^\W*finished\W*$/i.test(stripModelMarkup(answer.text.slice(start)))) return next;
+  if (!isOnlyWord("finished", answer.text.slice(start))) return next;
   answer.truncate(length);
   return end;
 };

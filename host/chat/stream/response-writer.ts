@@ -39,9 +39,9 @@ export class ResponseWriter {
   #nextUpdateAt = 0;
   #heldTags = "";
 
-  constructor(answer: WrittenAnswer) {
+  constructor(answer: WrittenAnswer, options?: ConstructorParameters<typeof ModelMarkup>[1]) {
     this.#answer = answer;
-    this.markup = new ModelMarkup(answer);
+    this.markup = new ModelMarkup(answer, options);
   }
 
   write(part: ModelStreamPart): void {
