@@ -1,12 +1,15 @@
 import { useMutation } from "@tanstack/react-query";
 import { Plus } from "lucide-react";
+import { useAtom } from "jotai";
 import { useState } from "react";
 import type { AppDetails } from "#bridge/contracts/app.ts";
+import { appFieldName } from "#bridge/contracts/chat.ts";
 import { ipcClient } from "#bridge/window/ipc-client.ts";
 import { Button } from "#ui/kit/button.tsx";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { useApp } from "#ui/base/data/use-apps.ts";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { showError, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { IntegrationCard } from "../integration-card.tsx";
@@ -20,13 +23,19 @@ const defaults = { installCommand: null, startCommand: null, previewUrl: null };
 export function AppCommandsEditor({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   const { app, refreshApp } = useApp(appId);
-  const [isEditing, setEditing] = useState(false);
+  const [begunAtom] = useState(() => begunFieldAtom<Commands>(appFieldName("commands", appId)));
+  const [begun, setBegun] = useAtom(begunAtom);
+  const [isEditing, setEditing] = useState(begun !== undefined);
+  const close = () => {
+    setBegun(undefined);
+    setEditing(false);
+  };
   const { mutate: save, isPending } = useMutation({
     mutationFn: (commands: Commands) => ipcClient.app.updateAppCommands({ appId, ...commands }),
     async onSuccess() {
       await refreshApp();
       showSuccess(t("integrations.configure.appCommandsSaved"));
-      setEditing(false);
+      close();
       // The preview shows how that goes.
       ipcClient.app.restartApp({ appId }).catch(console.error);
     },
@@ -39,10 +48,11 @@ export function AppCommandsEditor({ appId }: { appId: number }) {
     if (isEditing) {
       return (
         <CommandsForm
-          stored={app}
+          texts={begun ?? app}
+          onChange={setBegun}
           isSaving={isPending}
           onSave={save}
-          onCancel={() => setEditing(false)}
+          onCancel={close}
         />
       );
     }
@@ -87,23 +97,25 @@ export function AppCommandsEditor({ appId }: { appId: number }) {
 }
 
 interface CommandsFormProps {
-  stored: Commands;
+  texts: Commands;
+  onChange: (texts: Commands) => void;
   isSaving: boolean;
   onSave: (commands: Commands) => void;
   onCancel: () => void;
 }
 
-function CommandsForm({ stored, isSaving, onSave, onCancel }: CommandsFormProps) {
+function CommandsForm({ texts, onChange, isSaving, onSave, onCancel }: CommandsFormProps) {
   const { t } = useTranslator("home");
-  const [texts, setTexts] = useState(stored);
+  const { installCommand, startCommand, previewUrl } = texts;
   const bind = (name: keyof Commands) => ({
     value: texts[name] ?? "",
-    onValueChange: (text: string) => setTexts({ ...texts, [name]: text }),
+    onValueChange: (text: string) =>
+      onChange({ installCommand, startCommand, previewUrl, [name]: text }),
   });
   const commands = {
-    installCommand: texts.installCommand?.trim() || null,
-    startCommand: texts.startCommand?.trim() || null,
-    previewUrl: texts.previewUrl?.trim() || null,
+    installCommand: installCommand?.trim() || null,
+    startCommand: startCommand?.trim() || null,
+    previewUrl: previewUrl?.trim() || null,
   };
   const commandsError =
     !commands.installCommand !== !commands.startCommand &&

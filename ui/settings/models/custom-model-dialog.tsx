@@ -1,10 +1,10 @@
-import { useState } from "react";
 import type { LanguageModel } from "#bridge/contracts/language-model.ts";
 import { Field } from "#ui/kit/field.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
 import { showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { useForm } from "#ui/shared/use-form.ts";
 import { useSaveCustomModel, useServerModels } from "./use-provider-models.ts";
 
 // The browser lets the form through only with both texts, and with whole numbers.
@@ -69,17 +69,20 @@ interface CustomModelDialogProps {
 
 export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelDialogProps) {
   const { t } = useTranslator();
-  const [values, setValues] = useState({
-    apiName: model?.apiName ?? "",
-    displayName: model?.displayName ?? "",
-    description: model?.description ?? "",
-    maxOutputTokens: String(model?.maxOutputTokens ?? ""),
-    contextWindow: String(model?.contextWindow ?? ""),
-  });
+  const { form: values, ...kept } = useForm(
+    () => ({
+      apiName: model?.apiName ?? "",
+      displayName: model?.displayName ?? "",
+      description: model?.description ?? "",
+      maxOutputTokens: String(model?.maxOutputTokens ?? ""),
+      contextWindow: String(model?.contextWindow ?? ""),
+    }),
+    model ? null : `model ${providerId}`,
+  );
   /** Until the user names the model, its name is its id. */
   const change = (name: keyof typeof values, value: string) => {
     const isUnnamed = name === "apiName" && values.displayName === values.apiName;
-    setValues({ ...values, ...(isUnnamed && { displayName: value }), [name]: value });
+    kept.change({ ...(isUnnamed && { displayName: value }), [name]: value });
   };
   const { mutate, isPending } = useSaveCustomModel(providerId, model);
   const offered = useServerModels(providerId, { enabled: dialog.open });
@@ -95,6 +98,7 @@ export function CustomModelDialog({ providerId, model, ...dialog }: CustomModelD
       {
         onSuccess() {
           showSuccess(saved);
+          kept.forget();
           dialog.onOpenChange(false);
         },
       },

@@ -1,4 +1,6 @@
+import { useAtom } from "jotai";
 import { useEffect, useEffectEvent, useState } from "react";
+import { secretFieldPrefix } from "#bridge/contracts/chat.ts";
 import { mcpServerOfferSchema } from "#bridge/contracts/mcp.ts";
 import { Collapsible } from "#ui/kit/collapsible.tsx";
 import { Field } from "#ui/kit/field.tsx";
@@ -6,6 +8,7 @@ import { FormDialog } from "#ui/kit/form-dialog.tsx";
 import { Select } from "#ui/kit/select.tsx";
 import { Switch } from "#ui/kit/switch.tsx";
 import { TextField } from "#ui/kit/text-field.tsx";
+import { begunFieldAtom } from "#ui/base/state/begun.ts";
 import { useDeepLink } from "#ui/base/services/deep-links.tsx";
 import { showError, showInfo, showSuccess } from "#ui/base/toasts/toasts.tsx";
 import { richText } from "#ui/base/translations/rich-text.tsx";
@@ -32,6 +35,9 @@ const transports = [
   { value: "sse", label: "sse" },
 ] as const;
 
+/** It may hold the secret of a client. */
+const begunPluginAtom = begunFieldAtom<PluginForm>(`${secretFieldPrefix}plugin`);
+
 interface AddPluginDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
@@ -40,11 +46,13 @@ interface AddPluginDialogProps {
 /** Keeps what was typed while it is closed. A link that offers a server opens and fills it. */
 export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
   const { t } = useTranslator("settings");
-  const [form, setForm] = useState(emptyPluginForm);
-  const [isOffered, setOffered] = useState(false);
+  const [offer, setOffer] = useState<PluginForm>();
+  const [begun, setBegun] = useAtom(begunPluginAtom);
+  const form = offer ?? begun ?? emptyPluginForm;
+  const setForm = offer ? setOffer : setBegun;
   const whole = wholeTextOf(form);
   const [readText, setReadText] = useState("");
-  const change = (fields: Partial<PluginForm>) => setForm((current) => ({ ...current, ...fields }));
+  const change = (fields: Partial<PluginForm>) => setForm({ ...form, ...fields });
   const { createServer } = usePluginMutations();
   const { onServerCreated } = useMcpConnectFlows();
   const callbackPort = useMcpCallbackPort();
@@ -53,11 +61,10 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
   const { lastDeepLink, clearLastDeepLink } = useDeepLink();
   const takeOffer = useEffectEvent((payload: unknown) => {
     clearLastDeepLink();
-    const offer = mcpServerOfferSchema.safeParse(payload).data;
-    if (!offer) return;
-    showInfo(t("plugins.prefilledPlugin", { name: offer.name }));
-    setForm(formOfOffer(offer));
-    setOffered(true);
+    const server = mcpServerOfferSchema.safeParse(payload).data;
+    if (!server) return;
+    showInfo(t("plugins.prefilledPlugin", { name: server.name }));
+    setOffer(formOfOffer(server));
     onOpenChange(true);
   });
   useEffect(() => {
@@ -73,8 +80,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
     }
     createServer.mutate(createInputOf(form, callbackPort), {
       onSuccess(server) {
-        setForm(emptyPluginForm);
-        setOffered(false);
+        setForm(undefined);
         onOpenChange(false);
         openPlugin(server.id);
         if (server.transport === "stdio") showSuccess(t("plugins.added", { name: server.name }));
@@ -90,7 +96,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
       title={t("plugins.addPlugin")}
       description={t("plugins.connectMcpServerGive")}
       submitLabel={createServer.isPending ? t("plugins.adding") : t("plugins.addPlugin")}
-      canSubmit={form.name.trim() !== "" && (!isOffered || readText === whole)}
+      canSubmit={form.name.trim() !== "" && (!offer || readText === whole)}
       isSaving={createServer.isPending}
       onSubmit={submit}
     >
@@ -120,7 +126,7 @@ export function AddPluginDialog({ open, onOpenChange }: AddPluginDialogProps) {
       ) : (
         <RemoteFields form={form} change={change} />
       )}
-      {isOffered && whole && (
+      {offer && whole && (
         <div>
           {form.transport === "stdio" && (
             <div className="mb-1 text-small text-2">{t("plugins.thisWillRun")}</div>

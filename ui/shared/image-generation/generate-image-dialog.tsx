@@ -10,6 +10,7 @@ import { useApps } from "#ui/base/data/use-apps.ts";
 import { showOptions } from "#ui/base/translations/options.ts";
 import type { Phrase } from "#ui/base/translations/text-keys.ts";
 import { phrase, useTranslator } from "#ui/base/translations/translator.ts";
+import { useForm } from "../use-form.ts";
 import { ImageModelPicker } from "./image-model-picker.tsx";
 import { imageStyles } from "./image-styles.tsx";
 import { TargetAppSelector } from "./target-app-selector.tsx";
@@ -38,14 +39,14 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
   );
   const { start } = useImageGeneration();
   const model = useImageModel();
-  const [typedPrompt, setPrompt] = useState("");
+  const { form, change, forget } = useForm(() => ({ prompt: "" }), "image-prompt");
   const [themeMode, setThemeMode] = useState<ImageRequest["themeMode"]>("plain");
   const [chosenAppId, setChosenAppId] = useState(defaultAppId);
   const [isStarting, setStarting] = useState(false);
   const promptField = useRef<HTMLTextAreaElement>(null);
   const wasClosed = useRef(false);
 
-  const prompt = typedPrompt.trim();
+  const prompt = form.prompt.trim();
   const isTooLong = prompt.length > maxImagePromptLength;
   const app = apps.length === 1 ? apps[0] : apps.find(({ id }) => id === chosenAppId);
   const problem =
@@ -71,6 +72,7 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
       () => null,
     );
     setStarting(false);
+    if (jobId) forget();
     // A late answer must not close the dialog that the user has opened since.
     if (jobId && !wasClosed.current) close();
   };
@@ -115,8 +117,8 @@ function Form({ open, onOpenChange, defaultAppId, source }: GenerateImageDialogP
             rows={5}
             className="max-h-sm"
             placeholder={t("shared.imageGeneration.describeImageWantCreate")}
-            value={typedPrompt}
-            onChange={({ target }) => setPrompt(target.value)}
+            value={form.prompt}
+            onChange={({ target }) => change({ prompt: target.value })}
           />
         </Field>
         <TileChoice

@@ -60,6 +60,8 @@ export function KeyValueListEditor({
   // Null for a new row.
   const [edited, setEdited] = useState<Row | null>();
   const editedKey = edited?.[0];
+  // Another row would take the place of the one that is being written.
+  const isEditing = edited !== undefined;
   const edit = useMutation({
     mutationFn: async (key: string): Promise<Row> => [key, await readValue(key)],
     onSuccess: setEdited,
@@ -109,7 +111,7 @@ export function KeyValueListEditor({
             <span className="flex-1 text-3">••••••••</span>
             <IconButton
               label={t("plugins.edit", { key })}
-              disabled={disabled}
+              disabled={disabled || isEditing}
               onClick={() => edit.mutate(key)}
             >
               <Pencil />
@@ -129,7 +131,7 @@ export function KeyValueListEditor({
       ) : (
         <div className="flex min-h-tall items-center justify-between gap-2">
           <span className="text-2">{rows.length === 0 && t(texts.none)}</span>
-          <Button disabled={disabled} onClick={() => setEdited(null)}>
+          <Button disabled={disabled || isEditing} onClick={() => setEdited(null)}>
             <Plus />
             {t(texts.add)}
           </Button>
