@@ -1,3 +1,4 @@
+import type { ModelMessage } from "ai";
 import { toPlainText } from "#bridge/shared/line-ends.ts";
 import { mergeTexts } from "#bridge/shared/merge-texts.ts";
 import { keepBytes } from "#host/apps/changes/contents.ts";
@@ -10,16 +11,30 @@ import { readPresentTexts } from "./file-news.ts";
 import type { KnownFiles } from "./known-files.ts";
 import { isDrawing } from "./unseen-text.ts";
 
+interface Prompts {
+  files: readonly CodebaseFile[];
+  knownFiles: KnownFiles;
+  systemPrompt: string;
+  messages: readonly ModelMessage[];
+}
+
 /** The texts of files that the prompts of a turn without tools have shown to its model. */
 export class ShownTexts {
   readonly #texts: Map<string, string>;
   readonly #added = new Set<string>();
   readonly #known: KnownFiles;
+  readonly #prompts: string;
 
-  constructor(codebase: readonly CodebaseFile[], known: KnownFiles) {
+  constructor({ files: codebase, knownFiles, systemPrompt, messages }: Prompts) {
     const shown = codebase.filter(({ content }) => content !== OMITTED_CONTENT_MARKER);
     this.#texts = new Map(shown.map(({ path, content }) => [path, content]));
-    this.#known = known;
+    this.#known = knownFiles;
+    const texts = messages.flatMap(({ content }) =>
+      typeof content === "string"
+        ? content
+        : content.flatMap((part) => (part.type === "text" ? part.text : [])),
+    );
+    this.#prompts = toPlainText([systemPrompt, ...texts].join("\n"));
   }
 
   /** A later request has shown the file, as the answer would leave it. */
@@ -32,7 +47,9 @@ export class ShownTexts {
     if (this.#texts.has(path) || this.#added.has(path) || isDrawing(path)) return false;
     const present = (await readPresentTexts(folder, [path])).get(path);
     if (present === undefined || this.#known.hasSeen(present)) return false;
-    return (await readPlainText(present))?.trim() !== "";
+    // The rules of the app, or what the user has pasted or attached.
+    const text = (await readPlainText(present))?.trim();
+    return text === undefined || !this.#prompts.includes(text);
   }
 
   /**
@@ -41,10 +58,14 @@ export class ShownTexts {
    */
   async noteReplaced(answer: { id: number; text: string }, folder: string): Promise<void> {
     const texts: FileNews["texts"] = {};
-    for (const { path } of parseFileChanges(answer.text).writes) {
+    const paths = parseFileChanges(answer.text).writes.map(({ path }) => path);
+    const presentTexts = await readPresentTexts(folder, paths);
+    for (const path of paths) {
       const text = this.#texts.get(path);
+      const present = presentTexts.get(path);
       if (text !== undefined) texts[path] = await keepBytes(Buffer.from(text));
-      else if (await this.lacks(folder, path)) texts[path] = "changed";
+      else if (present !== undefined && !isDrawing(path))
+        texts[path] = (await this.lacks(folder, path)) ? "changed" : present;
     }
     if (Object.keys(texts).length > 0) updateMessage(answer.id, { knownFiles: { texts } });
   }

@@ -225,6 +225,19 @@ test("a proposal becomes one commit however often it is approved", async () => {
   expect(app.git("log", "--format=", "--name-only")).toBe("src/cart.ts\nREADME.md");
 });
 
+test("the rules in its prompt are a text that the model has seen, and keep the user's later changes", async () => {
+  writeSettings({ autoApproveChanges: false });
+  const rules = "Use tabs.\n\n\n\nBe kind.\n";
+  const { app, chat } = await openChat({ "AI_RULES.md": rules });
+  model.reply(writeTag("AI_RULES.md", rules.replace("tabs", "spaces")), "Never asked for");
+  await chat.send("Use spaces");
+  expect(model.requests).toHaveLength(1);
+  app.write({ "AI_RULES.md": rules.replace("kind", "brief") });
+  const answer = { chatId: chat.id, messageId: chat.shown.at(-1)!.id };
+  await host.window.request(proposalContracts.approveProposal, answer);
+  expect(app.git("show", "HEAD:AI_RULES.md")).toBe("Use spaces.\n\n\n\nBe brief.");
+});
+
 test("a canned answer is paced by acknowledgements and applied like a model's", async () => {
   const { app, chat } = await openChat();
   await chat.send("[velkrin-studio-qa=write]");

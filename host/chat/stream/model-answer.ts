@@ -19,7 +19,7 @@ export async function streamModelAnswer(services: ChatServices, turn: Turn): Pro
   const { markup } = writer;
   const context = await assembleContext(services, turn, writer);
   const model = new ModelCalls(turn, context, writer);
-  const shown = new ShownTexts(context.files, context.knownFiles);
+  const shown = new ShownTexts(context);
   let end = await model.call();
   for (const repair of repairs)
     if (!turn.toolReports.endedTurn) end = await repair({ turn, model, markup, shown }, end);
