@@ -50,6 +50,11 @@ test.each([
   ["a.tsx", "...\n"],
   ["a.tsx", "{/* imports */}\nstart(b);\n{/* form */}\n}"],
   ["a.py", "# 其余代码不变\n"],
+  ["a.tsx", "// Importe wie bisher\nstart(b, c);"],
+  ["a.tsx", "/* los demás imports sin cambios */\nstart(b, c);"],
+  ["a.md", "(Rest bleibt unverändert)\nstart(b, c);"],
+  ["a.md", "- ... (bisherige Regeln)\n- start(b, c);"],
+  ["a.md", "The rest of the rules stays unchanged.\nstart(b, c);"],
 ])("in %s, %j stands in place of several lines", (path, written) => {
   const before = `${imports.join("")}start(a);\n`;
   expect(describeOmission(path, before, `${imports[0]}${written}`)).toContain("would be lost");
@@ -60,6 +65,7 @@ test.each([
   ["replaced by a variable of CSS", "a.css", "--radius: 1rem;\n"],
   ["replaced by code with a comment", "a.ts", "// The only one\nimport all from './all.ts';\n"],
   ["removed", "a.ts", ""],
+  ["summed up", "a.md", "See [the list](list.md) (eight files).\n- [ ] Sort them\n"],
 ])("lines may be %s", (_what, path, written) => {
   expect(describeOmission(path, `${imports.join("")}start();\n`, `${written}start();\n`)).toBe(
     undefined,

@@ -17,6 +17,10 @@ const withoutDots = new RegExp(
 /** The space tells it from code that spreads a value. */
 const withoutComment = new RegExp(`^[[({]?\\s*(?:\\.{3,}|…)\\s+[[(]?(?:${leftOut})\\b`, "i");
 
+/** In prose nothing else marks a line that stands for others. */
+const bracketedLine = /^[[(][^\])]*\p{L}[^\])]*[\])]\W*$/u;
+const listSign = /^(?:[-*+>_]+|\d+\.)\s*/;
+
 const wholeComment = /^(?:\{\s*)?(?:\/\/|\/\*|#\s|--\s|<!--)/;
 const wholeCommentOfProse = /^<!--/;
 const dots = /^[[({]?(?:\.{3,}|…)(?![\w(])/;
@@ -25,6 +29,8 @@ const endOfBlock = /^(?:<\/|[)}\]])/;
 const longestNote = 60;
 const hint =
   /\b(?:rest of|existing|remain\w*|previous|original|unchanged|omitted|truncated|brevity|snip|continue[sd]?|(?:the|stays?) same|(?:as|same) (?:before|above|is)|no changes?)\b/i;
+const hintInOtherLanguages =
+  /unverändert|wie (?:bisher|vorher|gehabt|oben)|(?:bleib|restlich|bisherig|bestehend)|inchangé|identique|reste d[ue]|existant|sin cambios|sin modificar|resto de|existente|inalterad|invariat|esistent|rimanent|ongewijzigd|bestaande|bez zmian|istniejąc|без изменений|остальн|существующ|değişme|mevcut|不变|不變|其余|其餘|省略|现有|現有|既存|変更なし|そのまま|残り|기존|나머지|그대로|생략/i;
 
 /**
  * Says why a text must not replace that of a file: models write "... rest of the code unchanged" in
@@ -50,11 +56,16 @@ function findOmissionMark(path: string, before: string, after: string): string |
 
 /** In whichever words and language: a short comment where several lines of code have been. */
 function findNoteInPlaceOfCode(path: string, before: string, after: string): string | undefined {
-  const startOfNote = prose.test(path) ? wholeCommentOfProse : wholeComment;
+  const isProse = prose.test(path);
+  const startOfNote = isProse ? wholeCommentOfProse : wholeComment;
+  const isMark = (line: string) => {
+    const text = isProse ? line.replace(listSign, "") : line;
+    return dots.test(text) || (isProse && (bracketedLine.test(text) || withoutDots.test(text)));
+  };
   const isNote = (line: string) =>
-    line.length <= longestNote &&
-    ((startOfNote.test(line) && /\p{L}/u.test(line)) || dots.test(line));
-  const isCode = (line: string) => !startOfNote.test(line) && !/^\*|^\W*$/.test(line);
+    line.length <= longestNote && ((startOfNote.test(line) && /\p{L}/u.test(line)) || isMark(line));
+  const isCode = (line: string) =>
+    !startOfNote.test(line) && (isProse ? /\p{L}/u.test(line) : !/^\*|^\W*$/.test(line));
   const [old = [], present = []] = [before, after].map((text) =>
     text.split("\n").flatMap((line) => line.trim() || []),
   );
@@ -73,7 +84,9 @@ function findNoteInPlaceOfCode(path: string, before: string, after: string): str
     // Others may be the heading of what follows them.
     const isAlone = (index: number) =>
       !hasCode || endOfBlock.test(present[start + index + 1] ?? "}");
-    const note = value.find((line, index) => isNote(line) && (isAlone(index) || hint.test(line)));
+    const tells = (line: string) =>
+      hint.test(line) || hintInOtherLanguages.test(line) || (isProse && isMark(line));
+    const note = value.find((line, index) => isNote(line) && (isAlone(index) || tells(line)));
     if (note) return note;
   }
   return undefined;
