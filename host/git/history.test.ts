@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import {
@@ -28,6 +28,10 @@ test("the history is read newest first, with whole messages", async () => {
   await expect(gitLog({ path: empty })).rejects.toMatchObject({ kind: "conflict" });
   await gitInit({ path: empty });
   expect(await gitLog({ path: empty })).toEqual([]);
+
+  rmSync(join(path, ".git/objects"), { recursive: true });
+  mkdirSync(join(path, ".git/objects"));
+  await expect(gitLog({ path })).rejects.toThrow("bad object");
 });
 
 test("a commit knows its files and their texts", async () => {

@@ -142,8 +142,9 @@ export async function gitLog({
     });
 }
 
+/** Also one that a damaged repository has lost. */
 async function hasCommit(path: string): Promise<boolean> {
-  const result = await runGit(["rev-parse", "--verify", "--quiet", "HEAD^{commit}"], path);
+  const result = await runGit(["rev-parse", "--verify", "--quiet", "HEAD"], path);
   if (result.exitCode > 1) throw conflictError(detailOf(result));
   return result.exitCode === 0;
 }

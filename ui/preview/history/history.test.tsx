@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { expect, onTestFinished, test } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { gitContracts, type UncommittedFile } from "#bridge/contracts/git.ts";
@@ -84,6 +84,20 @@ test("the search finds versions by message, note and number", async () => {
   await expect.element(screen.getByText("No matching versions")).toBeVisible();
   await button("Clear search").click();
   await expect.element(screen.getByText("No favorite versions")).toBeVisible();
+});
+
+test("versions that can't be read are not taken for none", async () => {
+  function Later({ children }: { children: ReactNode }) {
+    const [isOpen, setOpen] = useState(false);
+    return isOpen ? children : <button onClick={() => setOpen(true)}>Open</button>;
+  }
+  const { host, screen, button } = await render((appId) => <Later>{pane(appId)}</Later>);
+  host.answer(versionContracts.listVersions, refuse);
+  await button("Open").click();
+  await expect.element(screen.getByText("Error loading versions")).toBeVisible();
+  host.answer(versionContracts.listVersions, () => []);
+  await button("Retry").click();
+  await expect.element(screen.getByText("No versions available")).toBeVisible();
 });
 
 test("a saved note keeps the typed text, and a refused edit is taken back", async () => {

@@ -11,10 +11,8 @@ export type HistoryActions = ReturnType<typeof useHistory>["actions"];
 
 /** The versions of an app, or of the branch that it has left, with the user's edits since. */
 export function useHistory(appId: number, branch: string | null) {
-  const { versions, loading, refreshVersions, setVersionFavorite, setVersionNote } = useVersions(
-    appId,
-    branch,
-  );
+  const { versions, loading, error, refreshVersions, setVersionFavorite, setVersionNote } =
+    useVersions(appId, branch);
   const [edits, setEdits] = useState<ReadonlyMap<string, Edits>>(new Map());
   useEffect(() => void refreshVersions(), [refreshVersions]);
 
@@ -50,5 +48,5 @@ export function useHistory(appId: number, branch: string | null) {
       ),
     [numbered, edits],
   );
-  return { entries, loading, actions };
+  return { entries, loading, error, refreshVersions, actions };
 }

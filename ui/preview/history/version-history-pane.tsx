@@ -4,6 +4,7 @@ import { useMemo, useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { EmptyState } from "#ui/kit/empty-state.tsx";
 import { IconButton } from "#ui/kit/icon-button.tsx";
+import { LoadFailure } from "#ui/kit/load-failure.tsx";
 import { SearchField } from "#ui/kit/search-field.tsx";
 import { useChatStreamManager } from "#ui/shared/chat-stream/provider.ts";
 import { originBranchOf } from "#ui/shared/versions/state.ts";
@@ -24,7 +25,10 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
   const preview = useVersionPreview(appId);
   const { chats } = useChats(appId);
   const streams = useChatStreamManager();
-  const { entries, loading, actions } = useHistory(appId, originBranchOf(preview.state));
+  const { entries, loading, error, refreshVersions, actions } = useHistory(
+    appId,
+    originBranchOf(preview.state),
+  );
   const { uncommittedFiles, refetchUncommittedFiles } = useUncommittedFiles(appId);
   /** The version that waits until the user has said what becomes of his newer work. */
   const [waitingId, setWaitingId] = useState<string | null>(null);
@@ -122,7 +126,14 @@ export function VersionHistoryPane({ appId }: { appId: number }) {
           if (waitingId) show(waitingId);
         }}
       />
-      {found.length === 0 ? (
+      {entries.length === 0 && error ? (
+        <LoadFailure
+          title={t("preview.history.errorLoadingVersions")}
+          error={error}
+          onRetry={refreshVersions}
+          className="m-3"
+        />
+      ) : found.length === 0 ? (
         !loading && <EmptyState icon={<History />} title={emptyText} />
       ) : (
         <Virtuoso

@@ -307,6 +307,7 @@ export const preview = {
 
     noFavoriteVersions: "No favorite versions",
     noMatchingVersions: "No matching versions",
+    errorLoadingVersions: "Error loading versions",
     searchVersions: "Search versions...",
     searchVersions2: "Search versions",
     clearSearch: "Clear search",

@@ -308,6 +308,7 @@ export const preview: Translation<typeof english> = {
       "Para mostrar una versión anterior, los archivos de la app vuelven a ser los de entonces.",
     noFavoriteVersions: "No hay versiones favoritas",
     noMatchingVersions: "Ninguna versión coincide",
+    errorLoadingVersions: "Error al cargar las versiones",
     searchVersions: "Buscar versiones...",
     searchVersions2: "Buscar versiones",
     clearSearch: "Borrar la búsqueda",

@@ -298,6 +298,7 @@ export const preview: Translation<typeof english> = {
     showEarlierVersionApps: "이전 버전을 표시하려면 앱의 파일이 그때의 상태로 돌아갑니다.",
     noFavoriteVersions: "즐겨찾는 버전이 없습니다",
     noMatchingVersions: "일치하는 버전이 없습니다",
+    errorLoadingVersions: "버전을 불러오는 중 오류 발생",
     searchVersions: "버전 검색...",
     searchVersions2: "버전 검색",
     clearSearch: "검색 지우기",

@@ -306,6 +306,7 @@ export const preview: Translation<typeof english> = {
       "Para mostrar uma versão anterior, os arquivos do app voltam ao que eram naquele momento.",
     noFavoriteVersions: "Nenhuma versão favorita",
     noMatchingVersions: "Nenhuma versão correspondente",
+    errorLoadingVersions: "Erro ao carregar as versões",
     searchVersions: "Pesquisar versões...",
     searchVersions2: "Pesquisar versões",
     clearSearch: "Limpar a pesquisa",

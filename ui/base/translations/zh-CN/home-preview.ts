@@ -293,6 +293,7 @@ export const preview: Translation<typeof english> = {
     showEarlierVersionApps: "要显示较早的版本，应用的文件会恢复到当时的状态。",
     noFavoriteVersions: "没有收藏的版本",
     noMatchingVersions: "没有匹配的版本",
+    errorLoadingVersions: "加载版本时出错",
     searchVersions: "搜索版本...",
     searchVersions2: "搜索版本",
     clearSearch: "清除搜索",
