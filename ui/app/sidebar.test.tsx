@@ -77,12 +77,23 @@ test("a setting that was searched for shows up in its section", async () => {
   const search = screen.getByRole("searchbox", { name: "Search settings" });
   await search.fill("nothing of the kind");
   await expect.element(screen.getByText("No settings found")).toBeVisible();
+  const result = screen.getByRole("button", { name: /^Reset Everything.+/ });
   await search.fill("wipe");
-  await screen.getByRole("button", { name: /^Reset Everything/ }).click();
+  await result.click();
   await expect.element(screen.getByRole("heading", { name: "Danger Zone" })).toBeVisible();
   expect(router.state.location.pathname).toBe("/settings");
   await expect.element(search).toHaveValue("");
   await vi.waitFor(() => expect(highlighted).toEqual(["setting-reset"]));
+
+  // At once: the first highlight still runs, and must not take the second one along.
+  const ended = new Promise<void>((resolve) =>
+    document.addEventListener("animationend", ({ animationName }) => {
+      if (animationName === "settings-highlight") resolve();
+    }),
+  );
+  await search.fill("wipe");
+  await result.click();
+  await ended;
 });
 
 test("the chats of an app lead back to all projects, from where another app can be imported", async () => {

@@ -55,7 +55,8 @@ function flash(element: HTMLElement): void {
   // Without a layout in between, the browser would not notice that the class was gone.
   element.getBoundingClientRect();
   element.classList.add(flashClass);
-  const end = () => element.classList.remove(flashClass);
-  element.addEventListener("animationend", end, { once: true });
-  element.addEventListener("animationcancel", end, { once: true });
+  // The cancel event of a flash that was still running comes only now, and must not end this one.
+  element.addEventListener("animationend", () => element.classList.remove(flashClass), {
+    once: true,
+  });
 }
