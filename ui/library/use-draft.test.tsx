@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { render } from "vitest-browser-react";
 import { useDraft } from "./use-draft.ts";
 
-function Form({ title, content }: { title: string; content: string }) {
-  const [draft, change] = useDraft({ title, content }, true);
+function Form({ title, content, offer }: { title: string; content: string; offer?: object }) {
+  const [draft, change] = useDraft({ title, content }, true, null, offer);
   return (
     <>
       <p>{draft.title}</p>
@@ -18,4 +18,7 @@ test("what is typed outlasts a change in another window, and the other fields sh
   await screen.rerender(<Form title="Tidy up" content="One from elsewhere" />);
   await expect.element(screen.getByText("Tidy up")).toBeVisible();
   await expect.element(screen.getByRole("textbox")).toHaveValue("Typed here");
+
+  await screen.rerender(<Form title="Another" content="Of a link" offer={{}} />);
+  await expect.element(screen.getByRole("textbox")).toHaveValue("Of a link");
 });

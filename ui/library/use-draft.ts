@@ -9,21 +9,24 @@ import { changedFields } from "#ui/shared/changed-fields.ts";
  * The form of a dialog. It starts from `source` at every opening. When the source changes while the
  * dialog is open, as another window may do, the fields follow it in which the user has not typed.
  * What he has entered for something new is kept under the name `keptAs`, until `forget` is called.
+ * With another `subject` the form starts anew: it is no longer about the same thing.
  */
 export function useDraft<Draft extends object>(
   source: Draft,
   isOpen: boolean,
   keptAs: string | null = null,
+  subject?: unknown,
 ) {
   const opening = useOpenings(isOpen);
   const store = useStore();
   const kept = useMemo(() => keptAs && begunFieldAtom<Partial<Draft>>(keptAs), [keptAs]);
-  const [state, setState] = useState({ opening, source, draft: source });
-  if (isOpen && state.opening !== opening)
-    setState({ opening, source, draft: { ...source, ...(kept && store.get(kept)) } });
+  const [state, setState] = useState({ opening, subject, source, draft: source });
+  if (isOpen && (state.opening !== opening || state.subject !== subject))
+    setState({ opening, subject, source, draft: { ...source, ...(kept && store.get(kept)) } });
   else if (isOpen && !deepEqual(state.source, source))
     setState({
       opening,
+      subject,
       source,
       draft: { ...source, ...changedFields(state.source, state.draft) },
     });

@@ -40,6 +40,7 @@ export function PromptEditorDialog({
     },
     open,
     source ? null : "library-prompt",
+    prefill,
   );
   // Only a stored slug can be invalid: the field takes no such change.
   const isSlugValid = promptSlugPattern.test(draft.slug);
