@@ -48,10 +48,14 @@ export async function collectUploadFiles(appPath: string, functionName: string):
       ErrorKind.Validation,
     );
   }
+  const importMap = `${functionName}/import_map.json`;
   return [
     ...(await readUploadFiles(appPath, own)),
     ...(await collectSharedModules(appPath)),
-    uploadFile(`${functionName}/import_map.json`, JSON.stringify({ imports: {} }, null, 2)),
+    // The deploy names one, which not every function has.
+    ...(own.some(({ name }) => name === importMap)
+      ? []
+      : [uploadFile(importMap, JSON.stringify({ imports: {} }, null, 2))]),
   ];
 }
 

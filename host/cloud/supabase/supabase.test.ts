@@ -233,13 +233,16 @@ describe("edge functions", () => {
 
   test("follow a saved shared module; one that fails stops no other", async () => {
     const { app, project } = await addLinkedApp(
-      inFunctions({ "a/index.ts": "broken", "b/index.ts": "" }),
+      inFunctions({ "a/index.ts": "broken", "b/index.ts": "", "b/import_map.json": "own" }),
     );
     const edit = { appId: app.id, filePath: `${folder}/_shared/x.ts`, content: "new" };
     expect((await window.request(appContracts.editAppFile, edit)).warning).toContain(
       "Failed to bundle a",
     );
-    expect(project.functions.get("b")).toMatchObject({ "_shared/x.ts": "new" });
+    expect(project.functions.get("b")).toMatchObject({
+      "_shared/x.ts": "new",
+      "b/import_map.json": "own",
+    });
   });
 
   test("have files beside them that belong to none", async () => {
