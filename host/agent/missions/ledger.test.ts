@@ -24,7 +24,7 @@ const launch = {
       name: "Scout",
       role: "Expert (Synthesized)",
       responsibilities: "Finds",
-      mcpTools: ["A", "B"],
+      mcpTools: ["A", "cal.com"],
     },
   ],
 };

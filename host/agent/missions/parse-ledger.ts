@@ -111,7 +111,8 @@ function parseMember(line: string): MissionTeamMember {
     const [before = "", between = ""] = text.split(":").map((part) => part.trim());
     return { name: before || "Worker", role: "Worker", responsibilities: between || text };
   }
-  const tools = /(?:Equipped with:?|MCPs?:)([^.]*)/i.exec(rest);
+  // As we write it, the names go to the end of the line, and may hold periods of their own.
+  const tools = /(?:Equipped with:?|MCPs?:)(.*(?= MCPs\.$)|[^.]*)/i.exec(rest);
   const mcpTools = tools?.[1]
     ?.split(/[,&]/)
     .map((tool) => tool.trim().replace(/ MCPs?$/, ""))
