@@ -1,3 +1,4 @@
+import { parseEnv } from "node:util";
 import { expect, test } from "vitest";
 import { startTestHost } from "#testing/host.ts";
 import {
@@ -47,7 +48,8 @@ TWICE=2`;
 test.each([
   ["https://a.b/c", "KEY=https://a.b/c"],
   ["a b", 'KEY="a b"'],
-  ['say "hi"', 'KEY="say \\"hi\\""'],
+  ['{"key": "a\\nb"}', `KEY='{"key": "a\\nb"}'`],
+  [`it's "mine"`, 'KEY=`it\'s "mine"`'],
   ["it's", 'KEY="it\'s"'],
   ["a=b&c?#", 'KEY="a=b&c?#"'],
   ["C:\\My files\\", "KEY='C:\\My files\\'"],
@@ -57,6 +59,7 @@ test.each([
   const entries = [{ key: "KEY", value }];
   expect(serializeEnvFile(entries)).toBe(line);
   expect(parseEnvFile(line)).toEqual(entries);
+  expect(parseEnv(line)).toEqual({ KEY: value });
 });
 
 const privateKey = 'KEY="-----BEGIN\nA=inside\n-----END" # mine\n';

@@ -15,7 +15,7 @@ export const envLocalName = ".env.local";
 
 /** A quoted value may span lines if its closing quote ends one. Anything else is a single line. */
 const statement =
-  /[^#=\n]+=[ \t]*(?:"(?:\\"|\\(?!")|[^"\\])*"|'[^']*')[ \t]*(?:#[^\n]*|\r)?(?:\n|$)|[^\n]*\n|[^\n]+/g;
+  /[^#=\n]+=[ \t]*(?:"(?:\\"|\\(?!")|[^"\\])*"|'[^']*'|`[^`]*`)[ \t]*(?:#[^\n]*|\r)?(?:\n|$)|[^\n]*\n|[^\n]+/g;
 
 /** Reads the variables of a text such as `.env.local`, in their order; comments are left out. */
 export function parseEnvFile(text: string): EnvVar[] {
@@ -34,7 +34,7 @@ function parseAssignment(lines: string): EnvVar | undefined {
 function unquote(text: string): string {
   const double = /^"(.*?)(?<!\\)"/s.exec(text);
   if (double) return double[1]!.replaceAll('\\"', '"');
-  return /^'(.*?)'/s.exec(text)?.[1] ?? text;
+  return /^(['`])(.*?)\1/s.exec(text)?.[2] ?? text;
 }
 
 /** The opposite of `parseEnvFile`; without a line feed at its end. */
@@ -42,11 +42,11 @@ export function serializeEnvFile(entries: readonly EnvVar[]): string {
   return entries.map(({ key, value }) => `${key}=${quote(value)}`).join("\n");
 }
 
+/** A value that the app reads as it is: what a backslash and a quote mean within double quotes differs. */
 function quote(value: string): string {
-  if (!/[\s#"'=&?]/.test(value)) return value;
-  // A backslash at the end would take the closing double quote into the value.
-  if (value.endsWith("\\") && !value.includes("'")) return `'${value}'`;
-  return `"${value.replaceAll('"', '\\"')}"`;
+  if (!/[\s#"'`=&?]/.test(value)) return value;
+  const literal = /["\\]/.test(value) && ["'", "`"].find((mark) => !value.includes(mark));
+  return literal ? literal + value + literal : `"${value.replaceAll('"', '\\"')}"`;
 }
 
 /**
