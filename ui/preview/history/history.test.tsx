@@ -6,6 +6,8 @@ import { versionContracts } from "#bridge/contracts/version.ts";
 import { noBranch, revertMessagePrefix } from "#bridge/shared/git-ref.ts";
 import { PreviewProviders } from "#ui/shared/preview/providers.tsx";
 import { backFromStagedDiffAtom } from "#ui/shared/versions/commit/dialog-state.ts";
+import { queryClient } from "#ui/base/query-client.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { stagedDiffFileAtom } from "#ui/base/state/panels.ts";
 import { selectedAppIdAtom } from "#ui/base/state/selection.ts";
 import { isPreviewPageLoadingAtom } from "#ui/shared/preview/state.ts";
@@ -267,6 +269,20 @@ test("what an answer or the user has just committed is not offered once more", a
   afterCommit.resolve([]);
   await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
   expect([...offered]).toEqual([]);
+});
+
+test("what an approved answer is changing is not offered before it is a version", async () => {
+  const { button } = await render(notices);
+  await expect.element(button("Review & commit")).toBeVisible();
+  const approval = Promise.withResolvers<void>();
+  const mutationKey = queryKeys.proposals.approval({ chatId: 1 });
+  const mutationFn = () => approval.promise;
+  const mutation = queryClient.getMutationCache().build(queryClient, { mutationKey, mutationFn });
+  const approved = mutation.execute(undefined);
+  await expect.element(button("Review & commit")).not.toBeInTheDocument();
+  approval.resolve();
+  await approved;
+  await expect.element(button("Review & commit")).toBeVisible();
 });
 
 test("another branch offers the way to main, and leaving the app ends its preview", async () => {

@@ -1,3 +1,4 @@
+import { useIsMutating } from "@tanstack/react-query";
 import { noBranch } from "#bridge/shared/git-ref.ts";
 import { useChatStream } from "#ui/shared/chat-stream/use-chat-stream.ts";
 import { Banner } from "#ui/kit/banner.tsx";
@@ -7,6 +8,7 @@ import { isVersionPaneTransitioning } from "#ui/shared/versions/state.ts";
 import { useCurrentBranch } from "#ui/base/data/use-repository-status.ts";
 import { useVersionPreview } from "#ui/shared/versions/use-version-preview.ts";
 import { useViewedVersion } from "#ui/shared/versions/use-viewed-version.ts";
+import { queryKeys } from "#ui/base/query-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { BranchNotice } from "./branch-notice.tsx";
 import { UncommittedChangesBanner } from "./uncommitted-changes-banner.tsx";
@@ -15,6 +17,8 @@ import { UncommittedChangesBanner } from "./uncommitted-changes-banner.tsx";
 export function RepositoryNotices({ appId }: { appId: number }) {
   const { t } = useTranslator("home");
   const { isStreaming } = useChatStream();
+  // What an answer changes becomes a version when it is applied.
+  const isApplying = useIsMutating({ mutationKey: queryKeys.proposals.all }) > 0;
   const { state, isPaneVisible } = useVersionPreview(appId);
   const { branchInfo, isStale } = useCurrentBranch(appId);
   const branch = isPaneVisible ? undefined : branchInfo?.branch;
@@ -46,7 +50,7 @@ export function RepositoryNotices({ appId }: { appId: number }) {
           {t("chat:header.noBranch")}
         </Banner>
       )}
-      {branch && !isStreaming && <UncommittedChangesBanner appId={appId} />}
+      {branch && !isStreaming && !isApplying && <UncommittedChangesBanner appId={appId} />}
     </div>
   );
 }
