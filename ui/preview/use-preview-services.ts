@@ -18,7 +18,9 @@ export function usePreviewServices(): void {
   const { requestCapture } = useScreenshotManager();
   const requestPreviewReload = useCallback<ChatStreamRuntimeDeps["requestPreviewReload"]>(
     (appId, { unlessUpdated }) => {
-      if (!unlessUpdated || !frames.getSnapshot(appId).takesUpdates) requestManualReload(appId);
+      if (unlessUpdated && frames.getSnapshot(appId).takesUpdates) return;
+      frames.send(appId, { type: "APP_CHANGED" });
+      requestManualReload(appId);
     },
     [frames, requestManualReload],
   );

@@ -265,7 +265,8 @@ test("tells that a box of the browser stops the page, while it is open", async (
   await panel.goto(panelUrl.replace("localhost", "127.0.0.1"));
   await next("velkrin-studio-component-selector-initialized");
   await panel.evaluate(
-    `received.find(({ port }) => port).port.onmessage = ({ data }) => received.push({ type: data })`,
+    `received.find(({ type }) => type === "morvint-page-connects").port.onmessage = ({ data }) =>
+      received.push({ type: data })`,
   );
   panel.once("dialog", async (box) => {
     await panel.waitForFunction(`received.some(({ type }) => type === "asks")`);
@@ -273,6 +274,47 @@ test("tells that a box of the browser stops the page, while it is open", async (
   });
   await panel.frame("app")?.evaluate("alert('Saved')");
   await next("morvint-page-responds");
+});
+
+test("a page that ends tells what stands in its fields, and the next one goes on with that", async () => {
+  const addForm = () =>
+    page.evaluate(`document.body.insertAdjacentHTML("afterbegin", '<form style="margin-top:40px">' +
+      '<input name=name><input name=sent><input type=password name=secret>' +
+      '<input type=checkbox name=a><input type=radio name=b value=1><input type=radio name=b value=2>' +
+      '<i><input></i><i><input></i><select name=c><option>1<option>2</select></form>')`);
+  await addForm();
+  await panel.evaluate(
+    `received.find(({ type }) => type === "morvint-page-keeps-fields").port.onmessage = ({ data }) =>
+      received.push({ type: "fields", fields: data.fields })`,
+  );
+  for (const name of ["sent", "secret", "name"]) await page.fill(`[name=${name}]`, "Anna");
+  await page.locator("i input").last().fill("Anna");
+  await page.check("[name=a]");
+  await page.check("[value='2']");
+  await page.focus("[name=c]");
+  await panel.keyboard.press("ArrowDown");
+  // As an app does once it has sent a text.
+  await page.evaluate("document.querySelector('[name=sent]').value = ''");
+  await panel.evaluate("document.querySelector('iframe').src += '?again'");
+  const told = await panel.waitForFunction(`received.find(({ type }) => type === "fields")`);
+  const { fields } = (await told.jsonValue()) as MessageOfType<PanelMessage, "morvint-fill-fields">;
+
+  await panel.waitForFunction(
+    `received.filter(({ type }) => type === "velkrin-studio-document-loaded").length === 2`,
+  );
+  await page.waitForLoadState();
+  await addForm();
+  await page.evaluate("changes = []; onchange = ({ target }) => changes.push(target.name)");
+  await post({ type: "morvint-fill-fields", fields });
+  await handled();
+  const read = `[...document.querySelectorAll("input, select")].map((field) =>
+    /checkbox|radio/.test(field.type) ? field.checked : field.value)`;
+  expect(await page.evaluate(read)).toEqual(
+    // Nothing tells apart the two without a name.
+    ["Anna", "", "", true, false, true, "", "", "2"],
+  );
+  expect(await page.evaluate("changes")).toEqual(["name", "a", "b", "c"]);
+  expect(await page.evaluate("document.activeElement.name")).toBe("c");
 });
 
 test("a field that wants the focus gets it in a page that has it, and not from the window", async () => {

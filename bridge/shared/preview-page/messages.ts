@@ -51,6 +51,18 @@ const request = {
 };
 const finishedRequest = { ...request, status: optionalNumber, duration: optionalNumber };
 
+/** A field of the page, by what distinguishes it from the others, and what the user has put into it. */
+const typedField = z.object({
+  name: z.string(),
+  value: z.union([z.string(), z.boolean()]),
+  hasFocus: z.boolean(),
+});
+export type TypedField = z.infer<typeof typedField>;
+
+/** What a page that ends sends through the port of "morvint-page-keeps-fields". */
+export const typedPageSchema = z.object({ url: z.string(), fields: z.array(typedField) });
+export type TypedPage = z.infer<typeof typedPageSchema>;
+
 const pageMessageSchema = z.discriminatedUnion("type", [
   message(["pushState", "replaceState"], {
     payload: z.object({ oldUrl: optionalText, newUrl: z.string().min(1) }),
@@ -82,7 +94,9 @@ const pageMessageSchema = z.discriminatedUnion("type", [
   message(["network-request"], request),
   message(["network-response"], { ...finishedRequest, statusText: optionalText }),
   message(["network-error"], { ...finishedRequest, error: optionalText }),
-  message(["morvint-page-connects"], { port: z.instanceof(MessagePort) }),
+  message(["morvint-page-connects", "morvint-page-keeps-fields"], {
+    port: z.instanceof(MessagePort),
+  }),
   message(["morvint-page-responds"], {}),
   message(["morvint-page-takes-updates", "morvint-page-needs-reload"], {}),
   message(["velkrin-studio-component-selector-initialized"], {}),
@@ -160,6 +174,7 @@ export type RecorderCommand =
 export type PanelMessage =
   | { type: "navigate"; payload: { url?: string; direction?: "backward" | "forward" } }
   | { type: "morvint-does-page-respond" }
+  | { type: "morvint-fill-fields"; fields: TypedField[] }
   | { type: "activate-velkrin-studio-component-selector" }
   | { type: "deactivate-velkrin-studio-component-selector" }
   | { type: "clear-velkrin-studio-component-overlays" }

@@ -194,7 +194,7 @@ async function answerTurn(services: ChatServices, turn: Turn): Promise<TurnResul
     ? await finishTurn(turn, answer.text, answer.end)
     : { updatedFiles: turn.toolReports.changedFiles, wasCancelled: true };
   if (result.updatedFiles) restartIfStale(turn.app.id);
-  return { ...result, updatedOnly: await findSoleChanges(turn.requestId) };
+  return { ...result, updatedOnly: await findSoleChanges(turn.app.id, turn.requestId) };
 }
 
 /** Streams the answer and stores its final text. Returns undefined when the turn was cancelled. */

@@ -86,7 +86,7 @@ function machineEventOf(
       return { type: "PROCESS_FAILED", invocationRef, error: { message }, runtimeMayBeLive };
     }
     default:
-      return (message.includes("[vite]") && message.includes("hmr update")) ||
+      return /\[vite\].*(?:hmr update|page reload)/.test(message) ||
         message.includes(pagesChangedLine)
         ? { type: "HMR_DETECTED", invocationRef }
         : null;

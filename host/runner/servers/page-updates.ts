@@ -1,6 +1,7 @@
 import type { ChatResponseEnd } from "#bridge/shared/chat-turns/request.ts";
 import { hasContent } from "#host/apps/changes/entries.ts";
 import { readRecord } from "#host/apps/changes/record.ts";
+import { tellsChanges } from "./running-apps.ts";
 
 /** A text beside the app, such as its README: whoever reads it, the app's pages do not show it. */
 const note = /^[^/]+\.(?:md|txt)$/i;
@@ -27,7 +28,11 @@ export const reachPages = (paths: readonly string[]): boolean =>
   paths.every((path) => note.test(path) || isModule(path));
 
 /** Tells whether the app's open pages need to be loaded anew for what a turn has changed. */
-export async function findSoleChanges(requestId: string): Promise<ChatResponseEnd["updatedOnly"]> {
+export async function findSoleChanges(
+  appId: number,
+  requestId: string,
+): Promise<ChatResponseEnd["updatedOnly"]> {
+  if (tellsChanges(appId)) return "notes";
   const changes = await readRecord(requestId);
   if (!changes) return undefined;
   const files = changes

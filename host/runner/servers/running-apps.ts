@@ -55,6 +55,8 @@ export interface LocalRun extends Run {
   readonly mode: "host" | "docker";
   /** The address on which the app's server was told to listen. */
   readonly address?: string | undefined;
+  /** Its server is ours, and tells of each change that its pages show. */
+  readonly tellsChanges?: boolean | undefined;
   /** The shell that runs the command, or the `docker run` client. */
   readonly process: ChildProcessWithoutNullStreams;
   readonly closed: Promise<void>;
@@ -72,6 +74,12 @@ export type RunningApp = LocalRun | CloudRun;
 
 /** The apps whose development server runs, by their id. */
 export const runningApps = new Map<number, RunningApp>();
+
+/** Whether the app's pages need nobody else to tell them of changed files. */
+export function tellsChanges(appId: number): boolean {
+  const run = runningApps.get(appId);
+  return run !== undefined && run.mode !== "cloud" && run.tellsChanges === true;
+}
 
 /** False for a run that has ended, whatever runs in its place. */
 export function isCurrentRun(run: RunningApp): boolean {

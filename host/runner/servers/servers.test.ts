@@ -105,10 +105,25 @@ test("pages are served as on the web, without what is hidden", async () => {
   expect(about.headers.get("content-type")).toBe("text/html; charset=utf-8");
   // Without it, nobody can seek in a video.
   expect(await (await get("/index.html", { range: "bytes=1-2" })).text()).toBe("el");
+});
 
-  // Nothing else tells an open page that its file has changed.
-  app.write({ "about/index.html": "e" });
-  await expect.poll(async () => (await app.snapshot()).hotUpdates).toBeGreaterThan(0);
+test("open pages of a folder are loaded anew only for what they show", async () => {
+  const app = addRunnableApp(host, { "index.html": "Hello", "data.json": "1" }, {});
+  await app.start();
+  const get = (path: string) => fetch(`http://127.0.0.1:${app.port}${path}`);
+  for (const path of ["/", "/css/new.css"]) await get(path);
+  const updates = async () => (await app.snapshot()).hotUpdates;
+  const edit = (filePath: string, content: string) =>
+    app.window.request(appContracts.editAppFile, { appId: app.appId, filePath, content });
+
+  // A program has written the same text again, and the page does not use the other file.
+  app.write({ "index.html": "Hello" });
+  await edit("data.json", "2");
+  await edit("index.html", "Bye");
+  await expect.poll(updates).toBe(1);
+  // Its folder was missing, too.
+  app.write({ "css/new.css": "p{}" });
+  await expect.poll(updates).toBe(2);
 });
 
 test.each([

@@ -53,6 +53,7 @@ async function launch(
     appId,
     mode,
     address: dev.address,
+    tellsChanges: dev.isOurs,
     process: child,
     closed: closed.promise,
     output,

@@ -1,12 +1,14 @@
 // Serves a folder of files to the preview. A process of its own, started in that folder.
-import { existsSync, watch } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, type FSWatcher, watch } from "node:fs";
+import { stat } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { errorMessage } from "#bridge/shared/errors.ts";
 import { mimeTypeForPath } from "#bridge/shared/mime-types.ts";
-import { locateEntry } from "#host/base/project-folder.ts";
+import { locateEntry, readProjectFile } from "#host/base/project-folder.ts";
 import { createUserServer } from "#host/base/user-server.ts";
 import { serveFile } from "#host/desktop/server/serve-file.ts";
 import { pagesChangedLine } from "./pages-changed.ts";
@@ -14,20 +16,53 @@ import { pagesChangedLine } from "./pages-changed.ts";
 const address = "127.0.0.1";
 const port = Number(process.argv[2]);
 
-/** What the pages have asked for, found or not: nothing else concerns them. */
-const asked = new Set<string>();
-const followed = new Set<string>();
-let announcement: NodeJS.Timeout | undefined;
+/** What the pages have asked for, found or not, as it was then: nothing else concerns them. */
+const asked = new Map<string, string>();
+const followed = new Map<string, FSWatcher>();
+let check: NodeJS.Timeout | undefined;
 
-/** Tells of each change of what was asked for, so that the preview loads the page anew. */
-function followFolder(folder: string): void {
+/** More of a file, such as a film, is not read only to know whether it has really changed. */
+const longestCompared = 5_000_000;
+
+/** Differs for each text, and not for one that a program has only written again. */
+async function stateOf(path: string): Promise<string> {
+  const info = await stat(path).catch(() => null);
+  if (!info?.isFile()) return "";
+  if (info.size > longestCompared) return `${info.size} ${info.mtimeMs}`;
+  const content = await readProjectFile(process.cwd(), path).catch(() => null);
+  return createHash("sha256")
+    .update(content ?? "")
+    .digest("hex");
+}
+
+/** Follows the folder of what was asked for, or the nearest one above where that is missing. */
+function follow(path: string): void {
+  let folder = dirname(path);
+  while (!existsSync(folder)) folder = dirname(folder);
   if (followed.has(folder)) return;
-  followed.add(folder);
-  watch(folder, (_event, name) => {
-    if (name !== null && !asked.has(join(folder, name))) return;
-    clearTimeout(announcement);
-    announcement = setTimeout(() => console.log(pagesChangedLine), 100);
-  }).on("error", () => followed.delete(folder));
+  const forget = () => {
+    followed.get(folder)?.close();
+    followed.delete(folder);
+  };
+  const watcher = watch(folder, (event, name) => {
+    // Also one that is there again is another folder by then.
+    if (event === "rename" && name === basename(folder)) forget();
+    clearTimeout(check);
+    check = setTimeout(() => void tellOfChanges(), 100);
+  });
+  followed.set(folder, watcher.on("error", forget));
+}
+
+/** Has the preview load the page anew if something has changed that it was made of. */
+async function tellOfChanges(): Promise<void> {
+  let hasChanged = false;
+  for (const [path, former] of asked) {
+    follow(path);
+    const state = await stateOf(path);
+    if (state !== former) hasChanged = true;
+    asked.set(path, state);
+  }
+  if (hasChanged) console.log(pagesChangedLine);
 }
 
 /** Null for what is not there. */
@@ -38,10 +73,9 @@ async function findFile(place: string, range?: string): Promise<Response | null>
   const { fullPath, relativePath } = await locateEntry(process.cwd(), place);
   // What is hidden, such as `.env` and `.git`, is not for visitors, nor by a link.
   if (/(^|\/)\./.test(relativePath)) return null;
-  asked.add(fullPath);
-  const file = await serveFile(fullPath, { range: range ?? null, headers });
-  if (file) followFolder(dirname(fullPath));
-  return file;
+  follow(fullPath);
+  asked.set(fullPath, await stateOf(fullPath));
+  return serveFile(fullPath, { range: range ?? null, headers });
 }
 
 async function findAnswer({ url = "/", headers }: IncomingMessage): Promise<Response> {

@@ -15,6 +15,7 @@ import {
 import { useTranslator } from "#ui/base/translations/translator.ts";
 import { VisualEditor } from "../visual-editor/visual-editor.tsx";
 import { usePageReports } from "./use-page-reports.ts";
+import { noteFocusOf } from "./use-typed-fields.ts";
 
 interface AppPageProps {
   appId: number;
@@ -117,8 +118,10 @@ function Frame({ appId, appUrl, initialSrc, isDrawn, onDrawn }: FrameProps) {
 
   useLayoutEffect(() => {
     const shownAt = performance.now();
-    setFrameElement(frame.current);
+    const element = frame.current;
+    setFrameElement(element);
     return () => {
+      noteFocusOf(appId, element);
       endPage(appId, hasAnswered() ? 0 : performance.now() - shownAt);
       setFrameElement(null);
       closeVisualEditor();

@@ -14,6 +14,7 @@ import {
 } from "./log-entries.ts";
 import { usePageLog } from "./use-page-log.ts";
 import { useStuckPage } from "./use-stuck-page.ts";
+import { useTypedFields } from "./use-typed-fields.ts";
 
 /** Many servers build their first page only when it is asked for. */
 const patienceMs = 30_000;
@@ -23,6 +24,7 @@ export function usePageReports(appId: number, appUrl: string) {
   const { t } = useTranslator("home");
   const send = usePreviewIframeSend(appId);
   const { log, noteLoad } = usePageLog(appId);
+  const fillFields = useTypedFields(appId);
   /** The document that is loading has announced itself, and with that cleared the last error. */
   const hasAnnounced = useRef(false);
   const hasAnswered = useRef(false);
@@ -61,6 +63,7 @@ export function usePageReports(appId: number, appUrl: string) {
       hasAnnounced.current = hasAnswered.current = true;
       noteLoad();
       stuckPage.watch();
+      fillFields(newUrl, historyEffect);
       send({ type: "IFRAME_LOADED" });
       ifInApp(newUrl, (url) =>
         send({ type: "NAVIGATED_IN_APP", kind: "documentLoad", url, historyEffect }),

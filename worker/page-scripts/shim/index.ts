@@ -7,9 +7,11 @@ import { leaveFocusToWindow } from "./focus.ts";
 import { reportHotUpdates } from "./hot-updates.ts";
 import { reportMessageBoxes } from "./message-boxes.ts";
 import { reportNavigation } from "./navigation.ts";
+import { keepTypedFields } from "./typed-fields.ts";
 
 if (window.parent !== window) {
   console.debug("velkrin-studio-shim.js loaded, version 0.6.0");
+  keepTypedFields();
   reportNavigation();
   leaveFocusToWindow();
   reportMessageBoxes();

@@ -116,6 +116,15 @@ test.each<[string, Event[], number]>([
   expect([iframeEpoch, error]).toEqual([reloads, undefined]);
 });
 
+test.each<[string, Event[], boolean]>([
+  ["after a change of the app", [{ type: "APP_UPDATED" }], true],
+  ["after an answer", [{ type: "APP_CHANGED" }, { type: "IFRAME_REPLACED" }], true],
+  ["when its user reloads it", [{ type: "APP_CHANGED" }, { type: "RELOAD_REQUESTED" }], false],
+  ["later", [{ type: "APP_UPDATED" }, { type: "IFRAME_LOADED" }], false],
+])("the next page keeps what was typed: %s", (_, events, keepsFields) => {
+  expect(openFrame(...events).state().keepsFields).toBe(keepsFields);
+});
+
 test("a stuck page is loaded anew if the app has changed since it last took an update", () => {
   const { send, state } = openFrame({ type: "PAGE_TAKES_UPDATES" }, { type: "APP_UPDATED" }, stuck);
   expect([state().iframeEpoch, state().error]).toEqual([1, undefined]);

@@ -26,6 +26,7 @@ export class PreviewIframeManager {
     (appId: number) =>
       new PreviewIframeController(appId, (command) => this.#execute(appId, command)),
   );
+  readonly #updatedAt = new Map<number, number>();
   #disposed = false;
 
   constructor(store: Pick<WindowStateStore, "get" | "set">) {
@@ -33,7 +34,12 @@ export class PreviewIframeManager {
   }
 
   send(appId: number, event: PreviewIframeEvent): void {
+    if (event.type === "APP_UPDATED") this.#updatedAt.set(appId, performance.now());
     if (!this.#disposed) this.#controllers.ensure(appId).send(event);
+  }
+
+  msSinceUpdate(appId: number): number {
+    return performance.now() - (this.#updatedAt.get(appId) ?? -Infinity);
   }
 
   getSnapshot(appId: number): PreviewIframeState {

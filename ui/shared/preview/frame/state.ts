@@ -32,6 +32,8 @@ export interface PreviewIframeState {
   takesUpdates: boolean;
   /** The page has not said yet that it has taken in the last change. */
   awaitsUpdate: boolean;
+  /** The next page comes because the app has changed, so the user goes on with what he has typed. */
+  keepsFields: boolean;
   selectorReady: boolean;
   picking: boolean;
   /** The boxes of the selected components must be drawn in the page again. */
@@ -49,6 +51,7 @@ export const initialPreviewIframeState: PreviewIframeState = {
   isListening: false,
   takesUpdates: false,
   awaitsUpdate: false,
+  keepsFields: false,
   selectorReady: false,
   picking: false,
   restoreQueued: false,
@@ -74,7 +77,7 @@ export type PreviewIframeEvent =
   | { type: "NAVIGATED_IN_APP"; kind: "documentLoad"; url: string; historyEffect: HistoryEffect }
   | { type: "GO_BACK" | "GO_FORWARD" }
   | { type: "RUNTIME_RESTARTED" | "RELOAD_REQUESTED" | "IFRAME_REPLACED" | "IFRAME_LOADED" }
-  | { type: "APP_UPDATED" | "PAGE_TAKES_UPDATES" | "PAGE_NEEDS_RELOAD" }
+  | { type: "APP_UPDATED" | "APP_CHANGED" | "PAGE_TAKES_UPDATES" | "PAGE_NEEDS_RELOAD" }
   | ({ type: "IFRAME_ERROR" } & PreviewError)
   | { type: "SYNC_ERROR" | "APP_ERROR"; message: string }
   | { type: "SYNC_RECOVERED" | "PAGE_RECOVERED" | "APP_ERROR_CLEARED" | "DISMISS" }

@@ -107,6 +107,7 @@ const transitions: {
   RUNTIME_RESTARTED: (state) =>
     changeOrIgnore("already-runtime-reset", state, {
       ...newPage,
+      keepsFields: true,
       history: [],
       position: 0,
       currentUrl: null,
@@ -117,11 +118,13 @@ const transitions: {
   APP_UPDATED: (state) =>
     state.takesUpdates
       ? changeOrIgnore("page-takes-updates", state, { awaitsUpdate: true })
-      : reload(state),
+      : change(reload(state).state, { keepsFields: true }),
+  APP_CHANGED: (state) => changeOrIgnore("already-changed", state, { keepsFields: true }),
   PAGE_TAKES_UPDATES: (state) =>
     change(state.error?.source === "preview-app" ? withoutError(state) : state, {
       takesUpdates: true,
       awaitsUpdate: false,
+      keepsFields: false,
     }),
   PAGE_NEEDS_RELOAD: (state) =>
     changeOrIgnore("already-needs-reload", state, { takesUpdates: false }),
@@ -150,7 +153,8 @@ const transitions: {
       : showError(state, { message, source: "velkrin-studio-sync" }),
   SYNC_RECOVERED: (state) => clearErrorOf(state, "velkrin-studio-sync"),
   PAGE_RECOVERED: (state) => clearErrorOf(state, "stuck-page"),
-  IFRAME_LOADED: (state) => change(withoutError(state), { ...newPage, isListening: true }),
+  IFRAME_LOADED: (state) =>
+    change(withoutError(state), { ...newPage, isListening: true, keepsFields: false }),
   APP_ERROR_CLEARED: clearError,
   DISMISS: clearError,
 
@@ -190,7 +194,11 @@ function change(state: State, fields: Partial<State>, commands: Command[] = []):
 }
 
 function reload(state: State): Result {
-  return change(withoutError(state), { ...newPage, iframeEpoch: state.iframeEpoch + 1 });
+  return change(withoutError(state), {
+    ...newPage,
+    iframeEpoch: state.iframeEpoch + 1,
+    keepsFields: false,
+  });
 }
 
 /** Drops the entries ahead of the current one, and the oldest ones beyond the limit. */
