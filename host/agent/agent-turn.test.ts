@@ -172,7 +172,7 @@ test("a call that failed or was refused is marked in the answer", async () => {
 test.each([false, true])(
   "an accepted plan is carried out (in a new chat: %s)",
   async (planAcceptInNewChat) => {
-    const { app, window, chat } = await openChat("plan");
+    const { app, window, chat } = await openChat("plan", { needsAppBlueprint: true });
     const otherWindow = host.openWindow();
     const plan = { title: "Rename", summary: "One\nstep", plan: "# Steps\n\nRename the shop." };
     model.reply(
@@ -204,6 +204,7 @@ test.each([false, true])(
     expect(readFileSync(join(app.folder, "src/shop.ts"), "utf8")).toContain("Store");
     expect(JSON.stringify(model.requests[4]?.messages)).toContain("Rename the shop.");
     expect(toolsOfRequest(4)).not.toContain("write_plan");
+    expect(toolsOfRequest(4)).not.toContain("write_app_blueprint");
     expect(await saved()).toMatchObject({ status: "accepted" });
     const [shown] = window.received(
       planEvents.handoffPresentation.channel,

@@ -60,6 +60,11 @@ export function describeEarlyEnd(finish: {
   }
 }
 
+const howToWriteLess = (toolName: string) =>
+  toolName === "write_file"
+    ? "Write smaller files, or add the rest with search_replace."
+    : "Call it again with less text.";
+
 /**
  * For a call whose input is no JSON. The library would send the whole input back with the reason,
  * which says nothing of the model's output limit. The input itself is never guessed.
@@ -71,6 +76,6 @@ export const explainBrokenToolCall: ToolCallRepairFunction<ToolSet> = async ({
   if (errorMessage(error.cause).includes("JSON"))
     error.message = input.trimEnd().endsWith("}")
       ? `The input of ${toolName} is no valid JSON, so nothing was done. Check its quotes and backslashes.`
-      : "Your output limit was reached; nothing was written. Write smaller files, or add the rest with search_replace.";
+      : `Your output limit was reached, so ${toolName} has done nothing. ${howToWriteLess(toolName)}`;
   return null;
 };

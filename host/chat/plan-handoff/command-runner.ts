@@ -3,6 +3,7 @@ import { safeSend } from "#bridge/host/broadcast.ts";
 import { windowRegistry } from "#bridge/host/window-registry.ts";
 import { ErrorKind, errorMessage, VelkrinStudioError } from "#bridge/shared/errors.ts";
 import { hashPlan, type PlanHandoffRequest } from "#bridge/shared/machines/plan-handoff.ts";
+import { updateApp } from "#host/apps/app-records.ts";
 import { createLogger } from "#host/base/logging.ts";
 import type { CommandRunner, MachineContext } from "#host/machines/definition.ts";
 import { writeChatPlanFile } from "../plans/plan-file.ts";
@@ -66,6 +67,8 @@ async function handOver(
   // The turn that carries it out makes it an accepted one.
   const plan = { ...intent.plan, chatId: sourceChatId, status: "draft" as const };
   const planSlug = await writeChatPlanFile(appId, plan);
+  // The model would propose one, and wait again, before it builds what is accepted already.
+  updateApp(appId, { needsAppBlueprint: false });
 
   checkpoint("preparing-chat");
   const targetChatId = acceptInNewChat

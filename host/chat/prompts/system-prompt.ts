@@ -30,7 +30,11 @@ function modeSections(options: SystemPromptOptions): (string | false | undefined
     promptText(chatMode === "plan" ? "notes/plan-tech-stack" : "notes/default-tech-stack");
   switch (chatMode) {
     case "plan":
-      return [promptText("modes/plan", { AI_RULES }), themePrompt];
+      return [
+        promptText("modes/plan", { AI_RULES }),
+        lacksServer(options) && promptText("notes/plan-server-code"),
+        themePrompt,
+      ];
     case "local-agent":
       return [buildAgentPrompt(options, { AI_RULES, FILE_SYSTEM }), themePrompt, officeNote];
     case "ask":

@@ -1,4 +1,4 @@
-import type { ModelMessage } from "ai";
+import type { ModelMessage, StepResult, ToolSet } from "ai";
 import { keyIsRefused, modelIsGone } from "#bridge/shared/models/turn-errors.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import { createLogger } from "#host/base/logging.ts";
@@ -37,6 +37,9 @@ const logger = createLogger("chat_stream_handlers");
 
 const defaultMaxToolCallSteps = 250;
 const maxStepsWithoutTools = 20;
+const maxRepeatedSteps = 8;
+const endlessRepetition =
+  "The model repeated the same calls without getting any further. Say it in another way, or choose another model.";
 /** A proxy may answer with a whole web page, and the error travels in every snapshot of the chat. */
 const maxErrorLength = 4000;
 
@@ -94,7 +97,8 @@ export class ModelCalls {
     let end: CallEnd = { kind: "finished" };
     try {
       const onStepLimit = (steps: number) => void (end = { kind: "step-limit", steps });
-      const parts = await this.#start(followUp, { isDone, onStepLimit });
+      const onRepetition = () => void (end = this.#fail(endlessRepetition));
+      const parts = await this.#start(followUp, { isDone, onStepLimit, onRepetition });
       for await (const part of parts) {
         this.#turn.usage.count(part);
         const toolOutput = toolOutputOf(part);
@@ -125,7 +129,11 @@ export class ModelCalls {
     {
       isDone,
       onStepLimit,
-    }: Required<Pick<CallOptions, "isDone">> & { onStepLimit(steps: number): void },
+      onRepetition,
+    }: Required<Pick<CallOptions, "isDone">> & {
+      onStepLimit(steps: number): void;
+      onRepetition(): void;
+    },
   ) {
     const { app, inFolder, mode, model, requestId, settings, signal, toolReports } = this.#turn;
     const { modelClient, isEngineEnabled, isDeepContext, files, systemPrompt, tools } =
@@ -164,6 +172,10 @@ export class ModelCalls {
           toolCalls.map((call) => call.toolName),
         );
         if (toolReports.endedTurn || isDone(calledTools)) return true;
+        if (repeatsItself(steps)) {
+          onRepetition();
+          return true;
+        }
         if (steps.length >= maxSteps) onStepLimit(steps.length);
         return steps.length >= maxSteps;
       },
@@ -223,6 +235,20 @@ export class ModelCalls {
     logger.error("The model call failed:", text);
     return { kind, error: `Sorry, there was an error from the AI: ${text}` };
   }
+}
+
+/** Weak models go on like this until something ends them, and each step costs more than the last. */
+function repeatsItself(steps: readonly StepResult<ToolSet>[]): boolean {
+  const last = steps
+    .slice(-maxRepeatedSteps)
+    .map(({ toolCalls, toolResults }) =>
+      JSON.stringify([
+        toolCalls.map(({ toolName, input }) => [toolName, input]),
+        toolResults.map(({ output }) => output),
+      ]),
+    );
+  // Two calls in turn bring no news either.
+  return last.length === maxRepeatedSteps && new Set(last).size <= 2;
 }
 
 /** Not part of the tool's result, where many providers would send the image as base64 text. */

@@ -161,7 +161,7 @@ async function findPlanDoubt({ answer, chatId, inFolder }: Turn): Promise<string
   if (prose.length > maxLengthOfConsent) return undefined;
   const plan = await inFolder((folder) => readPlanFile(folder, planSlugForChat(chatId)));
   return plan?.meta.status === "draft"
-    ? "Your answer calls no tool, so nothing follows from it. If the user has accepted the plan, call `exit_plan` now, with `confirmation` set to true."
+    ? "Your answer calls no tool, so the plan is as it was, and nobody builds it. If the user wants it changed, call `write_plan` now, with the whole plan. Only if they have accepted it as it is, call `exit_plan`, with `confirmation` set to true."
     : undefined;
 }
 

@@ -32,7 +32,7 @@ test.each(["tool_calls", "length"])(
     model.reply("Later");
     expect(await chat.send("Write")).toMatchObject({ outcome: "completed", updatedFiles: false });
     expect(JSON.stringify(model.requests.at(-1))).toContain(
-      "Your output limit was reached; nothing",
+      "Your output limit was reached, so write_file has done nothing",
     );
     expect(await chat.answer()).not.toContain("AI_");
     expect(app.git("status", "--porcelain")).toBe("");
@@ -118,6 +118,17 @@ test.each([
   expect(await chat.answer()).toMatch(end);
 });
 
+test("a model that makes the same calls for ever is ended", async () => {
+  const { chat } = await openChat();
+  const other = { tools: { read_file: { file_path: "none.ts" } } };
+  model.reply(...Array.from({ length: 8 }, (_, index) => (index % 2 === 0 ? look : other)));
+  expect(await chat.send("Look", { requestedChatMode: "ask" })).toMatchObject({
+    outcome: "errored",
+  });
+  expect(model.requests).toHaveLength(8);
+  expect(await chat.answer()).toContain("repeated the same calls");
+});
+
 test("a plan speaks for itself", async () => {
   const { chat } = await openChat();
   const plan = { title: "Shop", summary: "A shop", plan: "Build a shop." };
@@ -169,7 +180,7 @@ test("to-dos wait while the model asks the user something", async () => {
 test("a turn that uses up its steps says so and pauses the queue", async () => {
   writeSettings({ maxToolCallSteps: 50 });
   const { chat } = await openChat();
-  model.reply(...Array.from({ length: 51 }, () => todos("pending")));
+  model.reply(...Array.from({ length: 51 }, (_, i) => ({ tools: { grep: { query: `${i}` } } })));
   const turn = await chat.submit("Work");
   await chat.submit("Queued");
   expect(await chat.completionOf(turn)).toMatchObject({ pausePromptQueue: true });
