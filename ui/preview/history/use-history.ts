@@ -38,7 +38,15 @@ export function useHistory(appId: number, branch: string | null) {
       },
     };
   });
-  useEffect(() => () => actions.notes.flushAll(), [actions]);
+  useEffect(() => {
+    const saveNotes = () => actions.notes.flushAll();
+    // No effect is notified when the window closes.
+    addEventListener("pagehide", saveNotes);
+    return () => {
+      removeEventListener("pagehide", saveNotes);
+      saveNotes();
+    };
+  }, [actions]);
 
   const numbered = useMemo(() => numberVersions(versions), [versions]);
   const entries = useMemo(
