@@ -94,7 +94,7 @@ test("a revised blueprint keeps the first request, and offers only templates tha
   const { window, chat } = await openChat("local-agent", { needsAppBlueprint: true });
   const blueprint = { app_name: "Tea", design_direction: "Calm", primary_color: "#0F766E" };
   model.reply({ tools: { write_app_blueprint: blueprint } });
-  await chat.send("A tea shop");
+  await chat.send("A tea shop", { includePlannerTasks: true });
   model.reply({ tools: { write_app_blueprint: blueprint } });
   await chat.send("With Next.js");
   expect(window.received(appBlueprintEvents.update.channel).at(-1)).toMatchObject({

@@ -1,4 +1,5 @@
 import type { ModelMessage, ToolSet } from "ai";
+import { splitPrompt } from "#bridge/shared/response-tags/attachment-tags.ts";
 import { createLogger } from "#host/base/logging.ts";
 import {
   getModelClient,
@@ -134,7 +135,7 @@ async function readRequest(turn: Turn) {
     ({ role, userInputRequestId }) => role === "user" && userInputRequestId === null,
   );
   const prompts = await inFolder((folder) =>
-    Promise.all(asked.map(({ content }) => readStoredPrompt(content, folder))),
+    Promise.all(asked.map(({ content }) => readStoredPrompt(splitPrompt(content).written, folder))),
   );
   return {
     text: prompts.map(({ text }) => text.trim()).join("\n\n"),
