@@ -82,7 +82,7 @@ test("the agent works on its own app's board, and its changes reach the mission"
     `Planner card #${taskId} not found.`,
   );
   expect(await call("list_planner_tasks", { status: "todo" })).toBe(
-    "No planner cards exist for this project yet.",
+    "No planner card has the status todo.",
   );
 });
 

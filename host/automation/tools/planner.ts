@@ -36,9 +36,11 @@ const listPlannerTasksTool = defineTool({
   failure: () => "Error listing planner tasks",
   run(input, { appId }) {
     const status = statusOf(input.status);
-    const cards = listCards(appId).filter((card) => !status || card.status === status);
+    const all = listCards(appId);
+    if (all.length === 0) return "No planner cards exist for this project yet.";
+    const cards = all.filter((card) => !status || card.status === status);
     const lines = cards.slice(0, maxListedCards).map(describeCard);
-    return lines.join("\n") || "No planner cards exist for this project yet.";
+    return lines.join("\n") || `No planner card has the status ${status}.`;
   },
 });
 
