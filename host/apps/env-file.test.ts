@@ -25,7 +25,8 @@ test("keys that are written at the same time are all there", async () => {
 test("a file written by hand is read as its author meant it", () => {
   const text = `
 # Keys
-PLAIN = value # kept
+PLAIN = value # dropped
+COLOR=#fff
   EMPTY=\r
 QUOTED="a \\"b\\" c" # dropped
 SINGLE='a \\"b' c
@@ -35,7 +36,8 @@ nothing
 TWICE=1
 TWICE=2`;
   expect(parseEnvFile(text)).toEqual([
-    { key: "PLAIN", value: "value # kept" },
+    { key: "PLAIN", value: "value" },
+    { key: "COLOR", value: "#fff" },
     { key: "EMPTY", value: "" },
     { key: "QUOTED", value: 'a "b" c' },
     { key: "SINGLE", value: 'a \\"b' },
@@ -71,11 +73,16 @@ test.each([
     `# Top\n\n${privateKey}A=1\n`,
   ],
   ["changes every assignment of a key", "A=0\r\n#A=x\r\nA=2\r\n", "A=1\r\n#A=x\r\nA=1\r\n"],
+  ["keeps the comment behind a value", 'A=0 # why\r\nB=0\nA="#" # 2', "A=1 # why\r\nA=1 # 2"],
   ["leaves a line alone that has the value already", "A='1' # why", "A='1' # why"],
   ["appends with the file's line ends", "C=3\r\nD=4", "C=3\r\nD=4\r\nA=1\r\n"],
   ["does not let an unclosed quote swallow the next line", 'C="open\nA="0"\n', 'C="open\nA=1\n'],
 ])("a change %s", (_, before, after) => {
   expect(changeEnvText(before, { A: "1", B: null })).toBe(after);
+});
+
+test("a value that the app could not read is written anew when it is saved again", () => {
+  expect(changeEnvText('A="{\\"b\\": 1}"\n', { A: '{"b": 1}' })).toBe(`A='{"b": 1}'\n`);
 });
 
 test.each([

@@ -26,15 +26,17 @@ function parseAssignment(lines: string): EnvVar | undefined {
   const assignment = lines.trim();
   const equals = assignment.indexOf("=");
   if (assignment.startsWith("#") || equals < 1) return undefined;
-  const value = unquote(assignment.slice(equals + 1).trim());
+  const value = readValue(assignment.slice(equals + 1));
   return { key: assignment.slice(0, equals).trim(), value };
 }
 
-/** A quote that is never closed belongs to the value. */
-function unquote(text: string): string {
+/** A quote that is never closed belongs to the value, and so does a "#" within a word, as in a colour. */
+function readValue(written: string): string {
+  const text = written.trim();
   const double = /^"(.*?)(?<!\\)"/s.exec(text);
   if (double) return double[1]!.replaceAll('\\"', '"');
-  return /^(['`])(.*?)\1/s.exec(text)?.[2] ?? text;
+  const literal = /^(['`])(.*?)\1/s.exec(text)?.[2];
+  return literal ?? (/^["'`]/.test(text) ? text : written.replace(/\s#.*/s, "").trim());
 }
 
 /** The opposite of `parseEnvFile`; without a line feed at its end. */
@@ -42,11 +44,12 @@ export function serializeEnvFile(entries: readonly EnvVar[]): string {
   return entries.map(({ key, value }) => `${key}=${quote(value)}`).join("\n");
 }
 
-/** A value that the app reads as it is: what a backslash and a quote mean within double quotes differs. */
 function quote(value: string): string {
   if (!/[\s#"'`=&?]/.test(value)) return value;
-  const literal = /["\\]/.test(value) && ["'", "`"].find((mark) => !value.includes(mark));
-  return literal ? literal + value + literal : `"${value.replaceAll('"', '\\"')}"`;
+  // Behind a backslash too, a double quote ends the value for Node.js and Vite.
+  const isLiteral = value.includes('"') || value.endsWith("\\");
+  const mark = isLiteral && ["'", "`"].find((one) => !value.includes(one));
+  return mark ? mark + value + mark : `"${value.replaceAll('"', '\\"')}"`;
 }
 
 /**
@@ -58,8 +61,15 @@ export function mapEnvText(text: string, change: (entry: EnvVar) => EnvVar | nul
     const entry = parseAssignment(lines);
     const changed = entry && change(entry);
     if (changed === entry) return lines;
-    return changed ? serializeEnvFile([changed]) + (/\r?\n$/.exec(lines)?.[0] ?? "") : "";
+    const end = /\r?\n$/.exec(lines)?.[0] ?? "";
+    return changed ? serializeEnvFile([changed]) + commentOf(lines) + end : "";
   });
+}
+
+/** What stands behind the value, with the blank before it. */
+function commentOf(lines: string): string {
+  const lastQuote = Math.max(...['"', "'", "`"].map((mark) => lines.lastIndexOf(mark)));
+  return /\s#.*/.exec(lines.slice(lastQuote + 1))?.[0].trimEnd() ?? "";
 }
 
 /** By key: the new value, or null to remove the variable. */
@@ -72,7 +82,8 @@ export function changeEnvText(text: string, changes: EnvChanges): string {
   const changed = mapEnvText(text, (entry) => {
     const value = values.get(entry.key);
     missing.delete(entry.key);
-    if (value === undefined || value === entry.value) return entry;
+    // Earlier versions of the application wrote a double quote so that no app read it right.
+    if (value === undefined || (value === entry.value && !value.includes('"'))) return entry;
     return value === null ? null : { key: entry.key, value };
   });
   const lineEnd = text.includes("\r\n") ? "\r\n" : "\n";
