@@ -10,15 +10,19 @@ const patterns: [MigrationWarningReason, RegExp][] = [
   ["alter_column_type", /\bALTER\s+TABLE\b.*\bALTER\s+COLUMN\b.*\bTYPE\b/is],
 ];
 
+/** A column may be named "type", and a default value may hold any word. */
+const quoted = /"(?:[^"]|"")*"|'(?:[^']|'')*'/g;
+
 const indexCreation = /^\s*CREATE\s+(UNIQUE\s+)?INDEX\b/i;
 
 export function findDestructiveStatements(
   statements: ClassifiedMigrationStatement[],
 ): DestructiveStatement[] {
   return statements.flatMap(({ sql, type }, index) => {
+    const words = sql.replaceAll(quoted, '""');
     const isHazard = type === "destructive" && !indexCreation.test(sql);
     const reason =
-      patterns.find(([, pattern]) => pattern.test(sql))?.[0] ?? (isHazard && "schema_hazard");
+      patterns.find(([, pattern]) => pattern.test(words))?.[0] ?? (isHazard && "schema_hazard");
     return reason ? [{ index, reason }] : [];
   });
 }

@@ -10,6 +10,7 @@ import { accountTokens } from "#testing/services/oauth-relay.ts";
 import { ensureNeonAuth } from "../neon/auth.ts";
 import { restoreNeonBranch } from "../neon/branches.ts";
 import { markCurrentVersion } from "../neon/timestamps.ts";
+import { findDestructiveStatements } from "./destructive-statements.ts";
 
 const neon = new NeonService();
 serveForTests(neon);
@@ -55,6 +56,15 @@ test("applies what was previewed, once, and marks what can lose data", async () 
   expect(outcomes).toEqual([{ success: true }, expect.stringContaining(expired)]);
   expect(await app.rows()).toEqual([{ id: "1", title: "a;b" }]);
   expect(await app.migrate(await app.preview())).toEqual({ success: true, noChanges: true });
+});
+
+test.each([
+  ['ALTER TABLE "notes" ALTER COLUMN "type" SET NOT NULL', []],
+  [`ALTER TABLE "notes" ALTER COLUMN "kind" SET DEFAULT 'it''s a TYPE'`, []],
+  ['ALTER TABLE "notes" ALTER COLUMN "id" TYPE bigint', ["alter_column_type"]],
+])("%s is marked as %j", (sql, reasons) => {
+  const found = findDestructiveStatements([{ sql, type: "additive" }]);
+  expect(found.map(({ reason }) => reason)).toEqual(reasons);
 });
 
 test("a migration says when development has changed since its preview", async () => {
