@@ -59,7 +59,7 @@ async function deleteTestBranch({ cloud }: AppServices, app: AppRecord): Promise
   const branch = app.neonTestBranchId?.replace(cleanupOnlyBranchPrefix, "");
   const refusal = app.neonProjectId
     ? "Neon rejected the delete"
-    : "the app was no longer linked to a Neon project, so Velkrin Studio could not address the branch";
+    : "the app was no longer linked to a Neon project, so Morvint Studio could not address the branch";
   const reason = await cloud
     .deleteTestBranch(app)
     .then((isGone) => (isGone ? null : refusal), errorMessage);

@@ -114,7 +114,7 @@ function classifyKeyCheckError(error: unknown, label: string): VelkrinStudioErro
     );
   }
   return new VelkrinStudioError(
-    `Velkrin Studio could not verify this ${label} API key: ${message || "Unknown error"}`,
+    `Morvint Studio could not verify this ${label} API key: ${message || "Unknown error"}`,
     ErrorKind.External,
   );
 }

@@ -86,10 +86,10 @@ export class BrowserLogin {
 
 function resultPage(error: string | null): string {
   const success =
-    "You are now logged in to Morvint. You can close this window and return to Velkrin Studio.";
+    "You are now logged in to Morvint. You can close this window and return to Morvint Studio.";
   return `<!doctype html>
 <meta name="color-scheme" content="light dark">
-<title>Velkrin Studio Authentication</title>
+<title>Morvint Studio Authentication</title>
 <body style="font-family: system-ui, sans-serif; margin: 20vh auto; max-width: 28rem">
 <h1>${error === null ? "Authentication Successful" : "Authentication Error"}</h1>
 <p>${escapeXmlText(error ?? success)}</p>`;

@@ -26,7 +26,7 @@ export function registerCustomAppsFolderHandlers(shell: FolderPicker): void {
   registerContractHandler(systemContracts.selectCustomAppsFolder, async (event) => {
     const path = await pickFolder(shell, event, {
       title: "Select Custom Apps Folder",
-      message: "Select the folder where Velkrin Studio apps should be stored",
+      message: "Select the folder where Morvint Studio apps should be stored",
     });
     if (path === null) return { path, canceled: true };
     const isUsable = isAbsolute(path) && isWritableDirectory(path);

@@ -139,8 +139,8 @@ test("applies the tags in the fixed order, whatever their order in the answer, a
 
 test.each([
   ["as it has left it", "1", "prices.ts (Prices)", "changed by earlier answers"],
-  ["unless others have changed it", "2", "prices.ts", "edited outside of Velkrin Studio"],
-  ["unless others have put it back", "1 2 1", "prices.ts", "edited outside of Velkrin Studio"],
+  ["unless others have changed it", "2", "prices.ts", "edited outside of Morvint Studio"],
+  ["unless others have put it back", "1 2 1", "prices.ts", "edited outside of Morvint Studio"],
 ])("names the chat whose uncommitted file goes into the commit, %s", async (_, texts, file, by) => {
   const app = host.addApp();
   const record = randomUUID();
@@ -171,7 +171,7 @@ test("amends outside edits into the commit, and commits nothing for identical co
   const { result, message } = await apply(app, [write("a.ts")]);
   expect(result).toEqual({ updatedFiles: true, extraFiles: ["by-hand.ts", "staged.ts"] });
   expect(app.git("log", "--format=%H %s", "-1")).toBe(
-    `${message?.commitHash} wrote 1 file(s) + extra files edited outside of Velkrin Studio`,
+    `${message?.commitHash} wrote 1 file(s) + extra files edited outside of Morvint Studio`,
   );
 });
 

@@ -85,7 +85,7 @@ async function amendOtherChanges(
   const files = await listUncommittedPaths({ path });
   if (files.length === 0) return {};
   const { names: extraFiles, isAllOurs } = await nameChatsOf(app, files);
-  const origin = isAllOurs ? "changed by earlier answers" : "edited outside of Velkrin Studio";
+  const origin = isAllOurs ? "changed by earlier answers" : "edited outside of Morvint Studio";
   try {
     await gitStageAll({ path });
     const amended = `${message} + extra files ${origin}`;

@@ -28,7 +28,7 @@ test.each([
 ])("cuts a text of %j at %i bytes each", (char, size) => {
   const kept = char.repeat(Math.floor(126_974 / size));
   const { serialized } = sanitizeMcpResult(char.repeat(200_000));
-  expect(serialized === `${kept}\n[Velkrin Studio truncated MCP result: byte-budget]`).toBe(true);
+  expect(serialized === `${kept}\n[Morvint Studio truncated MCP result: byte-budget]`).toBe(true);
 });
 
 test("keeps the start of a long list and counts the rest", () => {

@@ -41,7 +41,7 @@ export function sanitizeMcpResult(result: unknown): BudgetedResult {
 function withTruncationRecord(value: JsonValue, state: State): JsonValue {
   const reasons = [...state.reasons].toSorted();
   if (typeof value === "string") {
-    return `${value}\n[Velkrin Studio truncated MCP result: ${reasons.join(", ")}]`;
+    return `${value}\n[Morvint Studio truncated MCP result: ${reasons.join(", ")}]`;
   }
   const limits = { maxBytes: TOOL_RESULT_MAX_BYTES };
   const marker = {

@@ -54,7 +54,7 @@ export async function listModelOptions(settings: UserSettings): Promise<MobileMo
       provider: model.customProviderId ?? model.builtinProviderId ?? "",
       customModelId: model.id,
       tag: "Desktop Custom",
-      description: `Configured in Velkrin Studio via ${model.customProviderId?.replace(CUSTOM_PROVIDER_ID_PREFIX, "") ?? "desktop"}`,
+      description: `Configured in Morvint Studio via ${model.customProviderId?.replace(CUSTOM_PROVIDER_ID_PREFIX, "") ?? "desktop"}`,
     }))
     .filter(({ provider }) => ids.includes(provider));
   const builtIn = ids.flatMap((provider) =>
@@ -70,7 +70,7 @@ export async function listModelOptions(settings: UserSettings): Promise<MobileMo
   const { name, provider, customModelId } = settings.selectedModel;
   if (!name || options.some(({ id }) => id === name)) return options;
   if (!(await isSetUp(settings.selectedModel, settings))) return options;
-  const description = "Currently active default model in Velkrin Studio";
+  const description = "Currently active default model in Morvint Studio";
   return [
     { id: name, name, provider, customModelId, tag: "Active Default", description },
     ...options,

@@ -60,7 +60,7 @@ test("adds, pins and refreshes in this order, through the firewall", async () =>
     await executeAddDependency({ packages, appPath: pnpmApp().folder, dev: true }, run),
   ).toEqual({
     installResults:
-      "step 1\nstep 2\nstep 3\n\nNote: build scripts for native were not run (Velkrin Studio security policy).",
+      "step 1\nstep 2\nstep 3\n\nNote: build scripts for native were not run (Morvint Studio security policy).",
     warningMessages: [],
   });
   expect(commands).toEqual([

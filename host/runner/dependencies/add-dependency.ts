@@ -215,6 +215,6 @@ async function decideOnBuilds(appPath: string) {
   });
   const names = sortedNames(deniedBuilds.map(({ packageName }) => packageName)).join(", ");
   const note =
-    names && `\n\nNote: build scripts for ${names} were not run (Velkrin Studio security policy).`;
+    names && `\n\nNote: build scripts for ${names} were not run (Morvint Studio security policy).`;
   return { allowedPackages, note };
 }

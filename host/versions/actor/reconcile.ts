@@ -18,6 +18,6 @@ export function reconcileAfterRestart(
 }
 
 function recoveryOf(session: VersionPreviewSession, when: string): VersionPreviewState {
-  const message = `Velkrin Studio restarted ${when}. Return to the original branch before continuing.`;
+  const message = `Morvint Studio restarted ${when}. Return to the original branch before continuing.`;
   return { type: "recovery-required", session, error: { message } };
 }

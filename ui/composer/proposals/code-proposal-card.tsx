@@ -1,11 +1,12 @@
 import { Check, X } from "lucide-react";
-import { useState } from "react";
+import { type MouseEvent, useState } from "react";
 import type { CodeProposal } from "#bridge/contracts/proposal.ts";
 import { Badge } from "#ui/kit/badge.tsx";
 import { Button } from "#ui/kit/button.tsx";
 import { Chevron } from "#ui/kit/chevron.tsx";
 import { cn } from "#ui/kit/cn.ts";
 import { Collapse } from "#ui/kit/collapse.tsx";
+import { typeOn } from "#ui/base/main-content.ts";
 import { AutoApproveSwitch } from "#ui/shared/proposals/auto-approve-switch.tsx";
 import type { Translate } from "#ui/base/translations/text-keys.ts";
 import { useTranslator } from "#ui/base/translations/translator.ts";
@@ -33,6 +34,13 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
   const [isOpen, setOpen] = useState(proposal.sqlQueries.length > 0);
   const { approveProposal, rejectProposal, isApproving, isRejecting, isApprovable } =
     useProposalDecision(answer);
+  /** It may take a while, and who uses the mouse types on meanwhile. */
+  const by =
+    (decide: () => void) =>
+    ({ detail: clicks }: MouseEvent) => {
+      decide();
+      if (clicks > 0) typeOn();
+    };
   return (
     <section aria-label={t("composer.proposals.proposedChanges")} className={askingStrip}>
       <button
@@ -64,7 +72,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
           data-testid="approve-proposal-button"
           busy={isApproving}
           disabled={!isApprovable || !isNoticed}
-          onClick={approveProposal}
+          onClick={by(approveProposal)}
         >
           {!isApproving && <Check />}
           {t("approve")}
@@ -74,7 +82,7 @@ export function CodeProposalCard({ proposal, ...answer }: CodeProposalCardProps)
           data-testid="reject-proposal-button"
           busy={isRejecting}
           disabled={!isApprovable || !isNoticed}
-          onClick={rejectProposal}
+          onClick={by(rejectProposal)}
         >
           {!isRejecting && <X />}
           {t("reject")}

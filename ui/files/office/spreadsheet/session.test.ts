@@ -74,3 +74,27 @@ test("formulas follow each new name of a sheet, which is one that a file can hol
   addSheet(session);
   expect(names()).toEqual(["data (2)", "Sheet3", "Sheet4"]);
 });
+
+test("the selected cell is found again after somebody else has inserted a row or a column", () => {
+  const open = (...rows: string[]) => {
+    const grid = rows.map((row) => row.split(" ").map((text) => ({ text })));
+    const initialSheets = [{ id: rows.join(), name: "Data", grid }];
+    return new SpreadsheetSession({
+      initialSheets,
+      allowFormatting: true,
+      allowMultipleSheets: true,
+      onSave: async () => undefined,
+    });
+  };
+  const before = open("Name Price Count", "Oar 30 2", "Seat 12 4");
+  before.select({ row: 2, col: 1 });
+  for (const rows of [
+    ["No. Name Price Count", "1 Oar 30 2", "2 Seat 12 4"],
+    ["Name Price Count", "Rope 3 10", "Oar 30 2", "Seat 12 4"],
+    ["Name Price Count", "Oar 30 2", "Seat 12 5"],
+  ]) {
+    const after = open(...rows);
+    after.resume(before);
+    expect(after.cell.text).toBe("12");
+  }
+});

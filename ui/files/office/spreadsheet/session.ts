@@ -78,20 +78,27 @@ interface SpreadsheetState {
 
 export const defaultColumnWidth = 100;
 
+/** Formulas change with each row or column that is inserted before them. */
+const lineOf = (cells: readonly SheetCell[]): string =>
+  cells.map(({ text }) => (isFormulaText(text) ? "=" : text)).join("\t");
+
+const columnsOf = (grid: Grid): SheetCell[][] =>
+  (grid[0] ?? []).map((_, col) => grid.map((row) => row[col]!));
+
+/** Where the cells are after somebody else has inserted, deleted or changed rows or columns. */
+function followCells(before: Grid, after: Grid, cells: CellPosition[]): CellPosition[] {
+  const rows = [before, after].map((grid) => grid.map(lineOf));
+  const columns = [before, after].map((grid) => columnsOf(grid).map(lineOf));
+  return cells.map(({ row, col }) => ({
+    row: followLine(rows[0]!, rows[1]!, row),
+    col: followLine(columns[0]!, columns[1]!, col),
+  }));
+}
+
 /**
  * One gesture fires several events (a blur that commits, then a press that selects), and each sees
  * here what the one before did, without waiting for a render.
  */
-/** Formulas change with each row that is inserted above them. */
-const textsOfRows = (grid: Grid): string[] =>
-  grid.map((row) => row.map(({ text }) => (isFormulaText(text) ? "=" : text)).join("\t"));
-
-/** Where the cells are after somebody else has inserted, deleted or changed rows. */
-function followRows(before: Grid, after: Grid, cells: CellPosition[]): CellPosition[] {
-  const [old, next] = [textsOfRows(before), textsOfRows(after)];
-  return cells.map(({ row, col }) => ({ row: followLine(old, next, row), col }));
-}
-
 export class SpreadsheetSession extends EditSession<SpreadsheetState> {
   readonly options: SpreadsheetOptions;
   /** Takes the keys of the selected cell: an input method needs a text field to type into. */
@@ -283,7 +290,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       const sheet = former.find((one) => one.name === name);
       const selection = selections[sheet?.id ?? ""];
       if (!sheet || !selection) return [];
-      const [anchor, focus] = followRows(sheet.grid, grid, [selection.anchor, selection.focus]);
+      const [anchor, focus] = followCells(sheet.grid, grid, [selection.anchor, selection.focus]);
       return [[id, { anchor: anchor!, focus: focus! }] as const];
     });
     const activeName = former[state.activeIndex]?.name;
@@ -294,7 +301,7 @@ export class SpreadsheetSession extends EditSession<SpreadsheetState> {
       activeIndex: Math.max(0, activeIndex),
     });
     if (!edit) return;
-    const [position] = followRows(earlier.grid, this.grid, [edit.position]);
+    const [position] = followCells(earlier.grid, this.grid, [edit.position]);
     const isSameCell = cellAt(this.grid, position!).text === earlier.cell.text;
     if (isSameCell) this.set({ edit: { ...edit, position: position! } });
   }
