@@ -27,3 +27,8 @@ export function prependPathEntry(env: NodeJS.ProcessEnv, folder: string): NodeJS
   if (entries[0] !== undefined && isSameFolder(entries[0], folder)) return env;
   return withSearchPath(env, [folder, ...entries.filter((entry) => !isSameFolder(entry, folder))]);
 }
+
+export function appendPathEntry(env: NodeJS.ProcessEnv, folder: string): NodeJS.ProcessEnv {
+  const others = searchPathEntries(env).filter((entry) => !isSameFolder(entry, folder));
+  return withSearchPath(env, [...others, folder]);
+}

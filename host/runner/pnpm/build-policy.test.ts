@@ -176,6 +176,9 @@ test("an installation adds no lock file that the project never had, and leaves r
   expect(await installFlags(speaking.folder, "pnpm")).toEqual(noLock);
   const { folder, write } = host.addApp({ "pnpm-lock.yaml": "" });
   write({ "packages/a/package.json": "{}" });
+  // A stray one above, as in the user's home, says nothing about the project.
+  expect(await installFlags(join(folder, "packages/a"), "pnpm")).toEqual(hoisted);
+  write({ "pnpm-workspace.yaml": "" });
   expect(await installFlags(join(folder, "packages/a"), "pnpm")).toEqual([]);
   rmSync(join(folder, "pnpm-lock.yaml"));
   expect(await installFlags(folder, "pnpm")).toEqual([]);

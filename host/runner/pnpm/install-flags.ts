@@ -17,13 +17,22 @@ const locks = {
 export async function installFlags(appPath: string, manager: PackageManagerId): Promise<string[]> {
   const lock = isPnpm(manager) ? locks.pnpm : manager === "npm" && locks.npm;
   if (!lock) return [];
-  // A part of a workspace has its lock file in a folder above.
-  for (let folder = appPath; dirname(folder) !== folder; folder = dirname(folder))
-    if (lock.files.some((file) => existsSync(join(folder, file)))) return [];
+  const hasLock = (folder: string) => lock.files.some((file) => existsSync(join(folder, file)));
+  if (hasLock(appPath)) return [];
+  // A part of a workspace has its lock file in a folder above. Any other there, as in the user's home,
+  // is of another project.
+  for (let folder = dirname(appPath); dirname(folder) !== folder; folder = dirname(folder))
+    if (hasLock(folder) && (await isWorkspace(folder))) return [];
   // One that was only deleted to be written anew still counts.
   const { stdout } = await runGit(["ls-files", "--", ...lock.files], appPath);
   if (stdout) return [];
   const manifest = await readProjectText(appPath, "package.json").catch(() => null);
   const isGuest = lock === locks.pnpm && !manifest?.includes("pnpm");
   return [lock.noLock, ...(isGuest ? ["--config.node-linker=hoisted"] : [])];
+}
+
+async function isWorkspace(folder: string): Promise<boolean> {
+  if (existsSync(join(folder, "pnpm-workspace.yaml"))) return true;
+  const manifest = await readProjectText(folder, "package.json").catch(() => null);
+  return manifest?.includes('"workspaces"') ?? false;
 }

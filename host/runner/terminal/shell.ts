@@ -1,7 +1,9 @@
 import { existsSync } from "node:fs";
 import { readLoginShellEnv } from "#host/base/login-shell.ts";
+import { appendPathEntry } from "#host/base/search-path.ts";
 import { userEnvironment } from "#host/base/user-environment.ts";
 import { searchPathReady } from "../node/search-path.ts";
+import { managedPnpmBinDir } from "../processes/managed-tools.ts";
 
 export const terminalType = "xterm-256color";
 
@@ -15,7 +17,12 @@ export interface TerminalShell {
 export async function findTerminalShell(): Promise<TerminalShell> {
   await searchPathReady();
   const [own, login] = [userEnvironment(), await readLoginShellEnv()];
-  const env = { ...own, ...login, TERM: terminalType, COLORTERM: "truecolor" };
+  const env = {
+    // What the user types here is the user's own pnpm, if there is one.
+    ...appendPathEntry({ ...own, ...login }, managedPnpmBinDir()),
+    TERM: terminalType,
+    COLORTERM: "truecolor",
+  };
   if (process.platform === "win32")
     return { shell: process.env.COMSPEC || "cmd.exe", args: [], env };
   const shell = own.SHELL || login.SHELL || (existsSync("/bin/zsh") ? "/bin/zsh" : "/bin/bash");

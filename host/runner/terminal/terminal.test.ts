@@ -1,13 +1,16 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { appContracts } from "#bridge/contracts/app.ts";
 import { terminalContracts, type TerminalDataEvent } from "#bridge/contracts/terminal.ts";
+import { searchPathEntries } from "#host/base/search-path.ts";
 import { startTestHost } from "#testing/host.ts";
 import { isAlive } from "#testing/processes.ts";
+import { managedPnpmBinDir } from "../processes/managed-tools.ts";
 import { Scrollback } from "./scrollback.ts";
 import { ptySessionManager } from "./session-manager.ts";
+import { findTerminalShell } from "./shell.ts";
 
 const host = startTestHost();
 
@@ -50,6 +53,16 @@ test("two windows that open a terminal at once share one shell, which no other w
   await expect.poll(second.text).toContain(`[${app.folder} xterm-256color yes 40 120 ]`);
   expect(first.text()).not.toContain("xterm-256color");
   await expect(first.run("ls")).rejects.toThrow("not attached to this window");
+});
+
+test("a terminal runs the user's own pnpm, where there is one", async () => {
+  const [ours, own] = [managedPnpmBinDir(), join(host.home, "bin")];
+  const profile = join(host.home, ".bash_profile");
+  const former = readFileSync(profile);
+  onTestFinished(() => writeFileSync(profile, former));
+  writeFileSync(profile, `export PATH="${ours}:${own}:$PATH"\n`);
+  const entries = searchPathEntries((await findTerminalShell()).env);
+  expect([entries[0], entries.at(-1)]).toEqual([own, ours]);
 });
 
 test("a program draws anew for a window that has joined, though its size stays", async () => {
