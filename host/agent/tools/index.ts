@@ -90,6 +90,7 @@ export function listCatalogTools({ browserTool, tools, mcp }: AgentServices): Ag
 
 /** The tools that steer the turn itself. No sub-agent gets them. */
 export function listTurnOnlyTools(turn: TurnToolContext): AgentTool[] {
-  if (turn.chatMode === "plan") return createPlanTools(turn);
+  // A chat project has no panel for a plan: there it is part of the answer.
+  if (turn.chatMode === "plan") return turn.isChatProject ? [] : createPlanTools(turn);
   return turn.needsAppBlueprint ? [createWriteAppBlueprintTool(turn)] : [];
 }

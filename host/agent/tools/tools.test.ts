@@ -66,6 +66,7 @@ test("a turn lacks the tools that it could not use", () => {
   lacks({ settings: { selectedImageModel: undefined } }, "generate_image");
   lacks({ settings: { agentToolConsents: { grep: "never" } } }, "grep");
   lacks({ isChatProject: true }, "git_diff", "run_type_checks", "add_dependency");
+  lacks({ isChatProject: true, chatMode: "plan" }, "write_plan", "exit_plan");
   expect(namesOf({ isChatProject: true })).toContain("write_file");
 
   const small = { contextWindow: 32_768 };

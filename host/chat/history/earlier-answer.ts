@@ -110,7 +110,7 @@ export function viewEarlierAnswer(
   });
   if (toldCalls.length > 0) outcomes.unshift(`Done in your last answer: ${toldCalls.join(" ")}`);
   const didSomething = outcomes.length > 0 || resultOf.size > 0;
-  if (shown.length === 0 && didSomething) shown.push({ type: "text", text: "Done." });
+  if (shown.length === 0 && didSomething) shown.push({ type: "text", text: "OK." });
   for (const [end, calls] of Map.groupBy(openCalls, describeOpenEnd))
     if (end) outcomes.push(`${end}: ${calls.map(name).join(" ")}`);
   if (mayHaveChanged(steps)) outcomes.push(...nameRevisionBefore(answer, reader));

@@ -246,7 +246,7 @@ export class ModelMarkup {
     if (kind === "mcp-tool-call") return "a tool call was written as text";
     const known = MODEL_TAGS[kind as ResponseTagKind];
     if (!known) return `there is no tag velkrin-studio-${kind}`;
-    if (known.changesApp && !this.#mayChangeApp) return "this mode changes nothing in the app";
+    if (known.changesApp && !this.#mayChangeApp) return "this mode changes nothing";
     const missing = known.needs.find((name) => !attributes[name]);
     if (missing) return `velkrin-studio-${kind} has no ${missing}`;
     return closesItself && known.body !== "none" ? `velkrin-studio-${kind} has no text` : undefined;

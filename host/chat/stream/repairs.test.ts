@@ -266,7 +266,7 @@ test.each([
     "writes it as text again",
     ['[TOOL_CALLS] [{"name": "grep", "arguments": {}}]'],
     "errored",
-    /so none ran/,
+    /as text twice/,
   ],
 ])("a model whose call is only text %s", async (_, replies, outcome, end) => {
   const { chat } = await openChat();
@@ -280,7 +280,7 @@ test.each(["ask", "plan"] as const)("in %s mode no tag changes the app", async (
   writeSettings({ autoApproveChanges: true });
   model.reply(`Done:\n${writeTag("a.ts", "1")}`, "Nothing was changed.");
   await chat.send("Write", { requestedChatMode: mode });
-  expect(sentText()).toContain("this mode changes nothing in the app");
+  expect(sentText()).toContain("this mode changes nothing");
   expect(await chat.answer()).toMatch(/not carried out: this mode [^]*Nothing was changed\.$/);
   expect(app.git("status", "--porcelain")).toBe("");
 });

@@ -84,13 +84,13 @@ const unreadInstructions: Record<Turn["mode"], string> = {
   build: "Write them again as correct tags, and nothing else. You have no tools.",
   "local-agent":
     "If they still matter, call the tools for them. A call that is written as text does nothing.",
-  ask: "Call the tools that you have, if you meant one. Changes can't be made in Ask mode: tell the user that nothing was changed, and that Agent mode can do it, which they choose below the message field.",
+  ask: "Call the tools that you have, if you meant one. Changes can't be made in this mode: tell the user that nothing was changed, and that Agent mode can do it, which they choose below the message field.",
   plan: "Call the tools that you have, if you meant one. Nothing can be built in Plan mode: put changes into the plan with `write_plan`. If the user has accepted the plan, call `exit_plan`. Else tell them that nothing was changed.",
 };
 
 /** Asks once for the tags that say nothing as they are, and for those in a code block. */
 const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
-  const { answer, mode } = turn;
+  const { answer, app, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
   const unread = markup.unread.splice(0);
   const doubt = unread.length === 0 && (await findDoubt(turn));
@@ -102,7 +102,7 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
     : [
         "These parts of your answer could not be carried out, and nothing of them was done:",
         ...unread.map(({ problem, text }) => `${problem}:\n${text}`),
-        unreadInstructions[mode],
+        unreadInstructions[mode === "plan" && app.type === "chat" ? "ask" : mode],
       ].join("\n\n");
   const conversation = [...answered(turn), user(instruction)];
   answer.append("\n\n");
@@ -110,13 +110,11 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   const repeated = await model.call(conversation);
   const reply = answer.text.slice(start);
   if (!doubt || hasActed(reply)) return repeated;
-  if (doubt === callInText && !isOnlyWord("example", reply))
-    // In words it is the answer for which the model had wanted the tool.
-    return canGoOn(repeated) && endsWithCall(reply)
-      ? { kind: "failed", error: "The model writes the calls of its tools as text, so none ran." }
-      : repeated;
+  const isCall = mode !== "build" && canGoOn(repeated) && endsWithCall(reply);
+  // In words it is the answer for which the model had wanted the tool.
+  if (doubt === callInText && !isCall && !isOnlyWord("example", reply)) return repeated;
   answer.truncate(start - "\n\n".length);
-  return end;
+  return isCall ? { kind: "failed", error: callsAreText } : end;
 };
 
 const isOnlyWord = (word: string, reply: string) =>
@@ -140,6 +138,8 @@ async function findDoubt(turn: Turn): Promise<string | undefined> {
   return `Your answer shows code that is in no file: what is only shown changes nothing. If you meant it as a change, ${how} now, and repeat nothing else.`;
 }
 
+const callsAreText =
+  "The model wrote the call of a tool as text twice, so it did not run. Another model may do better.";
 const callInText =
   "Your answer ends with the call of a tool that is only text, so nothing of it was done. If you meant it, call the tool itself now, and repeat nothing else.";
 
@@ -152,7 +152,9 @@ const endsWithCall = (answer: string) =>
 const maxLengthOfConsent = 500;
 
 /** Words alone neither show a plan nor begin to build it. */
-async function findPlanDoubt({ answer, chatId, inFolder }: Turn): Promise<string | undefined> {
+async function findPlanDoubt(turn: Turn): Promise<string | undefined> {
+  const { answer, app, chatId, inFolder } = turn;
+  if (app.type === "chat") return undefined;
   const prose = stripModelMarkup(answer.text);
   const titles = prose.match(/^\s*(?:#{1,4} .+|\*\*[^*\n]+\*\*:?)\s*$/gm) ?? [];
   if (!answer.text.includes("<velkrin-studio-write-plan") && titles.length > 2)

@@ -86,7 +86,7 @@ test("calls that a local model writes into its text are carried out, or answered
   await chat.send("Write");
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("yes");
   expect(model.requests).toHaveLength(2);
-  expect(JSON.stringify(model.requests[1])).toMatch(/Wrote a.ts.*nothing was written/);
+  expect(JSON.stringify(model.requests[1])).toMatch(/Wrote a.ts.*has done nothing/);
   const answer = await chat.answer();
   expect(answer).toMatch(/^I begin.\n<velkrin-studio-mcp-tool-call[^>]* tool="write_file"/);
   expect(answer.endsWith(example)).toBe(true);
