@@ -247,6 +247,8 @@ function repeatsItself(steps: readonly StepResult<ToolSet>[]): boolean {
         toolResults.map(({ output }) => output),
       ]),
     );
+  // Who reads a long page scrolls and looks in turn. What he sees is not in these results.
+  if (last.some((step) => step.includes('["browser_automation"'))) return false;
   // Two calls in turn bring no news either.
   return last.length === maxRepeatedSteps && new Set(last).size <= 2;
 }

@@ -26,6 +26,7 @@ import {
 import type { CallEnd, ModelCalls } from "./model-calls.ts";
 import { showsUnwrittenCode } from "./shown-code.ts";
 import type { Turn } from "./turn.ts";
+import { hasWrittenCall } from "./written-call.ts";
 
 const logger = createLogger("chat_stream_handlers");
 
@@ -110,7 +111,7 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   const repeated = await model.call(conversation);
   const reply = answer.text.slice(start);
   if (!doubt || hasActed(reply)) return repeated;
-  const isCall = mode !== "build" && canGoOn(repeated) && endsWithCall(reply);
+  const isCall = canGoOn(repeated) && hasWrittenCall(reply);
   // In words it is the answer for which the model had wanted the tool.
   if (doubt === callInText && !isCall && !isOnlyWord("example", reply)) return repeated;
   answer.truncate(start - "\n\n".length);
@@ -128,9 +129,9 @@ async function findDoubt(turn: Turn): Promise<string | undefined> {
   const { answer, mode, inFolder } = turn;
   if (mode === "build" && quotesChanges(answer.text))
     return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
-  if (mode === "build" && /^\s*<tool_call>\s*\{/m.test(stripModelMarkup(answer.text)))
+  if (mode === "build" && hasWrittenCall(answer.text))
     return "Your answer calls a tool. You have none, so nothing of that was done. If you meant it as a change, write it as tags now, and nothing else.";
-  if (mode !== "build" && endsWithCall(answer.text)) return callInText;
+  if (mode !== "build" && hasWrittenCall(answer.text)) return callInText;
   if (mode === "plan") return findPlanDoubt(turn);
   if (!isBuildingMode(mode)) return undefined;
   if (!(await inFolder((folder) => showsUnwrittenCode(answer.text, folder)))) return undefined;
@@ -141,13 +142,7 @@ async function findDoubt(turn: Turn): Promise<string | undefined> {
 const callsAreText =
   "The model wrote the call of a tool as text twice, so it did not run. Another model may do better.";
 const callInText =
-  "Your answer ends with the call of a tool that is only text, so nothing of it was done. If you meant it, call the tool itself now, and repeat nothing else.";
-
-/** Local models end with one where their server does not know the form that they were taught. */
-const endsWithCall = (answer: string) =>
-  /(?:^|\n)\s*(?:\[TOOL_CALLS\]\s*)?\[?\s*\{\s*"name"\s*:\s*"\w+"\s*,\s*"(?:arguments|parameters)"\s*:[^]*\}\s*\]?\s*(?:```\s*)?$/.test(
-    stripModelMarkup(answer),
-  );
+  "Your answer has the call of a tool that is only text, so nothing of it was done. If you meant it, call the tool itself now, and repeat nothing else.";
 
 const maxLengthOfConsent = 500;
 

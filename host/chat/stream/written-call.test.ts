@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { hasWrittenCall } from "./written-call.ts";
+
+test.each([
+  '{"name": "read_file", "arguments": {"file_path": "a.ts"}}',
+  '```json\n{\n  "tool": "read_file",\n  "input": {}\n}\n```',
+  '[TOOL_CALLS] [{"name": "read_file", "arguments": {}}]',
+  '<tool_call>\n{"name": "open_file", "arguments": {}}\n</tool_call>',
+  "<function=read_file>\n<parameter=file_path>\na.ts\n</parameter>\n</function>\nIt is there.",
+  '```tool_code\nprint(read_file(file_path="a.ts"))\n```',
+])("%s is a call in text", (call) => {
+  expect(hasWrittenCall(`I read the file.\n\n${call}`)).toBe(true);
+});
+
+test.each([
+  'The function is:\n```ts\nconst call = { "name": "a", "arguments": [] };\n```\nUse it so.',
+  '```json\n{\n  "name": "my-app",\n  "version": "1.0.0"\n}\n```',
+  "A call begins with `<tool_call>` there.",
+])("%s is none", (text) => {
+  expect(hasWrittenCall(text)).toBe(false);
+});

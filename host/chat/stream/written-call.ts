@@ -1,0 +1,15 @@
+import { stripModelMarkup } from "#bridge/shared/response-tags/strip-markup.ts";
+
+const name = /"(?:name|tool|tool_name|function)"\s*:\s*"[\w-]+"/.source;
+const input = /"(?:arguments|parameters|args|input)"\s*:/.source;
+const jsonAtEnd = new RegExp(
+  `(?:^|\\n)\\s*(?:\\[TOOL_CALLS\\]\\s*)?\\[?\\s*\\{\\s*${name}\\s*,\\s*${input}[^]*\\}\\s*\\]?\\s*(?:\`\`\`\\s*)?$`,
+);
+const ownForm =
+  /(?:^|\n)\s*(?:<tool_call>|<function=[\w-]+>|<function_calls>|<invoke name=|<[|｜]tool|```tool_(?:code|call)\b)/;
+
+/** Local models write one where their server does not know the form that they were taught. */
+export function hasWrittenCall(answer: string): boolean {
+  const text = stripModelMarkup(answer);
+  return jsonAtEnd.test(text) || ownForm.test(text);
+}
