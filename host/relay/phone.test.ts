@@ -268,6 +268,8 @@ describe("what a phone asks for", () => {
       .values({ id, name: "Office", api_base_url: "http://a" })
       .run();
     await phone.request("desktop.model.update", { model: "deleted", provider: id });
+    const added = { model: "deleted", provider: "openai", customModelId: 99 };
+    await phone.request("desktop.model.update", added);
     expect(readSettings().selectedModel).toEqual(selected);
 
     writeSettings({ selectedModel: { name: "deleted", provider: id } });

@@ -27,13 +27,16 @@ export const retiredProvider = { id: "custom::anitygravity", address: "127.0.0.1
 const modelsOfProvider = 3;
 
 /** Whether the desktop could use the model for its next prompt. */
-export async function isSetUp({ provider: id, name }: ModelSelection, settings: UserSettings) {
+export async function isSetUp(selection: ModelSelection, settings: UserSettings) {
+  const { provider: id, name, customModelId } = selection;
   // "Auto" takes whatever is there.
   if (id === "auto" && name === "auto") return true;
   const provider = await findProvider(id);
   // The phone's list may be older than the user's last change.
-  if (provider?.type === "custom")
-    return listCustomModels(id).some(({ apiName }) => apiName === name);
+  const added = listCustomModels(id);
+  if (provider?.type === "custom") return added.some(({ apiName }) => apiName === name);
+  if (customModelId !== undefined && !added.some((model) => model.id === customModelId))
+    return false;
   return provider !== undefined && (provider.type === "local" || hasAccess(provider, settings));
 }
 
