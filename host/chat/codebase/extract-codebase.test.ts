@@ -140,4 +140,9 @@ test("a model without room for all files gets only the names of the largest", as
     ["data.ts", true],
     ["more.ts", false],
   ]);
+
+  const prompts = "Sort data.ts";
+  const named = await extractCodebase({ appPath, chatContext, room: 700, prompts });
+  expect(named.formattedOutput).toMatch(/left out here:\n.*more\.ts\n/);
+  expect(named.formattedOutput).toContain(files["data.ts"]);
 });

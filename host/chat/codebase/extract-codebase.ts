@@ -76,6 +76,8 @@ interface CodebaseRequest {
   knownFolder?: string;
   /** How many characters there may be. Of the largest files beyond that the model reads only the names. */
   room?: number;
+  /** What the user has written. The files that it names are the last to be left out. */
+  prompts?: string;
 }
 
 const cache = new Map<string, { content: string; mtimeMs: number; size: number }>();
@@ -92,6 +94,7 @@ export async function extractCodebase({
   withOverview = false,
   knownFolder,
   room = Infinity,
+  prompts = "",
 }: CodebaseRequest): Promise<CodebaseExtract> {
   const started = performance.now();
   runningExtractions++;
@@ -128,7 +131,7 @@ export async function extractCodebase({
       })),
       ...unread.map(({ path }) => ({ path, content: OMITTED_CONTENT_MARKER })),
     ];
-    const shown = withoutLargest(all, room);
+    const shown = withoutLargest(all, { room, prompts });
     logger.debug("extractCodebase: time taken", Math.round(performance.now() - started));
     return {
       formattedOutput: formatFiles(shown),
@@ -151,10 +154,17 @@ export async function measureCodebase(
   return files.filter(isRead).reduce((sum, { size }) => sum + Math.ceil(size / 4), 0);
 }
 
-function withoutLargest(files: ShownFile[], room: number): ShownFile[] {
+function withoutLargest(
+  files: ShownFile[],
+  { room, prompts }: Required<Pick<CodebaseRequest, "room" | "prompts">>,
+): ShownFile[] {
   let excess = files.reduce((sum, { content }) => sum + content.length, 0) - room;
   const omitted = new Set<ShownFile>();
-  for (const file of files.toSorted((a, b) => b.content.length - a.content.length)) {
+  // One that takes nearly all of the room would leave out everything else.
+  const isNamed = ({ path, content }: ShownFile) =>
+    Number(content.length < room * 0.75 && prompts.includes(posix.basename(path)));
+  const bySize = files.toSorted((a, b) => b.content.length - a.content.length);
+  for (const file of bySize.toSorted((a, b) => isNamed(a) - isNamed(b))) {
     if (excess <= 0) break;
     omitted.add(file);
     excess -= file.content.length;

@@ -96,7 +96,7 @@ function describeChanges(changed: Map<string, string | undefined>): string {
   const files = listFiles(changed);
   return [
     files.length > 0 &&
-      `These files of my codebase have changed since then. This is what they hold now:\n\n${formatFiles(files).trim()}`,
+      `These files of my codebase have changed since then, or were left out above. This is what they hold now:\n\n${formatFiles(files).trim()}`,
     gone.length > 0 && `These files are gone: ${gone.join(", ")}`,
   ]
     .filter(Boolean)

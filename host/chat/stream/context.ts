@@ -109,13 +109,16 @@ async function readCodebase(
       ? { contextPaths: selected.map((globPath) => ({ globPath })), smartContextAutoIncludes: [] }
       : app.chatContext,
   );
+  const rows = loadMessagesSinceCompaction(chatId);
+  const prompts = rows.flatMap(({ role, content }) => (role === "user" ? content : [])).join("\n");
   // The gateway does the choosing itself.
-  const choice = isEngineEnabled ? {} : { withOverview: true, room: await getCodebaseRoom(model) };
+  const choice = isEngineEnabled
+    ? {}
+    : { withOverview: true, room: await getCodebaseRoom(model), prompts };
   const { files, shown } = await inFolder((appPath) =>
     extractCodebase({ appPath, chatContext, ...choice }),
   );
   if (!isEngineEnabled) {
-    const rows = loadMessagesSinceCompaction(chatId);
     const ids = sentPromptIds(rows, maxEarlierTurns(settings, false));
     const key = JSON.stringify([chatId, chatContext]);
     const sent = continueCodebase(key, shown, { ids, own: userMessageId });
