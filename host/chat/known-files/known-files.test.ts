@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { applicationFolder } from "#host/core/project-files.ts";
 import { writeSettings } from "#host/core/settings/index.ts";
 import { generateOfficeWorkbook, parseOfficeWorkbook } from "#host/office/documents/codec/index.ts";
 import { changeWorkbook } from "#host/office/documents/edits/workbook.ts";
@@ -129,16 +130,19 @@ test("a model hears what others have changed in an office file, and which row", 
   );
 });
 
+const firstPage = "src/pages/Index.tsx";
+
 test("a text that is long, or that no commit holds, is not replaced unseen", async () => {
   const { app, chat } = await openChat({
     "old.md": "committed",
-    "theme.css": "committed\n".repeat(200),
+    "theme.css": "committed\n".repeat(50),
+    [firstPage]: readFileSync(join(applicationFolder, "scaffold", firstPage), "utf8"),
     ".gitignore": ".env",
   });
   app.write({ "notes.md": "mine", ".env": "KEY=secret", "empty.md": "" });
-  const texts = ["old.md", "theme.css", "notes.md", ".env", "empty.md"];
+  const texts = ["old.md", firstPage, "theme.css", "notes.md", ".env", "empty.md"];
   model.reply(
-    ...texts.map((path) => write(path, "new")),
+    ...texts.map((path) => write(path, "export default 1;")),
     read(".env"),
     write(".env", "new"),
     "Done.",
@@ -146,6 +150,7 @@ test("a text that is long, or that no commit holds, is not replaced unseen", asy
   await chat.send("Write");
   const results = model.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
   expect(results?.map(({ content }) => JSON.stringify(content))).toEqual([
+    expect.stringContaining("Wrote"),
     expect.stringContaining("Wrote"),
     expect.stringContaining("Read it first"),
     expect.stringContaining("Read it first"),

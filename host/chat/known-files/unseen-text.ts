@@ -1,4 +1,6 @@
-import { relative } from "node:path";
+import { join, relative } from "node:path";
+import { findTextForPrompt } from "#host/apps/files/bounded-reader.ts";
+import { applicationFolder } from "#host/core/project-files.ts";
 import { locateEntry } from "#host/base/project-folder.ts";
 import { gitIsPathClean } from "#host/git/working-tree.ts";
 import { officeKindOf } from "#host/office/documents/codec/index.ts";
@@ -6,7 +8,9 @@ import { findDifference, hidesSecrets, readPlainText, readShownText } from "./di
 import { readPresentTexts } from "./file-news.ts";
 import type { KnownFiles } from "./known-files.ts";
 
-const shortLength = 1500;
+/** In characters, of a text that costs less than the question whether it may go. */
+const shortLength = 300;
+const longestStartPage = 1500;
 
 /** Who replaces a drawing draws it anew. */
 export const isDrawing = (path: string) => /\.svg$/i.test(path);
@@ -29,8 +33,8 @@ export async function noteReading(
 
 /**
  * Says why a model must not replace a file by what it has written: it may have forgotten, or never
- * heard, what others have changed. One that it has never seen may be replaced if it is short, such as the
- * first page of a new app, and a commit holds it.
+ * heard, what others have changed. One that it has never seen may be replaced if a commit holds it, and it
+ * is very short or as every new app has it.
  * Without a text it wants to change places by their numbers, which may be others by now. Undefined when
  * nothing would be lost.
  */
@@ -46,8 +50,9 @@ export async function describeUnseenText(
   if (difference === "") return undefined;
   const text = (await readShownText(path, present)) ?? "";
   const file = { path: folder, filepath: path };
-  const isReplaceable = isDrawing(path) || text.length <= shortLength;
-  if (written !== undefined && seen === undefined && isReplaceable)
+  const isReplaceable = async () =>
+    isDrawing(path) || text.length <= shortLength || (await isFromScaffold(path, text));
+  if (written !== undefined && seen === undefined && (await isReplaceable()))
     if (await gitIsPathClean(file).catch(() => false)) return undefined;
 
   if (hidesSecrets(path, text))
@@ -60,6 +65,11 @@ export async function describeUnseenText(
   known.learn(path, present);
   return `${refusal} Keep what others have changed, unless the user asks for something else:\n${difference}`;
 }
+
+/** Such as the first page, which most first answers replace. */
+const isFromScaffold = async (path: string, text: string) =>
+  text.length <= longestStartPage &&
+  (await findTextForPrompt(join(applicationFolder, "scaffold"), path))?.trim() === text.trim();
 
 /** Whether a text has the lines that others have added, and none of those that they have removed. */
 function respectsChanges(written: string, difference: string, present: string): boolean {
