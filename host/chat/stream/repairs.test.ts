@@ -299,6 +299,21 @@ test("a plan and its acceptance that are only words are asked for as calls", asy
   expect(sentText()).toContain("Please implement the following plan");
 });
 
+test("an edit that is asked for may stand in a code block", async () => {
+  const { app, chat } = await openChat({ "a.ts": "one\n" });
+  model.reply(mismatch, `Here:\n\`\`\`xml\n${searchReplaceTag("a.ts", "one", "2")}\n\`\`\`\nDone.`);
+  await chat.send("Edit");
+  expect(app.git("show", "HEAD:a.ts")).toBe("2");
+  expect(model.requests).toHaveLength(2);
+});
+
+test("a change that is asked for goes on where it is cut off", async () => {
+  const { app, chat } = await openChat();
+  model.reply('{"name": "write_file", "arguments": {}}', halfFile, restOfFile);
+  await chat.send("Write");
+  expect(app.git("show", "HEAD:a.ts")).toBe("const a = 1;");
+});
+
 test("one file in a code block is asked for, too, although the rest was carried out", async () => {
   const { app, chat } = await openChat({ "a.ts": "one\n" });
   const rest = searchReplaceTag("a.ts", "one", 'import "./b"');

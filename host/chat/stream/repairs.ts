@@ -1,5 +1,6 @@
 import type { ModelMessage } from "ai";
 import { sendTelemetryEvent } from "#bridge/host/telemetry.ts";
+import { unescapeVelkrinTags } from "#bridge/shared/response-tags/escaping.ts";
 import { formatResponseTag } from "#bridge/shared/response-tags/format.ts";
 import {
   parseSearchReplaceBlocks,
@@ -16,7 +17,7 @@ import { stripThinkingAndProblemReports } from "../history/text.ts";
 import type { ShownTexts } from "../known-files/replaced-texts.ts";
 import { planSlugForChat, readPlanFile } from "../plans/plan-file.ts";
 import { isBuildingMode, isToolCallingMode } from "../records/chat-mode.ts";
-import type { ModelMarkup } from "../response-tags/model-markup.ts";
+import { type ModelMarkup, readModelText } from "../response-tags/model-markup.ts";
 import {
   type FileTag,
   parseFileChanges,
@@ -75,6 +76,22 @@ const continueCutAnswer: Repair = async ({ turn, model, markup }, end) => {
   return end;
 };
 
+/** Asks for changes again, and goes on where the model's answer to that is cut off. */
+async function askAgain(answering: Answering, conversation: ModelMessage[]): Promise<CallEnd> {
+  const { answer, mode } = answering.turn;
+  const start = answer.text.length;
+  const end = await continueCutAnswer(answering, await answering.model.call(conversation));
+  if (mode === "build" && !answering.markup.isCut)
+    answer.rewrite(answer.text.slice(0, start) + readQuotedChanges(answer.text.slice(start)));
+  return end;
+}
+
+/** Models put tags into a code block also when these are all that they were asked for. */
+const readQuotedChanges = (reply: string) =>
+  reply.replaceAll(/^```[\w-]*\n([^]*?)\n```[^\S\n]*$/gm, (block, text: string) =>
+    quotesChanges(text) ? readModelText(unescapeVelkrinTags(text)) : block,
+  );
+
 /** Undefined when the model has called a tool, or has thought, since it last said something. */
 function readLastWords(answer: string): string | undefined {
   const last = readAnswerSteps(answer).at(-1);
@@ -90,7 +107,8 @@ const unreadInstructions: Record<Turn["mode"], string> = {
 };
 
 /** Asks once for the tags that say nothing as they are, and for those in a code block. */
-const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
+const repeatUnreadTags: Repair = async (answering, end) => {
+  const { turn, markup } = answering;
   const { answer, app, mode } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
   const unread = markup.unread.splice(0);
@@ -108,12 +126,13 @@ const repeatUnreadTags: Repair = async ({ turn, model, markup }, end) => {
   const conversation = [...answered(turn), user(instruction)];
   answer.append("\n\n");
   const start = answer.text.length;
-  const repeated = await model.call(conversation);
+  const repeated = await askAgain(answering, conversation);
   const reply = answer.text.slice(start);
-  if (!doubt || hasActed(reply)) return repeated;
+  if (!doubt || markup.isCut || hasActed(reply)) return repeated;
   const isCall = canGoOn(repeated) && hasWrittenCall(reply);
+  const isAboutCall = doubt === callInText || doubt === callWithoutTools;
   // In words it is the answer for which the model had wanted the tool.
-  if (doubt === callInText && !isCall && !isOnlyWord("example", reply)) return repeated;
+  if (isAboutCall && !isCall && !isOnlyWord("example", reply)) return repeated;
   answer.truncate(start - "\n\n".length);
   return isCall ? { kind: "failed", error: callsAreText } : end;
 };
@@ -129,9 +148,7 @@ async function findDoubt(turn: Turn): Promise<string | undefined> {
   const { answer, mode, inFolder } = turn;
   if (mode === "build" && quotesChanges(answer.text))
     return "Your answer has tags that are only text, since they stand in a code block or are escaped: what they say was not done. If you meant them as changes, write those tags again without a code block around them, and nothing else.";
-  if (mode === "build" && hasWrittenCall(answer.text))
-    return "Your answer calls a tool. You have none, so nothing of that was done. If you meant it as a change, write it as tags now, and nothing else.";
-  if (mode !== "build" && hasWrittenCall(answer.text)) return callInText;
+  if (hasWrittenCall(answer.text)) return mode === "build" ? callWithoutTools : callInText;
   if (mode === "plan") return findPlanDoubt(turn);
   if (!isBuildingMode(mode)) return undefined;
   if (!(await inFolder((folder) => showsUnwrittenCode(answer.text, folder)))) return undefined;
@@ -141,6 +158,8 @@ async function findDoubt(turn: Turn): Promise<string | undefined> {
 
 const callsAreText =
   "The model wrote the call of a tool as text twice, so it did not run. Another model may do better.";
+const callWithoutTools =
+  "Your answer calls a tool. You have none, so nothing of that was done. If you meant it as a change, write it as tags now, and nothing else.";
 const callInText =
   "Your answer has the call of a tool that is only text, so nothing of it was done. If you meant it, call the tool itself now, and repeat nothing else.";
 
@@ -173,7 +192,8 @@ const searchReplaceInstructions = [
   "Write the whole file with `velkrin-studio-write` instead, unless it has [redacted] values: those would be lost.",
 ];
 
-const repairFileChanges: Repair = async ({ turn, model, markup, shown }, end) => {
+const repairFileChanges: Repair = async (answering, end) => {
+  const { turn, markup, shown } = answering;
   const { answer, inFolder } = turn;
   if (!canGoOn(end) || markup.isCut) return end;
   const files = new DryRun(shown);
@@ -208,7 +228,7 @@ const repairFileChanges: Repair = async ({ turn, model, markup, shown }, end) =>
     );
     conversation.push(user(`${issue} ${rest}\n\n${details}${present.join("")}`));
     const start = answer.text.length;
-    end = await model.call(conversation);
+    end = await askAgain(answering, conversation);
     if (!canGoOn(end)) break;
     const repaired = answer.text.slice(start);
     conversation.push(assistant(stripThinkingAndProblemReports(repaired)));

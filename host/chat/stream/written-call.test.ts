@@ -15,6 +15,7 @@ test.each([
 test.each([
   'The function is:\n```ts\nconst call = { "name": "a", "arguments": [] };\n```\nUse it so.',
   '```json\n{\n  "name": "my-app",\n  "version": "1.0.0"\n}\n```',
+  "```\n<tool_call>\n{}\n</tool_call>\n```\nSo it looks.",
   "A call begins with `<tool_call>` there.",
 ])("%s is none", (text) => {
   expect(hasWrittenCall(text)).toBe(false);

@@ -10,6 +10,7 @@ const ownForm =
 
 /** Local models write one where their server does not know the form that they were taught. */
 export function hasWrittenCall(answer: string): boolean {
-  const text = stripModelMarkup(answer);
+  // What follows a code block explains it.
+  const text = stripModelMarkup(answer).replace(/```[^]*?```(?=\s*\S)/g, "");
   return jsonAtEnd.test(text) || ownForm.test(text);
 }
