@@ -141,7 +141,7 @@ test("a model without room for all files gets only the names of the largest", as
     ["more.ts", false],
   ]);
 
-  const prompts = "Sort data.ts";
+  const prompts = "Sort more.ts\nNow data.ts";
   const named = await extractCodebase({ appPath, chatContext, room: 700, prompts });
   expect(named.formattedOutput).toMatch(/left out here:\n.*more\.ts\n/);
   expect(named.formattedOutput).toContain(files["data.ts"]);

@@ -160,11 +160,17 @@ function withoutLargest(
 ): ShownFile[] {
   let excess = files.reduce((sum, { content }) => sum + content.length, 0) - room;
   const omitted = new Set<ShownFile>();
-  // One that takes nearly all of the room would leave out everything else.
-  const isNamed = ({ path, content }: ShownFile) =>
-    Number(content.length < room * 0.75 && prompts.includes(posix.basename(path)));
+  const placeOf = ({ path }: ShownFile) => prompts.lastIndexOf(posix.basename(path));
+  const named = new Set<ShownFile>();
+  // If they took all of the room, the model would see nothing else.
+  let roomOfNamed = room * 0.75;
+  for (const file of files.toSorted((a, b) => placeOf(b) - placeOf(a))) {
+    if (placeOf(file) < 0 || file.content.length > roomOfNamed) continue;
+    named.add(file);
+    roomOfNamed -= file.content.length;
+  }
   const bySize = files.toSorted((a, b) => b.content.length - a.content.length);
-  for (const file of bySize.toSorted((a, b) => isNamed(a) - isNamed(b))) {
+  for (const file of bySize.toSorted((a, b) => Number(named.has(a)) - Number(named.has(b)))) {
     if (excess <= 0) break;
     omitted.add(file);
     excess -= file.content.length;
