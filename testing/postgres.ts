@@ -10,13 +10,13 @@ import {
   rmSync,
   symlinkSync,
 } from "node:fs";
-import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { createInterface } from "node:readline";
 import { promisify } from "node:util";
 import { Client } from "pg";
 import { freePort } from "./ports.ts";
+import { PostgresSessions } from "./postgres-sessions.ts";
 
 /** Debian keeps the programs off the search path. */
 export function postgresProgram(name: string): string {
@@ -37,6 +37,7 @@ export class TestPostgres {
   readonly #version: PostgresVersion;
   #port = 0;
   #databaseCount = 0;
+  #sessions: PostgresSessions | undefined;
   #stop: (() => Promise<void>) | undefined;
 
   constructor(version: PostgresVersion = "system") {
@@ -54,8 +55,8 @@ export class TestPostgres {
     const layout = ["-D", data, "-U", "postgres", "-A", "trust", "-E", "UTF8", "--locale=C"];
     await promisify(execFile)(program("initdb"), [...layout, "--no-sync"], options);
 
-    this.#port = await freePort();
-    const address = ["-h", "127.0.0.1", "-p", String(this.#port), "-k", ""];
+    const serverPort = await freePort();
+    const address = ["-h", "127.0.0.1", "-p", String(serverPort), "-k", ""];
     const server = spawn(program("postgres"), ["-D", data, "-F", ...address], {
       ...options,
       stdio: ["ignore", "ignore", "pipe"],
@@ -63,7 +64,11 @@ export class TestPostgres {
     const exited = once(server, "exit");
     const kill = () => server.kill("SIGQUIT");
     process.once("exit", kill);
+    const sessions = new PostgresSessions(serverPort);
+    this.#sessions = sessions;
+    this.#port = await sessions.start();
     this.#stop = async () => {
+      sessions.stop();
       process.off("exit", kill);
       kill();
       await exited;
@@ -91,7 +96,9 @@ export class TestPostgres {
   /** Returns the name of a new database: an empty one, or a copy of one that nobody is using. */
   async createDatabase(template = "template1"): Promise<string> {
     const name = `test_${++this.#databaseCount}`;
-    await this.query("postgres", `CREATE DATABASE ${name} TEMPLATE ${template}`);
+    // Half of the work of the default, which writes each page of the copy to the log.
+    const create = `CREATE DATABASE ${name} TEMPLATE ${template} STRATEGY file_copy`;
+    await this.#sessions?.withoutKept(template, () => this.query("postgres", create));
     return name;
   }
 
@@ -111,15 +118,11 @@ export class TestPostgres {
    */
   async dumpSchema(database: string): Promise<string[]> {
     const options = ["--schema-only", "--exclude-schema=morvint_studio"];
-    const { stdout } = await withOlderServer(this.#port, (port) =>
-      promisify(execFile)(
-        postgresProgram("pg_dump"),
-        [
-          ...options,
-          `postgresql://postgres@127.0.0.1:${port}/${database}?sslmode=disable&gssencmode=disable`,
-        ],
-        { maxBuffer: Infinity },
-      ),
+    const address = `${this.url(database)}?sslmode=disable&gssencmode=disable`;
+    const { stdout } = await promisify(execFile)(
+      postgresProgram("pg_dump"),
+      [...options, address],
+      { maxBuffer: Infinity },
     );
     const text = stdout.replaceAll(
       /^(--|\\).*$|pg_attver=\d+, |, pg_attver=\d+|^.* SET \(pg_attver=\d+\);$/gm,
@@ -147,29 +150,6 @@ function copyPrograms(version: PostgresVersion, folder: string) {
   }[];
   for (const link of links) symlinkSync(basename(link.source), join(folder, link.target));
   return (name: string) => join(folder, "native/bin", name);
-}
-
-/**
- * The system's `pg_dump` reads newer servers as well, but refuses to. So it is told that the server
- * is as old as itself.
- */
-async function withOlderServer<T>(port: number, work: (port: number) => Promise<T>): Promise<T> {
-  const proxy = createServer((client) => {
-    const server = connect(port, "127.0.0.1");
-    client.on("error", () => server.destroy()).pipe(server);
-    server.on("error", () => client.destroy());
-    server.once("data", (start: Buffer) => {
-      const version = /(?<=server_version\0)\d\d/;
-      client.write(start.toString("latin1").replace(version, "15"), "latin1");
-      server.pipe(client);
-    });
-  }).listen(0, "127.0.0.1");
-  await once(proxy, "listening");
-  try {
-    return await work((proxy.address() as AddressInfo).port);
-  } finally {
-    proxy.close();
-  }
 }
 
 /** PostgreSQL refuses to run as root. */
