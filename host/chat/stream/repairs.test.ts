@@ -264,7 +264,7 @@ test.each([
   ["meant an example", ["example"], "completed", /\}$/],
   [
     "writes it as text again",
-    ['[TOOL_CALLS] [{"name": "grep", "arguments": {}}]'],
+    ["<function=grep>\n<parameter=query>\nprice\n</parameter>\n</function>"],
     "errored",
     /as text twice/,
   ],

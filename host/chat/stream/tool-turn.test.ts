@@ -78,13 +78,16 @@ test("calls that a local model writes into its text are carried out, or answered
   const call = (text: string) => `<tool_call>\n${text}\n</tool_call>`;
   const write = (content: string) =>
     JSON.stringify({ name: "write_file", arguments: { file_path: "a.ts", content } });
+  const element =
+    "<function=write_file>\n<parameter=file_path>\nb.ts\n</parameter>\n<parameter=content>\n{}\n</parameter>\n</function>";
   const example = `It looks like this:\n\`\`\`\n${call(write("no"))}\n\`\`\`\nor \`<tool_call>\`.`;
   model.reply(
-    `I begin.\n${call(write("yes"))}\n${call('{"name": "write_file", "arguments": {"file')}`,
+    `I begin.\n${call(write("yes"))}\n${call(element)}\n${call('{"name": "write_file", "arguments": {"file')}`,
     example,
   );
   await chat.send("Write");
   expect(readFileSync(join(app.folder, "a.ts"), "utf8")).toBe("yes");
+  expect(readFileSync(join(app.folder, "b.ts"), "utf8")).toBe("{}");
   expect(model.requests).toHaveLength(2);
   expect(JSON.stringify(model.requests[1])).toMatch(/Wrote a.ts.*has done nothing/);
   const answer = await chat.answer();

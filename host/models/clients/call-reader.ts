@@ -54,7 +54,7 @@ export class CallReader {
       const body = this.#held.slice(opening.length, end < 0 ? undefined : end);
       // Within a sentence or a code block it is an example.
       const isQuoted = this.#isInCodeBlock || this.#line.trim() !== "";
-      const isCall = /^\s*({|$)/.test(body) && !isQuoted;
+      const isCall = /^\s*([{<]|$)/.test(body) && !isQuoted;
       if (isCall && end < 0 && !isWhole) return;
       const call = isCall && readCall(body, this.#tools);
       if (!call) yield* this.#pass(id, opening.length);
@@ -89,10 +89,23 @@ function startOfOpening(text: string): number {
   return Math.min(indexOrEnd(text, opening), mayBegin ? last : text.length);
 }
 
+/** The other form that models are taught. Its values are texts, which the tools can read. */
+function readElements(body: string): unknown {
+  const [, name, parameters = ""] = /<function=([\w-]+)>([^]*)<\/function>/.exec(body) ?? [];
+  if (name === undefined) return undefined;
+  const values = parameters.matchAll(/<parameter=([\w-]+)>\n?([^]*?)\n?<\/parameter>/g);
+  return {
+    name,
+    arguments: Object.fromEntries(Array.from(values, ([, key = "", value]) => [key, value])),
+  };
+}
+
 /** One whose input can't be read is still a call, and the model is told what is wrong with it. */
 function readCall(body: string, tools: ReadonlySet<string>): Part | undefined {
-  const call = parseJson(body);
-  const name = isRecord(call) ? call.name : /"name"\s*:\s*"([^"]+)"/.exec(body)?.[1];
+  const call = parseJson(body) ?? readElements(body);
+  const name = isRecord(call)
+    ? call.name
+    : /"name"\s*:\s*"([^"]+)"|<function=([\w-]+)/.exec(body)?.slice(1).find(Boolean);
   if (typeof name !== "string" || !tools.has(name)) return undefined;
   const input = isRecord(call) ? (call.arguments ?? {}) : body;
   return {
