@@ -8,12 +8,10 @@ import { parseFileChanges } from "../response-tags/parsers.ts";
 import { updateMessage } from "../records/update-message.ts";
 import { readPlainText } from "./difference.ts";
 import { readPresentTexts } from "./file-news.ts";
-import type { KnownFiles } from "./known-files.ts";
 import { isDrawing } from "./unseen-text.ts";
 
 interface Prompts {
   files: readonly CodebaseFile[];
-  knownFiles: KnownFiles;
   systemPrompt: string;
   messages: readonly ModelMessage[];
 }
@@ -22,13 +20,11 @@ interface Prompts {
 export class ShownTexts {
   readonly #texts: Map<string, string>;
   readonly #added = new Set<string>();
-  readonly #known: KnownFiles;
   readonly #prompts: string;
 
-  constructor({ files: codebase, knownFiles, systemPrompt, messages }: Prompts) {
+  constructor({ files: codebase, systemPrompt, messages }: Prompts) {
     const shown = codebase.filter(({ content }) => content !== OMITTED_CONTENT_MARKER);
     this.#texts = new Map(shown.map(({ path, content }) => [path, content]));
-    this.#known = knownFiles;
     const texts = messages.flatMap(({ content }) =>
       typeof content === "string"
         ? content
@@ -46,8 +42,8 @@ export class ShownTexts {
   async lacks(folder: string, path: string): Promise<boolean> {
     if (this.#texts.has(path) || this.#added.has(path) || isDrawing(path)) return false;
     const present = (await readPresentTexts(folder, [path])).get(path);
-    if (present === undefined || this.#known.hasSeen(present)) return false;
-    // The rules of the app, or what the user has pasted or attached.
+    if (present === undefined) return false;
+    // The rules of the app, what the user has pasted, or what an answer has written that is still sent.
     const text = (await readPlainText(present))?.trim();
     return text === undefined || !this.#prompts.includes(text);
   }

@@ -43,8 +43,6 @@ export interface TurnContext {
   /** The gateway chooses from the whole history and from earlier versions of the files. */
   isDeepContext: boolean;
   files: CodebaseFile[];
-  /** What the model knows of the project's files besides these. */
-  knownFiles: KnownFiles;
   mentionedApps: MentionedAppCodebase[];
   tools: ToolSet | undefined;
   systemPrompt: string;
@@ -84,7 +82,6 @@ export async function assembleContext(
     isEngineEnabled,
     isDeepContext,
     files: codebase?.files ?? [],
-    knownFiles,
     mentionedApps,
     tools: toolNames.length > 0 ? tools : undefined,
     systemPrompt: await buildTurnSystemPrompt(turn, { toolNames, usesGateway: isEngineEnabled }),

@@ -144,6 +144,13 @@ test("a file that the model has not seen is shown to it before it replaces that"
   await chat.send("Now without the second line");
   expect(app.git("show", `HEAD~:${path}`, `HEAD:${path}`)).toBe("1\ntwo\n1");
   expect(model.requests).toHaveLength(5);
+
+  // An earlier answer that has written a long text is sent without it.
+  const long = "line\n".repeat(500);
+  model.reply(writeTag(path, long), writeTag(path, "2"), "Sorry.");
+  await chat.send("Much longer");
+  await chat.send("Short again");
+  expect(sentText()).toMatch(/you had not seen.*line/s);
 });
 
 const rename = '<velkrin-studio-rename from="a.ts" to="b.ts"></velkrin-studio-rename>';
