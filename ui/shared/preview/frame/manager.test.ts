@@ -125,6 +125,13 @@ test.each<[string, Event[], boolean]>([
   expect(openFrame(...events).state().keepsFields).toBe(keepsFields);
 });
 
+test("only the first reload after an update is for that", () => {
+  const { manager, send } = openFrame({ type: "APP_UPDATED" });
+  expect(manager.msSinceUpdate(1)).toBeLessThan(Infinity);
+  send({ type: "IFRAME_LOADED" });
+  expect(manager.msSinceUpdate(1)).toBe(Infinity);
+});
+
 test("a stuck page is loaded anew if the app has changed since it last took an update", () => {
   const { send, state } = openFrame({ type: "PAGE_TAKES_UPDATES" }, { type: "APP_UPDATED" }, stuck);
   expect([state().iframeEpoch, state().error]).toEqual([1, undefined]);

@@ -35,9 +35,13 @@ export class PreviewIframeManager {
 
   send(appId: number, event: PreviewIframeEvent): void {
     if (event.type === "APP_UPDATED") this.#updatedAt.set(appId, performance.now());
+    // From now on, a page that loads itself anew does so for a reason of its own.
+    if (event.type === "IFRAME_LOADED" || event.type === "PAGE_TAKES_UPDATES")
+      this.#updatedAt.delete(appId);
     if (!this.#disposed) this.#controllers.ensure(appId).send(event);
   }
 
+  /** Endless once the page has taken the last update. */
   msSinceUpdate(appId: number): number {
     return performance.now() - (this.#updatedAt.get(appId) ?? -Infinity);
   }
