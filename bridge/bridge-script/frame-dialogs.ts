@@ -18,6 +18,33 @@ export function printOnlyForUser(): void {
   };
 }
 
+const mostHastyAnswers = 10;
+const hastyMs = 2_000;
+
+/**
+ * Message boxes cover the whole window, too, but a page may ask without a click, and many in a row. So
+ * they end when the user has closed one after the other at once, as somebody does who wants to get away.
+ */
+export function endMessageLoops(): void {
+  let hastyAnswers = 0;
+  const limit =
+    <Args extends unknown[], Answer>(open: (...args: Args) => Answer, cancelled: Answer) =>
+    (...args: Args): Answer => {
+      if (isUserActive()) hastyAnswers = 0;
+      if (hastyAnswers >= mostHastyAnswers) {
+        console.warn("The page shows no more messages until the user clicks or types in it.");
+        return cancelled;
+      }
+      const openedAt = performance.now();
+      const answer = open.apply(window, args);
+      hastyAnswers = performance.now() - openedAt < hastyMs ? hastyAnswers + 1 : 0;
+      return answer;
+    };
+  window.alert = limit(window.alert, undefined);
+  window.confirm = limit(window.confirm, false);
+  window.prompt = limit(window.prompt, null);
+}
+
 /** Many pages print a hidden frame, in which nobody clicks. */
 function isUserActive(page: Window = window): boolean {
   try {

@@ -2,7 +2,7 @@
 // Runs in the page's own world, before its scripts, and gives it `hostBridge` and nothing else.
 // Frames, where previewed apps run, get no bridge.
 import type { HostBridge } from "../window/host-bridge.ts";
-import { printOnlyForUser } from "./frame-dialogs.ts";
+import { endMessageLoops, printOnlyForUser } from "./frame-dialogs.ts";
 import { openPlainWindows } from "./frame-windows.ts";
 import { createPageIpc } from "./page-ipc.ts";
 import { dropPaths, fromPage, toPage } from "./settings.ts";
@@ -49,4 +49,5 @@ if (window === window.top) globalThis.hostBridge = Object.freeze(createHostBridg
 else {
   openPlainWindows();
   printOnlyForUser();
+  endMessageLoops();
 }

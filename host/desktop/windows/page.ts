@@ -144,7 +144,7 @@ export class Page implements PageEndpoint {
 
   /** Prepares a page that still waits to run. */
   async attach(target: Target): Promise<void> {
-    const { browser, session } = target;
+    const { browser, session, passwords } = target;
     const { scripts, settings } = this.#services;
     const script = `const bridgeSettings = ${JSON.stringify(settings)};\n${scripts.isolated}`;
     this.#target = target;
@@ -161,7 +161,10 @@ export class Page implements PageEndpoint {
     await Promise.all([
       prepare(session, (notice, context) => this.#receive(notice, context)),
       followFrames(browser, session, (frame) =>
-        prepare(frame, (notice, context) => this.#receiveOfFrame(notice, context)),
+        Promise.all([
+          prepare(frame, (notice, context) => this.#receiveOfFrame(notice, context)),
+          passwords.follow(frame),
+        ]),
       ),
       guardNavigation(session, ({ url, frameId }) => {
         const mainFrame = frameId === target.id;
@@ -189,7 +192,7 @@ export class Page implements PageEndpoint {
     this.#events.emit("destroyed");
   }
 
-  #follow({ id, browser, session, events }: Target): void {
+  #follow({ id, browser, session, events, passwords }: Target): void {
     const add = ({ sessionId }: { sessionId: string }) =>
       this.#appPages.set(sessionId, browser.session(sessionId));
     const remove = ({ sessionId }: { sessionId: string }) => {
@@ -213,6 +216,9 @@ export class Page implements PageEndpoint {
         answer(request !== null && this.#mayOpenWindow(request));
       }),
     );
+    session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
+      if (parentFrameId === id) passwords.allowPage(frameId);
+    });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== id) return;
       this.#startDocument(frame.url);

@@ -5,6 +5,7 @@ import type { ProtocolClient, ProtocolSession } from "../browser/protocol-client
 import { Emitter } from "../emitter.ts";
 import { pageOrigin } from "../server/access.ts";
 import type { BrowserCommands } from "../types.ts";
+import { PasswordQuestions } from "./password-questions.ts";
 
 type TargetEvents = {
   /** The page opened a window, which waits until `answer` is called. */
@@ -22,6 +23,7 @@ interface OpenTarget {
   browser: ProtocolClient;
   session: ProtocolSession;
   events: Emitter<TargetEvents>;
+  passwords: PasswordQuestions;
 }
 
 /** The page of a window that we have opened. */
@@ -56,6 +58,7 @@ export class Targets {
     this.#browser = browser;
     this.#hold = hold;
     const { client } = browser;
+    const passwords = new PasswordQuestions(client);
     client.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const id = targetInfo.targetId;
       const session = client.session(sessionId);
@@ -63,8 +66,10 @@ export class Targets {
       const close = () => client.send("Target.closeTarget", { targetId: id }).catch(() => {});
       const awaited = this.#awaited.get(targetInfo.url);
       const opener = targetInfo.openerId;
+      passwords.allowPage(id);
       if (awaited) {
-        const target = { id, browser: client, session, events: new Emitter<TargetEvents>() };
+        const events = new Emitter<TargetEvents>();
+        const target = { id, browser: client, session, events, passwords };
         this.#open.set(id, target);
         awaited(target);
       } else if (opener === undefined) {

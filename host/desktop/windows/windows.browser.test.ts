@@ -17,8 +17,11 @@ let window: ShellWindow;
 let app: Server;
 
 beforeAll(async () => {
-  app = createServer((_request, response) =>
-    response.setHeader("Content-Type", "text/html").end(`<!doctype html><title>App</title>
+  app = createServer(({ url }, response) => {
+    if (url === "/refused") response.statusCode = 401;
+    if (url === "/password") response.writeHead(401, { "WWW-Authenticate": "Basic" });
+    else response.setHeader("Content-Type", "text/html");
+    response.end(`<!doctype html><title>App</title>
       <button onclick="window.open('/popup', 'name', 'width=300,sandbox=0')">Popup</button>
       <a href="/link" target="_blank">Link</a>
       <a href="/prices">Prices</a>
@@ -31,8 +34,8 @@ beforeAll(async () => {
           page.document.execCommand("print");
         }
         inner.remove();
-      </script>`),
-  ).listen(0);
+      </script>`);
+  }).listen(0);
   await once(app, "listening");
   studio = await TestShell.start(`<!doctype html><title>Page</title>
     <textarea>some text</textarea>
@@ -219,6 +222,30 @@ test("previewed apps open the windows that the host allows, without tabs", async
 test("a previewed app can't cover the window with the browser's print dialog", async () => {
   await studio.withPage(async (page) => {
     expect(await page.frameLocator("iframe").locator("#paper").textContent()).toBe("Paper");
+  });
+});
+
+test("a previewed app can't lock the window with one message after the other", async () => {
+  await studio.withPage(async (page) => {
+    page.on("dialog", (dialog) => void dialog.accept());
+    const frame = page.frameLocator("iframe").locator("body");
+    // Nobody clicks, and the answers come at once, however busy the machine is.
+    const ask = `performance.now = () => 0;
+      Object.defineProperty(navigator, "userActivation", { value: { isActive: false } });
+      Array.from({ length: 12 }, () => confirm("Again?")).lastIndexOf(true)`;
+    expect(await frame.evaluate(ask)).toBe(9);
+  });
+});
+
+test("after a refusal, a previewed app can't cover the window with questions for a password", async () => {
+  await studio.withPage(async (page) => {
+    const frame = page.frameLocator("iframe").locator("body");
+    const load = (path: string) =>
+      frame.evaluate(`fetch("http://127.0.0.1:" + location.port + "${path}", {
+        mode: "no-cors", credentials: "include", signal: AbortSignal.timeout(1000),
+      }).then(({ type }) => type, () => "nothing")`);
+    expect(await load("/refused")).toBe("opaque");
+    await eventually(async () => expect(await load("/password")).toBe("opaque"));
   });
 });
 
