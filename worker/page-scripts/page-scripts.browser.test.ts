@@ -329,6 +329,17 @@ test("a field that wants the focus gets it in a page that has it, and not from t
   await panel.evaluate("window.focus()");
   await page.waitForFunction("!document.hasFocus()");
   expect(await focusField()).toBe(false);
+  const isDialogShown = await page.evaluate(`(() => {
+    const dialog = document.createElement("dialog");
+    dialog.append(document.createElement("input"));
+    document.body.append(dialog);
+    dialog.showModal();
+    window.focus();
+    const isShown = dialog.open && !dialog.inert && !document.hasFocus();
+    dialog.remove();
+    return isShown;
+  })()`);
+  expect(isDialogShown).toBe(true);
   await panel.mouse.click(300, 300);
   await page.waitForFunction("document.hasFocus()");
   expect(await focusField()).toBe(true);

@@ -28,4 +28,19 @@ export function leaveFocusToWindow(): void {
   HTMLElement.prototype.focus = function (options) {
     if (hasFocus() || isPressed()) focus.call(this, options);
   };
+  const focusWindow = window.focus.bind(window);
+  window.focus = () => {
+    if (hasFocus() || isPressed()) focusWindow();
+  };
+  const { showModal } = HTMLDialogElement.prototype;
+  HTMLDialogElement.prototype.showModal = function () {
+    // What is inert can't take the focus.
+    const isInert = this.inert;
+    this.inert ||= !(hasFocus() || isPressed());
+    try {
+      showModal.call(this);
+    } finally {
+      this.inert = isInert;
+    }
+  };
 }
