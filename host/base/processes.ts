@@ -6,6 +6,7 @@ import {
   type SpawnOptionsWithoutStdio,
 } from "node:child_process";
 import { readFileSync, readlinkSync } from "node:fs";
+import { readdir, readFile } from "node:fs/promises";
 import { Socket } from "node:net";
 import { uptime } from "node:os";
 import { runProgram } from "./run-program.ts";
@@ -150,9 +151,8 @@ export function describeProcess(
 ): { args: string[]; folder: string; startedAt: number } | null {
   try {
     const read = (name: string) => readFileSync(`/proc/${pid}/${name}`, "utf8");
-    const status = read("stat");
-    // Counted after the program's name, in which anything may stand: in hundredths since the system's start.
-    const ticks = Number(status.slice(status.lastIndexOf(")") + 2).split(" ")[19]);
+    // In hundredths since the system's start.
+    const ticks = Number(fieldsOf(read("stat"))[19]);
     return {
       args: read("cmdline").split("\0").slice(0, -1),
       folder: readlinkSync(`/proc/${pid}/cwd`),
@@ -170,12 +170,20 @@ export function taskKillCommand(pid: number): [program: string, args: string[]] 
 /** On a busy machine `ps` takes seconds, and what it does not list would be left running. */
 const listingTimeoutMs = 30_000;
 
-/** Returns the processes of these groups and their descendants, and adds the groups of those. */
-async function findTree(groups: Set<number>): Promise<number[]> {
+async function listProcesses(): Promise<{ pid: number; parent: number; group: number }[]> {
+  // Reading what `ps` reads takes a fraction of the time in which that program starts.
+  if (process.platform === "linux") {
+    const ids = (await readdir("/proc")).map(Number).filter(Boolean);
+    const statuses = ids.map((pid) => readFile(`/proc/${pid}/stat`, "utf8").catch(() => ""));
+    return (await Promise.all(statuses)).map((status, position) => {
+      const [, parent, group] = fieldsOf(status);
+      return { pid: ids[position]!, parent: Number(parent), group: Number(group) };
+    });
+  }
   const listing = await runProgram("ps", ["-A", "-o", "pid=,ppid=,pgid="], {
     timeoutMs: listingTimeoutMs,
   }).catch(() => null);
-  const processes = Array.from(
+  return Array.from(
     (listing?.output ?? "").matchAll(/^ *(\d+) +(\d+) +(\d+)$/gm),
     ([, pid, parent, group]) => ({
       pid: Number(pid),
@@ -183,6 +191,14 @@ async function findTree(groups: Set<number>): Promise<number[]> {
       group: Number(group),
     }),
   );
+}
+
+/** What Linux says of a process after the name of its program, in which anything may stand. */
+const fieldsOf = (status: string) => status.slice(status.lastIndexOf(")") + 2).split(" ");
+
+/** Returns the processes of these groups and their descendants, and adds the groups of those. */
+async function findTree(groups: Set<number>): Promise<number[]> {
+  const processes = await listProcesses();
   const members = new Set(processes.filter(({ group }) => groups.has(group)));
   // Iterating a set also visits what is added meanwhile.
   for (const member of members) {

@@ -33,7 +33,7 @@ export const listOpenConflicts = async (path: string) => (await readConflicts(pa
  */
 export async function acceptResolvedConflicts(path: string): Promise<void> {
   const { resolved, open } = await readConflicts(path);
-  await gitStagePaths({ path, filepaths: resolved });
+  if (resolved.length > 0) await gitStagePaths({ path, filepaths: resolved });
   if (open.length > 0) return;
   // A rebase begins with a clean tree, and does not continue while any change is unstaged.
   if (isRebaseInProgress({ path }))
