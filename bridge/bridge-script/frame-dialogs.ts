@@ -45,6 +45,23 @@ export function endMessageLoops(): void {
   window.prompt = limit(window.prompt, null);
 }
 
+/**
+ * A server may ask for a password, in a dialog that covers the whole window. The browser tells the host
+ * when the user has refused, but not for a script. Asked for once more, in a way that opens no dialog, it is
+ * refused like a picture.
+ */
+export function reportRefusedScripts(): void {
+  const asked = new Set<string>();
+  const report = ({ target }: Event) => {
+    if (!(target instanceof HTMLScriptElement) || !URL.canParse(target.src)) return;
+    const { origin } = new URL(target.src);
+    if (origin === location.origin || asked.has(origin)) return;
+    asked.add(origin);
+    fetch(target.src, { mode: "no-cors", credentials: "omit" }).catch(() => {});
+  };
+  addEventListener("error", report, { capture: true });
+}
+
 /** Many pages print a hidden frame, in which nobody clicks. */
 function isUserActive(page: Window = window): boolean {
   try {

@@ -2,7 +2,7 @@
 // Runs in the page's own world, before its scripts, and gives it `hostBridge` and nothing else.
 // Frames, where previewed apps run, get no bridge.
 import type { HostBridge } from "../window/host-bridge.ts";
-import { endMessageLoops, printOnlyForUser } from "./frame-dialogs.ts";
+import { endMessageLoops, printOnlyForUser, reportRefusedScripts } from "./frame-dialogs.ts";
 import { openPlainWindows } from "./frame-windows.ts";
 import { createPageIpc } from "./page-ipc.ts";
 import { dropPaths, fromPage, toPage } from "./settings.ts";
@@ -50,4 +50,5 @@ else {
   openPlainWindows();
   printOnlyForUser();
   endMessageLoops();
+  reportRefusedScripts();
 }

@@ -9,7 +9,7 @@ const logger = createLogger("desktop");
  *
  * To answer in the browser's place, we would have to see every request, which takes each page longer to
  * load. So the browser asks itself until the user has refused once. Then only the pages that he opens
- * still ask, each of them once. (The browser doesn't tell of a refused script: that alone begins nothing.)
+ * still ask, each of them once.
  */
 export class PasswordQuestions {
   readonly #browser: ProtocolClient;

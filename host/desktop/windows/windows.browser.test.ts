@@ -244,7 +244,11 @@ test("after a refusal, a previewed app can't cover the window with questions for
       frame.evaluate(`fetch("http://127.0.0.1:" + location.port + "${path}", {
         mode: "no-cors", credentials: "include", signal: AbortSignal.timeout(1000),
       }).then(({ type }) => type, () => "nothing")`);
-    expect(await load("/refused")).toBe("opaque");
+    await frame.evaluate(`{
+      const script = document.createElement("script");
+      script.src = "http://127.0.0.1:" + location.port + "/refused";
+      document.body.append(script);
+    }`);
     await eventually(async () => expect(await load("/password")).toBe("opaque"));
   });
 });
